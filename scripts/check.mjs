@@ -1,0 +1,20 @@
+// Format, lint and types of the whole project.
+
+import { writeServiceList } from './service_list.mjs';
+import { run } from './setup.mjs';
+
+writeServiceList();
+run('npx', ['biome', 'check', '--error-on-warnings', '.']);
+run('npx', [
+  'oxlint',
+  '--type-aware',
+  '--deny-warnings',
+  '-A',
+  'all',
+  '-D',
+  'typescript/no-floating-promises',
+  'src',
+  'test',
+  'bench',
+]);
+run('npx', ['vue-tsc', '--noEmit']);

@@ -1,0 +1,67 @@
+// Brings packages and build up to date; plain Node, since it runs before anything is installed.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+const BUILT_FROM = [
+  'src',
+  'scripts',
+  'package-lock.json',
+  'vite.config.ts',
+  'vite.main.config.ts',
+  'vite.bridge.config.ts',
+];
+
+/** Runs a command in the project's folder; its failure ends this process with the same status. */
+export function run(command, args, options = {}) {
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
+  if (error) console.error(`${command}: ${error.message}`);
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+export function installPackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const stamp = join(root, 'node_modules', '.installed-lock');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing packages …');
+  run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci']);
+  writeFileSync(stamp, lock);
+}
+
+export async function buildIfChanged() {
+  const stamp = join(root, 'dist', '.built');
+  if (existsSync(stamp) && statSync(stamp).mtimeMs > newest(BUILT_FROM.map((name) => join(root, name))))
+    return;
+  console.log('Building …');
+  const { buildAll } = await import('./build.mjs');
+  mkdirSync(join(root, 'dist'), { recursive: true });
+  await buildAll();
+  const node = join(root, 'dist', 'node');
+  rmSync(node, { force: true });
+  symlinkSync(process.execPath, node);
+  writeFileSync(stamp, '');
+}
+
+function newest(paths) {
+  let latest = 0;
+  for (const path of paths) {
+    const entry = statSync(path);
+    const inside = entry.isDirectory() ? newest(readdirSync(path).map((name) => join(path, name))) : 0;
+    latest = Math.max(latest, entry.mtimeMs, inside);
+  }
+  return latest;
+}

@@ -1,0 +1,84 @@
+import { decodeMessages, encodeMessages, type Message } from './wire';
+
+interface PendingCall {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+/** The document's one ordered stream to the main process. Calls made before it is open wait for it. */
+export class Connection {
+  private socket: WebSocket | undefined;
+  private readonly outbox: Message[] = [];
+  private readonly calls = new Map<number, PendingCall>();
+  private readonly listeners = new Map<string, ((payload: unknown) => void)[]>();
+  private lastCall = 0;
+
+  open(address: string): void {
+    const socket = new WebSocket(address);
+    socket.onopen = () => {
+      this.socket = socket;
+      this.flush();
+    };
+    socket.onmessage = (event) => {
+      for (const message of decodeMessages(event.data as string)) this.receive(message);
+    };
+    socket.onclose = () => {
+      this.socket = undefined;
+      for (const call of this.calls.values())
+        call.reject(new Error('The program has closed the connection.'));
+      this.calls.clear();
+    };
+  }
+
+  call(channel: string, args: unknown[]): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      this.lastCall += 1;
+      this.calls.set(this.lastCall, { resolve, reject });
+      this.outbox.push(['call', this.lastCall, channel, args]);
+      // Calls of one turn travel together.
+      if (this.outbox.length === 1) queueMicrotask(() => this.flush());
+    });
+  }
+
+  listen(channel: string, callback: (payload: unknown) => void): void {
+    const present = this.listeners.get(channel);
+    if (present) present.push(callback);
+    else this.listeners.set(channel, [callback]);
+  }
+
+  private flush(): void {
+    if (!this.socket || this.outbox.length === 0) return;
+    this.socket.send(encodeMessages(this.outbox.splice(0)));
+  }
+
+  private receive(message: Message): void {
+    switch (message[0]) {
+      case 'answer':
+        this.settle(message[1])?.resolve(message[2]);
+        break;
+      case 'failure':
+        this.settle(message[1])?.reject(new Error(message[2]));
+        break;
+      case 'event':
+        for (const listener of this.listeners.get(message[1]) ?? []) notify(listener, message[2]);
+        break;
+      case 'call':
+        break;
+    }
+  }
+
+  private settle(id: number): PendingCall | undefined {
+    const call = this.calls.get(id);
+    this.calls.delete(id);
+    return call;
+  }
+}
+
+/** One failing listener must not keep an event from the others. */
+function notify(listener: (payload: unknown) => void, payload: unknown): void {
+  try {
+    listener(payload);
+  } catch (error) {
+    reportError(error);
+  }
+}

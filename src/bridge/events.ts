@@ -1,0 +1,41 @@
+/** The page's subscription objects and the channel each one listens on. */
+export const EVENT_BRIDGES = {
+  local_terminal_callbacks: 'local_terminal',
+  local_transfer_callbacks: 'local_transfer',
+  local_file_search_callbacks: 'local_file_search',
+  ssh_callbacks: 'ssh',
+  sftp_callbacks: 'sftp',
+  sftp_transfer_callbacks: 'sftp_transfer',
+  sftp_upload_callbacks: 'sftp_upload',
+  sftp_download_callbacks: 'sftp_download',
+  monitoring_callbacks: 'monitoring',
+  update_callbacks: 'update',
+  window_callbacks: 'window_event',
+  ftp_callbacks: 'ftp',
+  ftp_upload_callbacks: 'ftp_upload',
+  ftp_download_callbacks: 'ftp_download',
+  cloud_login_callbacks: 'cloud_login',
+  sync_callbacks: 'sync',
+  agent_callbacks: 'agent',
+  panel_loads_callbacks: 'panel_loads',
+} as const;
+
+export type EventBridgeName = keyof typeof EVENT_BRIDGES;
+export type EventChannel = (typeof EVENT_BRIDGES)[EventBridgeName];
+
+/** What travels on each channel; a domain adds its payload here when it starts to send. */
+export interface EventPayloads {
+  window_event: WindowEvent;
+  cloud_login: { type: 'success' | 'error'; message: string };
+}
+
+export type WindowEvent =
+  | { type: 'close-requested'; closeAction: 0 | 1; platform: string; trayAvailable: boolean }
+  | { type: 'maximize' }
+  | { type: 'unmaximize' };
+
+export type EventPayload<C extends EventChannel> = C extends keyof EventPayloads ? EventPayloads[C] : unknown;
+
+export type PageEventBridges = {
+  [K in EventBridgeName]: { on(callback: (payload: EventPayload<(typeof EVENT_BRIDGES)[K]>) => void): void };
+};

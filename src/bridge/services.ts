@@ -1,0 +1,39 @@
+/**
+ * The page's view of the services, derived from the service classes themselves, so that a misspelt
+ * call or a wrong argument fails to compile.
+ */
+import type { ServiceModules } from '../services/list.generated';
+
+type ServiceExport<M> = {
+  [K in keyof M as M[K] extends { ok: unknown; err: unknown; prototype: unknown } ? K : never]: M[K];
+};
+
+type AllServices = { [F in keyof ServiceModules]: ServiceExport<ServiceModules[F]> }[keyof ServiceModules];
+type Merged<U> = (U extends unknown ? (one: U) => void : never) extends (all: infer I) => void ? I : never;
+
+type Operation = (...args: never[]) => unknown;
+type PublicOperations<C> = {
+  [K in Exclude<keyof C, 'prototype' | 'ok' | 'err' | `_${string}`> as C[K] extends Operation
+    ? K
+    : never]: C[K];
+};
+
+/** The page never passes the caller context, so its view of such an operation starts one argument later. */
+type PageArguments<C, F extends Operation> = C extends { requiresIpcContext: true }
+  ? Parameters<F> extends [unknown, ...infer Rest]
+    ? Rest
+    : []
+  : Parameters<F>;
+
+type PageObject<C> = {
+  [K in keyof PublicOperations<C>]: PublicOperations<C>[K] extends infer F extends Operation
+    ? (...args: PageArguments<C, F>) => Promise<Awaited<ReturnType<F>>>
+    : never;
+};
+
+/** One object a service in the page's global scope: `Settings` is `window.settings`. */
+export type PageServices = {
+  [K in keyof Merged<AllServices> as Merged<AllServices>[K] extends { exposeIpc: false }
+    ? never
+    : Uncapitalize<K & string>]: PageObject<Merged<AllServices>[K]>;
+};

@@ -1,0 +1,136 @@
+/**
+ * The text form in which calls, answers and events travel between page and main process.
+ *
+ * Plain JSON loses `undefined`, NaN, the infinities, 64-bit integers and bytes; here each of them
+ * stands behind a mark. Long texts follow the head as they are, since quoting them costs more than
+ * everything else together.
+ */
+
+export type Message =
+  | [kind: 'call', id: number, channel: string, args: unknown[]]
+  | [kind: 'answer', id: number, value: unknown]
+  | [kind: 'failure', id: number, message: string]
+  | [kind: 'event', channel: string, payload: unknown];
+
+const MARK = '\u0001';
+/** Below this length quoting a text is cheaper than cutting it out. */
+const LONG_TEXT = 512;
+const PLAIN = '0';
+const MARKED = '1';
+
+type Mark =
+  | { [MARK]: 'undefined' }
+  | { [MARK]: 'number'; value: string }
+  | { [MARK]: 'bigint'; value: string }
+  | { [MARK]: 'bytes'; value: string }
+  | { [MARK]: 'text'; length: number }
+  | { [MARK]: 'record'; value: Record<string, unknown> };
+
+export function encodeMessages(messages: Message[]): string {
+  const texts: string[] = [];
+  const packed = pack(messages, texts);
+  const head = (packed === messages ? PLAIN : MARKED) + JSON.stringify(packed);
+  return texts.length === 0 ? head : `${head}\n${texts.join('')}`;
+}
+
+export function decodeMessages(frame: string): Message[] {
+  if (frame.startsWith(PLAIN)) return JSON.parse(frame.slice(1)) as Message[];
+  // JSON never holds a bare line feed, so the first one ends the head.
+  const end = frame.indexOf('\n');
+  const head = JSON.parse(end < 0 ? frame.slice(1) : frame.slice(1, end));
+  return unpack(head, { text: frame, at: end + 1 }) as Message[];
+}
+
+/** Gives the value itself back when nothing in it needs a mark, so the common case copies nothing. */
+function pack(value: unknown, texts: string[]): unknown {
+  switch (typeof value) {
+    case 'undefined':
+      return { [MARK]: 'undefined' } satisfies Mark;
+    case 'number':
+      return Number.isFinite(value) ? value : ({ [MARK]: 'number', value: String(value) } satisfies Mark);
+    case 'bigint':
+      return { [MARK]: 'bigint', value: String(value) } satisfies Mark;
+    case 'string':
+      // A lone surrogate survives only in quoted form.
+      if (value.length < LONG_TEXT || !value.isWellFormed()) return value;
+      texts.push(value);
+      return { [MARK]: 'text', length: value.length } satisfies Mark;
+    case 'object':
+      if (value === null) return null;
+      if (Array.isArray(value)) return packList(value, texts);
+      if (ArrayBuffer.isView(value)) return { [MARK]: 'bytes', value: toBase64(value) } satisfies Mark;
+      return packRecord(value as Record<string, unknown>, texts);
+    default:
+      return value;
+  }
+}
+
+function packList(list: unknown[], texts: string[]): unknown[] {
+  let copy: unknown[] | undefined;
+  for (let at = 0; at < list.length; at++) {
+    const packed = pack(list[at], texts);
+    if (packed !== list[at] && !copy) copy = list.slice();
+    if (copy) copy[at] = packed;
+  }
+  return copy ?? list;
+}
+
+function packRecord(record: Record<string, unknown>, texts: string[]): Record<string, unknown> {
+  let copy: Record<string, unknown> | undefined;
+  for (const key of Object.keys(record)) {
+    const packed = pack(record[key], texts);
+    if (packed !== record[key] && !copy) copy = { ...record };
+    if (copy) copy[key] = packed;
+  }
+  const result = copy ?? record;
+  return MARK in record ? ({ [MARK]: 'record', value: result } satisfies Mark) : result;
+}
+
+interface Rest {
+  text: string;
+  at: number;
+}
+
+function unpack(value: unknown, rest: Rest): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  if (Array.isArray(value)) {
+    for (let at = 0; at < value.length; at++) value[at] = unpack(value[at], rest);
+    return value;
+  }
+  return MARK in value ? unmark(value as Mark, rest) : unpackRecord(value as Record<string, unknown>, rest);
+}
+
+function unpackRecord(record: Record<string, unknown>, rest: Rest): Record<string, unknown> {
+  for (const key of Object.keys(record)) record[key] = unpack(record[key], rest);
+  return record;
+}
+
+function unmark(mark: Mark, rest: Rest): unknown {
+  switch (mark[MARK]) {
+    case 'undefined':
+      return undefined;
+    case 'number':
+      return Number(mark.value);
+    case 'bigint':
+      return BigInt(mark.value);
+    case 'bytes':
+      return Uint8Array.from(atob(mark.value), (character) => character.charCodeAt(0));
+    case 'text': {
+      const from = rest.at;
+      rest.at += mark.length;
+      return rest.text.slice(from, rest.at);
+    }
+    case 'record':
+      return unpackRecord(mark.value, rest);
+  }
+}
+
+function toBase64(view: ArrayBufferView): string {
+  const bytes = new Uint8Array(view.buffer, view.byteOffset, view.byteLength);
+  let text = '';
+  // One call for all would exceed the number of arguments that an engine takes.
+  for (let at = 0; at < bytes.length; at += 8192) {
+    text += String.fromCharCode(...bytes.subarray(at, at + 8192));
+  }
+  return btoa(text);
+}

@@ -1,0 +1,58 @@
+import type { Database } from 'better-sqlite3';
+import { SQL } from 'drizzle-orm';
+import {
+  getTableConfig,
+  type SQLiteColumn,
+  SQLiteSyncDialect,
+  type SQLiteTable,
+} from 'drizzle-orm/sqlite-core';
+
+const dialect = new SQLiteSyncDialect();
+const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
+
+/** Adds the tables, columns and indexes that are missing; it never drops or rebuilds anything. */
+export function keepSchema(client: Database, entities: SQLiteTable[]): void {
+  client.transaction(() => {
+    for (const entity of entities) keepTable(client, entity);
+  })();
+}
+
+function keepTable(client: Database, entity: SQLiteTable): void {
+  const { name, columns, indexes } = getTableConfig(entity);
+  const present = new Set(
+    (client.pragma(`table_info(${quoted(name)})`) as { name: string }[]).map((row) => row.name),
+  );
+  if (present.size === 0) {
+    client.exec(`CREATE TABLE ${quoted(name)} (${columns.map(columnSql).join(', ')})`);
+  } else {
+    for (const column of columns.filter((one) => !present.has(one.name))) {
+      client.exec(`ALTER TABLE ${quoted(name)} ADD COLUMN ${columnSql(column)}`);
+    }
+  }
+  for (const { config } of indexes) {
+    const on = config.columns.map((column) =>
+      column instanceof SQL ? sqlText(column) : quoted(column.name ?? ''),
+    );
+    const where = config.where ? ` WHERE ${sqlText(config.where)}` : '';
+    client.exec(
+      `CREATE ${config.unique ? 'UNIQUE ' : ''}INDEX IF NOT EXISTS ${quoted(config.name)} ON ${quoted(name)} (${on.join(', ')})${where}`,
+    );
+  }
+}
+
+function columnSql(column: SQLiteColumn): string {
+  const parts = [quoted(column.name), column.getSQLType()];
+  if (column.primary) parts.push('PRIMARY KEY');
+  if (column.notNull) parts.push('NOT NULL');
+  if (column.default !== undefined) parts.push(`DEFAULT ${literal(column.default)}`);
+  return parts.join(' ');
+}
+
+function literal(value: unknown): string {
+  if (value instanceof SQL) return `(${sqlText(value)})`;
+  return typeof value === 'string' ? `'${value.replaceAll("'", "''")}'` : String(Number(value));
+}
+
+function sqlText(expression: SQL): string {
+  return dialect.sqlToQuery(expression.inlineParams()).sql;
+}

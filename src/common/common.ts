@@ -1,0 +1,46 @@
+import type { EventChannel, EventPayload } from '../bridge/events';
+import type { AppDatabase } from '../class/database/open';
+import type { IdGenerator } from '../class/id_generator';
+import type { JsonStore } from '../class/json_store';
+import type { Shell, ShellWindow } from '../shell/types';
+
+/**
+ * The process-wide handles. Start-up fills them in a fixed order; afterwards only the window and
+ * the tray change theirs. Read a handle when you need it, never while a module loads.
+ */
+interface Common {
+  shell: Shell | null;
+  mainWindow: ShellWindow | null;
+  resourcesPath: string | null;
+  idGen: IdGenerator | null;
+  dataSource: AppDatabase | null;
+  agentDataSource: AppDatabase | null;
+  store: JsonStore | null;
+  /** Null for the whole run when the device's document cannot be read. */
+  deviceStore: JsonStore | null;
+  trayAvailable: boolean;
+}
+
+export const common: Common = {
+  shell: null,
+  mainWindow: null,
+  resourcesPath: null,
+  idGen: null,
+  dataSource: null,
+  agentDataSource: null,
+  store: null,
+  deviceStore: null,
+  trayAvailable: false,
+};
+
+/** A handle that start-up has set; asking earlier is a mistake in the program. */
+export function requireHandle<K extends keyof Common>(name: K): NonNullable<Common[K]> {
+  const handle = common[name];
+  if (handle === null || handle === undefined) throw new Error(`${name} is not open yet`);
+  return handle;
+}
+
+/** Sends an event to the page; without a window it is dropped, never kept for a later page. */
+export function sendToPage<C extends EventChannel>(channel: C, payload: EventPayload<C>): void {
+  common.mainWindow?.contents.send(channel, payload);
+}

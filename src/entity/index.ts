@@ -1,0 +1,11 @@
+/**
+ * The tables of both databases, named one by one, so that no table is ever created in both files.
+ */
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { CloudSync } from './cloud_sync';
+
+/** `db/app.db`: the saved configuration, which takes part in cloud sync. */
+export const APP_ENTITIES: SQLiteTable[] = [CloudSync];
+
+/** `db/agent.db`: the agent's run data, which never leaves this machine. */
+export const AGENT_ENTITIES: SQLiteTable[] = [];

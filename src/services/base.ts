@@ -1,0 +1,24 @@
+import type { ServiceFailure, ServiceSuccess } from '../types/service_result';
+
+/**
+ * Base of every class that the page may call. Own static functions whose name has no leading
+ * underscore are reachable from the page; everything else stays inside the main process.
+ */
+export abstract class ServiceBase {
+  /** False keeps the whole service off the bus. */
+  static exposeIpc?: boolean;
+  /** True hands every operation the trusted caller context ahead of the page's arguments. */
+  static requiresIpcContext?: boolean;
+
+  static ok(): ServiceSuccess<null>;
+  static ok<T>(data: T): ServiceSuccess<T>;
+  static ok(data: unknown = null): ServiceSuccess<unknown> {
+    return { ok: true, data };
+  }
+
+  static err(error: string, code?: string | number): ServiceFailure {
+    return code === undefined ? { ok: false, error } : { ok: false, error, code };
+  }
+}
+
+export type ServiceClass = typeof ServiceBase;

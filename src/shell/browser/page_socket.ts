@@ -1,0 +1,97 @@
+import { randomBytes } from 'node:crypto';
+import type { AddressInfo } from 'node:net';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { decodeMessages, encodeMessages, type Message } from '../../bridge/wire';
+import type { InvokeHandler, ShellContents, ShellFrame } from '../types';
+
+interface Document {
+  contents: ShellContents;
+  frame: ShellFrame;
+}
+
+/** Carries calls, answers and events of the main document, in order, over one socket on loopback. */
+export class PageSocket {
+  private readonly server = new WebSocketServer({ host: '127.0.0.1', port: 0, perMessageDeflate: false });
+  private readonly listening = new Promise<void>((resolve, reject) => {
+    this.server.once('listening', resolve).once('error', reject);
+  });
+  /** Each key lets one document in, once. */
+  private readonly keys = new Map<string, Document>();
+  private readonly handlers = new Map<string, InvokeHandler>();
+
+  constructor() {
+    this.server.on('connection', (socket, request) => {
+      const key = request.url?.slice(1) ?? '';
+      const document = this.keys.get(key);
+      this.keys.delete(key);
+      if (document) this.serve(socket, document);
+      else socket.terminate();
+    });
+  }
+
+  handle(channel: string, handler: InvokeHandler): void {
+    this.handlers.set(channel, handler);
+  }
+
+  channels(): string[] {
+    return [...this.handlers.keys()];
+  }
+
+  /** The address at which this document, and no other, reaches the program. */
+  async admit(document: Document): Promise<string> {
+    await this.listening;
+    const key = randomBytes(32).toString('hex');
+    this.keys.set(key, document);
+    return `ws://127.0.0.1:${(this.server.address() as AddressInfo).port}/${key}`;
+  }
+
+  close(): void {
+    this.server.close();
+    for (const client of this.server.clients) client.terminate();
+  }
+
+  private streams = new WeakMap<ShellFrame, PageStream>();
+
+  /** Reaches the document only while its connection stands. */
+  send(frame: ShellFrame, channel: string, payload: unknown): void {
+    this.streams.get(frame)?.send(['event', channel, payload]);
+  }
+
+  private serve(socket: WebSocket, document: Document): void {
+    const stream = new PageStream(socket);
+    this.streams.set(document.frame, stream);
+    socket.on('message', (data) => {
+      for (const message of decodeMessages(String(data))) {
+        if (message[0] === 'call') void this.answer(stream, document, message[1], message[2], message[3]);
+      }
+    });
+  }
+
+  private async answer(stream: PageStream, document: Document, id: number, channel: string, args: unknown[]) {
+    try {
+      const handler = this.handlers.get(channel);
+      if (!handler) throw new Error(`No handler registered for '${channel}'`);
+      const event = { sender: document.contents, senderFrame: document.frame };
+      stream.send(['answer', id, await handler(event, ...args)]);
+    } catch (error) {
+      stream.send(['failure', id, error instanceof Error ? error.message : String(error)]);
+    }
+  }
+}
+
+/** What is sent in one turn of the event loop travels in one frame: at 100,000 pieces a second each frame counts. */
+class PageStream {
+  private readonly outbox: Message[] = [];
+
+  constructor(private readonly socket: WebSocket) {}
+
+  send(message: Message): void {
+    this.outbox.push(message);
+    if (this.outbox.length === 1) setImmediate(() => this.flush());
+  }
+
+  private flush(): void {
+    const messages = this.outbox.splice(0);
+    if (this.socket.readyState === this.socket.OPEN) this.socket.send(encodeMessages(messages));
+  }
+}

@@ -1,0 +1,232 @@
+/**
+ * The desktop under the program: all that it needs of whatever draws its window. Another desktop
+ * runtime takes its place by implementing these interfaces in a folder beside `browser`.
+ */
+import type { EventEmitter } from 'node:events';
+
+export type Platform = 'win32' | 'darwin' | 'linux';
+
+export interface Shell extends EventEmitter<ShellEvents> {
+  readonly facts: ShellFacts;
+  readonly capabilities: ShellCapabilities;
+
+  /** False when another process holds this data folder; that one then gets `second-instance`. */
+  takeInstanceLock(): Promise<boolean>;
+  /** Schemes are declared once, before the shell is ready. */
+  declareScheme(scheme: string, privileges: SchemeRight[]): void;
+  whenReady(): Promise<void>;
+  /** Starts whatever draws windows ahead of the first one, so that it opens sooner. */
+  warmUp(emptyPage: string): void;
+
+  /** Walks the whole road: `before-quit`, every window's `close` and its page's unload, `will-quit`, the end. */
+  quit(): void;
+  /** Ends the process at once: no events, no clean-up. */
+  exitNow(status: number): void;
+
+  createWindow(options: WindowOptions): ShellWindow;
+  /** Fails when the picture cannot be loaded or the desktop has no place for it. */
+  createTray(options: TrayOptions): Promise<ShellTray>;
+  /** Null takes the menu away. */
+  setApplicationMenu(menus: MenuItem[] | null): void;
+  setDockIcon(picture: string): void;
+  registerShortcut(accelerator: string, action: () => void): void;
+  unregisterAllShortcuts(): void;
+
+  /** Modal, and able to appear before anything else is ready. */
+  showFatalBox(box: { title: string; text: string; button: string }): Promise<void>;
+  /** Modal; the chosen path, or null when cancelled. */
+  openFile(options: FileDialog): Promise<string | null>;
+  saveFile(options: FileDialog & { defaultName: string }): Promise<string | null>;
+  readonly clipboard: ShellClipboard;
+  /** Hands an address or path to the system's default program; fails when the system refuses it. */
+  openExternal(address: string): Promise<void>;
+
+  isDefaultHandler(scheme: string): Promise<boolean>;
+  setDefaultHandler(scheme: string, executable?: string, args?: string[]): Promise<void>;
+  setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void>;
+
+  /** The page's calls on a channel; the sender comes from the transport, never from the message. */
+  handle(channel: string, handler: InvokeHandler): void;
+  /** Requests of every page of the default session to one scheme. */
+  interceptScheme(scheme: string, hooks: SchemeHooks): void;
+}
+
+export interface ShellEvents {
+  'before-quit': [];
+  'will-quit': [event: CancelableEvent];
+  'window-all-closed': [];
+  /** The dock icon was clicked (macOS). */
+  activate: [];
+  'second-instance': [argv: string[]];
+  /** The system handed over an address of our scheme (macOS). */
+  'open-url': [address: string];
+}
+
+export interface ShellFacts {
+  readonly platform: NodeJS.Platform;
+  readonly version: string;
+  /** The installation's folder. */
+  readonly appPath: string;
+  readonly userData: string;
+  /** The file that starts the whole program, as desktop entries and login items name it. */
+  readonly executable: string;
+  readonly packaged: boolean;
+  readonly resourcesPath: string;
+}
+
+/** What a platform or desktop cannot do is asked for here, never guessed from the platform's name. */
+export interface ShellCapabilities {
+  /** The window has no system frame, so the page draws its title bar and buttons. */
+  readonly frameless: boolean;
+}
+
+export class CancelableEvent {
+  defaultPrevented = false;
+  preventDefault(): void {
+    this.defaultPrevented = true;
+  }
+}
+
+export interface WindowOptions {
+  title: string;
+  icon: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  frame: boolean;
+  /** Where the system's own three buttons stand in a hidden title bar (macOS). */
+  trafficLights?: { x: number; y: number };
+}
+
+export interface ShellWindow extends EventEmitter<WindowEvents> {
+  readonly contents: ShellContents;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  minimize(): void;
+  maximize(): void;
+  unmaximize(): void;
+  restore(): void;
+  show(): void;
+  /** The page goes on running. */
+  hide(): void;
+  focus(): void;
+  /** Asks the window to close, as its close button does. */
+  close(): void;
+}
+
+export interface WindowEvents {
+  /** Whoever asked: the page, the window manager or a quit. */
+  close: [event: CancelableEvent];
+  closed: [];
+  /** Also when the system did it. */
+  maximize: [];
+  unmaximize: [];
+}
+
+/** The page of a window. */
+export interface ShellContents extends EventEmitter<ContentsEvents> {
+  /** Never reused within a process. */
+  readonly id: number;
+  /** A new object for each document, kept across navigations within it. */
+  readonly mainFrame: ShellFrame;
+  isDestroyed(): boolean;
+  /** Completes when the page has loaded. */
+  load(address: string): Promise<void>;
+  reload(): void;
+  toggleDeveloperTools(): void;
+  /** Reaches the current document only; dropped when there is none. */
+  send(channel: string, payload: unknown): void;
+}
+
+export interface ShellFrame {
+  readonly url: string;
+}
+
+export interface ContentsEvents {
+  /** Comes after the page has let go of its document. */
+  'navigation-started': [details: { mainFrame: boolean; sameDocument: boolean }];
+  /** A new main document is in place; no call from it comes earlier. */
+  committed: [address: string];
+  'navigated-in-page': [address: string];
+  'renderer-gone': [];
+  destroyed: [];
+  /** The page cancelled a close, a quit or a reload, and that stands. */
+  'unload-vetoed': [];
+}
+
+export interface InvokeEvent {
+  readonly sender: ShellContents;
+  readonly senderFrame: ShellFrame | null;
+}
+
+export type InvokeHandler = (event: InvokeEvent, ...args: unknown[]) => unknown;
+
+export type SchemeRight = 'standard' | 'secure' | 'fetch' | 'cors' | 'stream';
+
+export interface SchemeRequest {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  /** The page that asked, as the shell knows it. */
+  contentsId: number | null;
+  resourceType: string;
+}
+
+export interface SchemeHooks {
+  /** False cancels the request before it starts. */
+  beforeRequest(request: SchemeRequest): boolean;
+  /** The headers to send, or null to cancel. */
+  beforeHeaders(request: SchemeRequest): Record<string, string> | null;
+  /** Gets what both hooks let pass, and what skips them (workers). */
+  respond(request: Request): Promise<Response>;
+}
+
+export interface ShellTray {
+  on(event: 'click' | 'double-click', listener: () => void): unknown;
+  destroy(): void;
+}
+
+export interface TrayOptions {
+  picture: string;
+  tooltip: string;
+  menu: MenuItem[];
+}
+
+export interface MenuItem {
+  label?: string;
+  accelerator?: string;
+  /** A standard action of the system, or a line between items. */
+  role?:
+    | 'separator'
+    | 'undo'
+    | 'redo'
+    | 'cut'
+    | 'copy'
+    | 'paste'
+    | 'delete'
+    | 'selectAll'
+    | 'toggleFullScreen'
+    | 'minimize'
+    | 'zoom'
+    | 'close'
+    | 'front'
+    | 'about'
+    | 'windowMenu';
+  submenu?: MenuItem[];
+  click?: () => void;
+}
+
+export interface FileDialog {
+  title: string;
+  filters: { name: string; extensions: string[] }[];
+}
+
+export interface ShellClipboard {
+  /** Names of the formats offered now, as the system spells them. */
+  formats(): Promise<string[]>;
+  readBytes(format: string): Promise<Buffer>;
+  readText(format: string): Promise<string>;
+}

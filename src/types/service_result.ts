@@ -1,0 +1,15 @@
+/** What a service operation answers to the page. */
+export type ServiceResult<T = null> = ServiceSuccess<T> | ServiceFailure;
+
+export interface ServiceSuccess<T> {
+  ok: true;
+  data: T;
+}
+
+export interface ServiceFailure {
+  ok: false;
+  /** A message for the person at the screen. */
+  error: string;
+  /** A stable identifier; absent where the failing operation names none. */
+  code?: string | number;
+}

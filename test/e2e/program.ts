@@ -1,0 +1,140 @@
+/** Starts the real program for a test: its own display, home folder and data folder. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+const root = resolve(import.meta.dirname, '../..');
+
+export interface Display {
+  name: string;
+  close(): void;
+}
+
+/** A screen of its own with a window manager, so that tests side by side never share focus or clipboard. */
+export async function openDisplay(): Promise<Display> {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const number = await new Promise<string>((found, fail) => {
+    server.once('error', fail);
+    server.stdio[3]?.once('data', (text) => found(String(text).trim()));
+  });
+  const name = `:${number}`;
+  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
+  return {
+    name,
+    close() {
+      manager.kill();
+      server.kill();
+    },
+  };
+}
+
+export interface Program {
+  page: Page;
+  process: ChildProcess;
+  home: string;
+  dataDir: string;
+  display: Display;
+  /** Everything the program has written to its console. */
+  output(): string;
+  /** Ends the program, whatever state it is in, and removes its folders. */
+  stop(): Promise<void>;
+}
+
+export interface ProgramOptions {
+  /** Keeps a folder from one start to the next; the caller removes it. */
+  home?: string;
+  display?: Display;
+  env?: Record<string, string>;
+  args?: string[];
+}
+
+export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
+  const display = options.display ?? (await openDisplay());
+  const home = options.home ?? mkdtempSync(join(tmpdir(), 'kv-test-'));
+  const dataDir = join(home, 'data');
+  const port = await freePort();
+  const program = spawn(
+    join(root, 'bin/kv-term'),
+    [`--data-dir=${dataDir}`, `--inspect-page=${port}`, ...(options.args ?? [])],
+    { env: { ...process.env, HOME: home, DISPLAY: display.name, ...options.env }, detached: true },
+  );
+  let output = '';
+  program.stdout?.on('data', (text) => {
+    output += text;
+  });
+  program.stderr?.on('data', (text) => {
+    output += text;
+  });
+
+  const stop = async () => {
+    if (program.exitCode === null && program.signalCode === null) {
+      const ended = new Promise((done) => program.once('exit', done));
+      program.kill('SIGKILL');
+      await ended;
+    }
+    try {
+      // The browser belongs to the program's process group.
+      process.kill(-(program.pid ?? 0), 'SIGKILL');
+    } catch {
+      // Nothing of it is left.
+    }
+    if (!options.display) display.close();
+    if (!options.home) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  };
+
+  try {
+    const browser = await connect(port);
+    return {
+      page: await programPage(browser),
+      process: program,
+      home,
+      dataDir,
+      display,
+      output: () => output,
+      stop,
+    };
+  } catch (error) {
+    await stop();
+    throw new Error(`The program did not open its window: ${error}\n${output}`);
+  }
+}
+
+async function connect(port: number): Promise<Browser> {
+  const until = Date.now() + 30_000;
+  for (;;) {
+    try {
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    } catch (error) {
+      if (Date.now() > until) throw error;
+      await new Promise((wait) => setTimeout(wait, 50));
+    }
+  }
+}
+
+/** The window's page, past the empty one that it starts with. */
+async function programPage(browser: Browser): Promise<Page> {
+  const context = browser.contexts()[0];
+  const page = context?.pages()[0] ?? (await context?.waitForEvent('page'));
+  if (!page) throw new Error('The browser has no window.');
+  await page.waitForURL((address) => address.pathname !== '/empty.html');
+  await page.waitForLoadState();
+  return page;
+}
+
+export async function freePort(): Promise<number> {
+  return new Promise((found, fail) => {
+    const server = createServer();
+    server.once('error', fail);
+    server.listen(0, '127.0.0.1', () => {
+      const address = server.address();
+      server.close(() =>
+        typeof address === 'object' && address ? found(address.port) : fail(new Error('no port')),
+      );
+    });
+  });
+}
