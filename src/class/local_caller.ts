@@ -1,0 +1,58 @@
+/**
+ * The page document that may act on this machine, as the local domains see it: each checks its caller
+ * before every effect, and releases what a document held when that document has ended.
+ */
+import { common } from '../common/common';
+import type { LocalIpcContext } from '../types/local_ipc_context';
+import { LocalIpcAuthority } from './local_ipc_authority';
+
+type InvalidationHandler = (ended: LocalIpcContext) => unknown;
+
+const handlers = new Set<InvalidationHandler>();
+
+/** Fed with the window's navigation by `core/local_ipc_context`; everybody else uses the functions below. */
+export const localIpcAuthority = new LocalIpcAuthority((ended) => {
+  for (const handler of handlers) void notify(handler, ended);
+});
+
+/** Says nothing about which check failed, since its text reaches the page. */
+export class LocalCallerError extends Error {
+  readonly code = 'LOCAL_CALLER_FORBIDDEN';
+
+  constructor() {
+    super('Local caller is not authorized.');
+    this.name = 'LocalCallerError';
+  }
+}
+
+/**
+ * Calls `handler` with each document that has ended; gives back the way to stop that. A new document
+ * may be there already, so clean up by the context that is handed over, never by the present state.
+ */
+export function onLocalIpcInvalidated(handler: InvalidationHandler): () => void {
+  handlers.add(handler);
+  return () => void handlers.delete(handler);
+}
+
+/** Throws `LocalCallerError` unless the context still is the main window's document. */
+export function assertLocalIpcContext(context: unknown): void {
+  const window = common.mainWindow;
+  if (!isRecord(context) || !window || window.isDestroyed() || window.contents.isDestroyed())
+    throw new LocalCallerError();
+  const { id, mainFrame } = window.contents;
+  if (!localIpcAuthority.isCurrent(context, id, mainFrame.url)) throw new LocalCallerError();
+}
+
+function isRecord(value: unknown): value is LocalIpcContext {
+  return typeof value === 'object' && value !== null;
+}
+
+async function notify(handler: InvalidationHandler, ended: LocalIpcContext): Promise<void> {
+  try {
+    // Whoever ended the document finishes its own step first.
+    await Promise.resolve();
+    await handler(ended);
+  } catch (error) {
+    console.error('失效文档的本机资源清理未完成。', error);
+  }
+}
