@@ -55,6 +55,7 @@ function pageUtils(setup: BridgeSetup, connection: Connection): PageUtils {
       }
     },
     getPlatform: () => setup.platform,
+    capabilities: setup.capabilities,
     openUrl: (url) => connection.call(SHELL_CHANNELS.openUrl, [url]) as Promise<ServiceResult>,
   };
 }

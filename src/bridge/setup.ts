@@ -1,8 +1,11 @@
+import type { ShellCapabilities } from '../shell/types';
+
 /** What the main process tells the page's bridge when it installs it. */
 export interface BridgeSetup {
   /** Only documents of this origin get the program's objects. */
   origin: string;
   platform: string;
+  capabilities: ShellCapabilities;
   /** Page object name to its channel prefix and operations. */
   services: Record<string, { service: string; operations: string[] }>;
   /** The function through which a document asks for its connection. */

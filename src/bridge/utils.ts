@@ -1,3 +1,4 @@
+import type { ShellCapabilities } from '../shell/types';
 import type { ServiceResult } from '../types/service_result';
 
 /** File and system helpers of the page; their failures carry no code. */
@@ -7,6 +8,8 @@ export interface PageUtils {
   /** The absolute local path of a dropped file or folder. */
   getPathForFile(file: File): Promise<ServiceResult<string>>;
   getPlatform(): string;
+  /** What this desktop can do; ask here, never by the platform's name. */
+  readonly capabilities: ShellCapabilities;
   /** Hands an address to the system's default program for it. */
   openUrl(url: string): Promise<ServiceResult>;
 }

@@ -34,9 +34,10 @@ export interface Shell extends EventEmitter<ShellEvents> {
 
   /** Modal, and able to appear before anything else is ready. */
   showFatalBox(box: { title: string; text: string; button: string }): Promise<void>;
-  /** Modal; the chosen path, or null when cancelled. */
-  openFile(options: FileDialog): Promise<string | null>;
-  saveFile(options: FileDialog & { defaultName: string }): Promise<string | null>;
+  /** The chosen absolute paths, none when cancelled. Always settles, also when the dialog's program dies. */
+  chooseFiles(options: OpenDialog): Promise<string[]>;
+  /** The chosen path, or null when cancelled. The dialog itself asks before a file is replaced. */
+  saveFile(options: SaveDialog): Promise<string | null>;
   readonly clipboard: ShellClipboard;
   /** Hands an address or path to the system's default program; fails when the system refuses it. */
   openExternal(address: string): Promise<void>;
@@ -74,7 +75,7 @@ export interface ShellFacts {
   readonly resourcesPath: string;
 }
 
-/** What a platform or desktop cannot do is asked for here, never guessed from the platform's name. */
+/** What a platform or desktop cannot do is asked for here, never guessed from its name; the page reads `utils.capabilities`. */
 export interface ShellCapabilities {
   /** The window has no system frame, so the page draws its title bar and buttons. */
   readonly frameless: boolean;
@@ -219,9 +220,25 @@ export interface MenuItem {
   click?: () => void;
 }
 
-export interface FileDialog {
+export interface FileFilter {
+  name: string;
+  /** Without the dot; `*` stands for every file. */
+  extensions: string[];
+}
+
+export interface OpenDialog {
   title: string;
-  filters: { name: string; extensions: string[] }[];
+  /** Files unless it says folders. */
+  folders?: boolean;
+  several?: boolean;
+  filters?: FileFilter[];
+}
+
+export interface SaveDialog {
+  title?: string;
+  /** A proposed name, or an absolute path that also chooses the first folder shown. */
+  defaultPath: string;
+  filters?: FileFilter[];
 }
 
 export interface ShellClipboard {

@@ -88,7 +88,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     console.error(`${title}: ${text}`);
   }
 
-  openFile(): Promise<string | null> {
+  chooseFiles(): Promise<string[]> {
     return missing('file dialog');
   }
 
@@ -149,6 +149,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     const setup: BridgeSetup = {
       origin,
       platform: this.facts.platform,
+      capabilities: this.capabilities,
       services: pageObjects(this.socket.channels()),
       binding: BINDING,
     };
