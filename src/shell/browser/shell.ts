@@ -88,6 +88,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     console.error(`${title}: ${text}`);
   }
 
+  ask(): Promise<boolean> {
+    return missing('question');
+  }
+
   chooseFiles(): Promise<string[]> {
     return missing('file dialog');
   }
