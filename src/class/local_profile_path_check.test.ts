@@ -1,0 +1,53 @@
+import { chmodSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { checkLocalProfilePath, type LocalPathFileSystem } from './local_profile_path_check';
+
+let folder = '';
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-path-'));
+  writeFileSync(join(folder, 'run'), '#!/bin/sh\n', { mode: 0o755 });
+  writeFileSync(join(folder, 'text'), '');
+  symlinkSync('run', join(folder, 'link'));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const current = () => undefined;
+const check = (name: string, kind: 'executable' | 'directory') =>
+  checkLocalProfilePath(join(folder, name), kind, 'linux', current);
+
+test('only what exists and may be used passes, by its real path', async () => {
+  expect(await check('link', 'executable')).toBe(join(folder, 'run'));
+  expect(await check('.', 'directory')).toBe(folder);
+  await expect(check('.', 'executable')).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
+  await expect(check('run', 'directory')).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
+  await expect(check('run -c command', 'executable')).rejects.toMatchObject({ code: 'LOCAL_FILE_NOT_FOUND' });
+  chmodSync(join(folder, 'text'), 0o600);
+  await expect(check('text', 'executable')).rejects.toMatchObject({ code: 'LOCAL_FILE_PERMISSION_DENIED' });
+});
+
+const drive: LocalPathFileSystem = {
+  realpath: async (path) => path,
+  stat: async () => ({ isFile: () => true, isDirectory: () => false }),
+  access: async () => undefined,
+};
+
+test('Windows starts programs only, never scripts', async () => {
+  const run = (path: string) => checkLocalProfilePath(path, 'executable', 'win32', current, drive);
+  expect(await run('C:\\a.EXE')).toBe('C:\\a.EXE');
+  await expect(run('C:\\a.cmd')).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
+});
+
+test('a dead drive ends at the limit, and a caller that has gone learns nothing', async () => {
+  const dead: LocalPathFileSystem = { ...drive, realpath: () => new Promise(() => undefined) };
+  const hanging = checkLocalProfilePath('/a', 'executable', 'linux', current, dead, 1);
+  await expect(hanging).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });
+
+  let calls = 0;
+  const gone = () => {
+    calls += 1;
+    if (calls > 1) throw new Error('gone');
+  };
+  await expect(checkLocalProfilePath('/missing', 'executable', 'linux', gone)).rejects.toThrow('gone');
+});

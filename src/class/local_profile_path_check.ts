@@ -1,0 +1,86 @@
+import { constants } from 'node:fs';
+import { access, realpath, stat } from 'node:fs/promises';
+import type { LocalErrorCode } from '../types/local_error_code';
+import type { LocalPlatform } from '../types/local_profile';
+import { LocalProfileError, requireLocalAbsolutePath } from './local_terminal_profile_validation';
+
+export interface LocalPathFileSystem {
+  realpath(path: string): Promise<string>;
+  stat(path: string): Promise<{ isFile(): boolean; isDirectory(): boolean }>;
+  access(path: string, mode: number): Promise<void>;
+}
+
+const CHECK_TIMEOUT_MS = 5000;
+
+/**
+ * The real path of an executable or folder that exists and may be used. The calling document may go
+ * while the disk is asked, so `assertCurrent` stands after every wait and ahead of every failure.
+ */
+export async function checkLocalProfilePath(
+  input: unknown,
+  kind: 'executable' | 'directory',
+  platform: LocalPlatform,
+  assertCurrent: () => void,
+  fileSystem: LocalPathFileSystem = { realpath, stat, access },
+  timeoutMs = CHECK_TIMEOUT_MS,
+): Promise<string> {
+  assertCurrent();
+  const requested = requireLocalAbsolutePath(input, platform);
+  const ask = async <T>(operation: Promise<T>): Promise<T> => {
+    const answer = await boundedFileOperation(operation, timeoutMs);
+    assertCurrent();
+    return answer;
+  };
+  try {
+    const real = requireLocalAbsolutePath(await ask(fileSystem.realpath(requested)), platform);
+    const entry = await ask(fileSystem.stat(real));
+    const fits =
+      kind === 'directory'
+        ? entry.isDirectory()
+        : entry.isFile() && (platform !== 'win32' || [requested, real].every(isWindowsProgram));
+    if (!fits) throw new LocalProfileError('LOCAL_PATH_INVALID');
+    await ask(fileSystem.access(real, accessMode(kind, platform)));
+    return real;
+  } catch (error) {
+    assertCurrent();
+    if (error instanceof LocalProfileError) throw error;
+    throw new LocalProfileError(pathCheckCode(error), { cause: error });
+  }
+}
+
+/** Anything else that Windows starts is a script, and goes through a command line of its own. */
+const isWindowsProgram = (path: string) => /\.exe$/i.test(path);
+
+function accessMode(kind: 'executable' | 'directory', platform: LocalPlatform): number {
+  if (platform === 'win32') return constants.R_OK;
+  return kind === 'directory' ? constants.R_OK | constants.X_OK : constants.X_OK;
+}
+
+function pathCheckCode(error: unknown): LocalErrorCode {
+  switch ((error as NodeJS.ErrnoException | null)?.code) {
+    case 'ENOENT':
+    case 'ENOTDIR':
+      return 'LOCAL_FILE_NOT_FOUND';
+    case 'EACCES':
+    case 'EPERM':
+      return 'LOCAL_FILE_PERMISSION_DENIED';
+    case 'ELOOP':
+    case 'EINVAL':
+      return 'LOCAL_PATH_INVALID';
+    default:
+      return 'LOCAL_INTERNAL_ERROR';
+  }
+}
+
+/** A call on a dead network drive never returns; its late outcome is dropped. */
+async function boundedFileOperation<T>(operation: Promise<T>, timeoutMs: number): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new LocalProfileError('LOCAL_OPERATION_TIMEOUT')), timeoutMs);
+  });
+  try {
+    return await Promise.race([operation, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
