@@ -1,16 +1,7 @@
 // Brings packages and build up to date; plain Node, since it runs before anything is installed.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -48,11 +39,7 @@ export async function buildIfChanged() {
     return;
   console.log('Building …');
   const { buildAll } = await import('./build.mjs');
-  mkdirSync(join(root, 'dist'), { recursive: true });
   await buildAll();
-  const node = join(root, 'dist', 'node');
-  rmSync(node, { force: true });
-  symlinkSync(process.execPath, node);
   writeFileSync(stamp, '');
 }
 
