@@ -1,0 +1,32 @@
+/** The signed-in person, as the cloud service names them. */
+export interface CloudUser {
+  phone?: string | null;
+  mail?: string | null;
+  /** Address of the picture. */
+  avatar?: string | null;
+}
+
+export interface CloudSubscription {
+  id: string | number;
+  product_name: string;
+  /** Seconds since the epoch. */
+  effectiveTimeUnix: number;
+}
+
+export const SyncStatus = {
+  pending: 0,
+  loading: 1,
+  success: 2,
+  error: 3,
+  authorizationFailed: 4,
+  none: 5,
+} as const;
+
+/** One step of a sync that the person started. */
+export interface SyncEvent {
+  type: 'pull' | 'push';
+  status: number;
+  done: number;
+  total: number;
+  message: string;
+}

@@ -1,0 +1,203 @@
+import { defineStore } from 'pinia';
+import { ref } from 'vue';
+import type { CloudSubscription, CloudUser } from '../../types/cloud_account';
+import type { ServiceFailure, ServiceResult } from '../../types/service_result';
+import { maskAccountName } from '../account/account_name';
+import { watchAttention } from '../account/attention';
+import { LoginPoll } from '../account/login_poll';
+import { userSiteUrl } from '../sites';
+
+const SIGN_IN_PAGE = '/login/authorize?pageType=kv-term';
+/** Switching back and forth between windows must not turn into a request each time. */
+const RETURN_REFRESH_SPACING = 1000;
+
+interface RefreshOptions {
+  /** Asks anew even while another refresh is under way. */
+  force?: boolean;
+  /** Left out, the subscriptions are read only when they may have changed. */
+  refreshSubscription?: boolean;
+}
+
+/**
+ * The cloud account as the page knows it. Answers can overtake each other, so each kind of request
+ * carries a generation, and only the latest one may store what it brought.
+ */
+export const useCloudAccountStore = defineStore('cloudAccount', () => {
+  const loginState = ref(false);
+  const loginPending = ref(false);
+  const accountStateResolved = ref(false);
+  const nickname = ref('');
+  const avatar = ref('');
+  const subscriptionList = ref<CloudSubscription[]>([]);
+  const credit = ref<number>();
+  const creditLoading = ref(false);
+
+  let accountGeneration = 0;
+  let creditGeneration = 0;
+  let refreshing: Promise<boolean> | undefined;
+
+  /** True once the account was read. Only a clear "signed out" takes a known account away. */
+  function refreshAccount(options: RefreshOptions = {}): Promise<boolean> {
+    if (refreshing && !options.force) return refreshing;
+    const run: Promise<boolean> = readAccount(options.refreshSubscription)
+      .catch(() => false)
+      .finally(() => {
+        if (refreshing === run) refreshing = undefined;
+      });
+    refreshing = run;
+    return run;
+  }
+
+  async function readAccount(
+    withSubscriptions = !loginState.value || !accountStateResolved.value,
+  ): Promise<boolean> {
+    accountGeneration += 1;
+    const generation = accountGeneration;
+    const user = await window.cloud.userInfo();
+    if (generation !== accountGeneration) return false;
+    if (!user.ok) {
+      if (isSignedOut(user)) forgetAccount();
+      return false;
+    }
+    showUser(user.data);
+    const complete = !withSubscriptions || (await readSubscriptions(generation));
+    if (generation === accountGeneration) {
+      if (complete) accountStateResolved.value = true;
+      stopLoginMonitoring();
+    }
+    return true;
+  }
+
+  function showUser(user: CloudUser): void {
+    nickname.value = maskAccountName(user.phone ?? '', user.mail ?? '');
+    avatar.value = typeof user.avatar === 'string' ? user.avatar.trim() : '';
+    loginState.value = true;
+  }
+
+  async function readSubscriptions(generation: number): Promise<boolean> {
+    const answer = await window.cloud.getSub().catch(() => undefined);
+    if (!answer?.ok || generation !== accountGeneration) return false;
+    subscriptionList.value = Array.isArray(answer.data) ? answer.data : [];
+    return true;
+  }
+
+  function forgetAccount(): void {
+    loginState.value = false;
+    nickname.value = '';
+    avatar.value = '';
+    subscriptionList.value = [];
+    credit.value = undefined;
+    accountStateResolved.value = true;
+  }
+
+  /** Signs the page out at once; a refresh under way can't bring the account back. */
+  function resetAccount(): void {
+    stopLoginMonitoring();
+    accountGeneration += 1;
+    forgetAccount();
+  }
+
+  async function refreshCredit(): Promise<boolean> {
+    if (!loginState.value) {
+      credit.value = undefined;
+      return false;
+    }
+    creditGeneration += 1;
+    const generation = creditGeneration;
+    creditLoading.value = true;
+    const answer = await window.cloud.getCredit().catch(() => undefined);
+    if (generation !== creditGeneration) return false;
+    creditLoading.value = false;
+    if (!answer?.ok || typeof answer.data?.credit !== 'number') return false;
+    credit.value = answer.data.credit;
+    return true;
+  }
+
+  const loginPoll = new LoginPoll(
+    () => refreshAccount({ force: true, refreshSubscription: true }),
+    stopLoginMonitoring,
+  );
+
+  /** Opens the sign-in page in the system's browser; fails when that can't be done. */
+  async function login(): Promise<void> {
+    accountStateResolved.value = false;
+    loginPending.value = true;
+    loginPoll.start();
+    try {
+      const opened = await window.utils.openUrl(userSiteUrl(SIGN_IN_PAGE));
+      if (!opened.ok) throw new Error(opened.error);
+    } catch (error) {
+      stopLoginMonitoring();
+      throw error;
+    }
+  }
+
+  function stopLoginMonitoring(): void {
+    loginPending.value = false;
+    if (!loginState.value) accountStateResolved.value = true;
+    loginPoll.stop();
+  }
+
+  async function logout(): Promise<ServiceResult> {
+    stopLoginMonitoring();
+    accountGeneration += 1;
+    const result = await window.cloud.logout();
+    if (result.ok) resetAccount();
+    else void refreshAccount({ force: true });
+    return result;
+  }
+
+  let endWatch: (() => void) | undefined;
+  let returnRefresh: ReturnType<typeof setTimeout> | undefined;
+  let lastReturnRefresh = 0;
+
+  function startAccountStateMonitoring(): void {
+    if (endWatch) return;
+    endWatch = watchAttention({ onReturn: refreshOnReturn, everyMinute: () => void refreshAccount() });
+    void refreshAccount({ force: true, refreshSubscription: true });
+  }
+
+  function refreshOnReturn(): void {
+    if (loginPending.value) {
+      loginPoll.lookNow();
+      return;
+    }
+    clearTimeout(returnRefresh);
+    const delay = Math.max(0, lastReturnRefresh + RETURN_REFRESH_SPACING - Date.now());
+    returnRefresh = setTimeout(() => {
+      lastReturnRefresh = Date.now();
+      void refreshAccount({ force: true });
+    }, delay);
+  }
+
+  function stopAccountStateMonitoring(): void {
+    if (!endWatch) return;
+    endWatch();
+    endWatch = undefined;
+    clearTimeout(returnRefresh);
+    stopLoginMonitoring();
+  }
+
+  return {
+    loginState,
+    loginPending,
+    accountStateResolved,
+    nickname,
+    avatar,
+    subscriptionList,
+    credit,
+    creditLoading,
+    refreshAccount,
+    refreshCredit,
+    login,
+    logout,
+    resetAccount,
+    stopLoginMonitoring,
+    startAccountStateMonitoring,
+    stopAccountStateMonitoring,
+  };
+});
+
+function isSignedOut(answer: ServiceFailure): boolean {
+  return String(answer.code) === '1004' || answer.error === '请先登录';
+}
