@@ -1,10 +1,10 @@
 /** Starts the real program for a test: its own display, home folder and data folder. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { freePort } from '../peers/free_port';
 
 const root = resolve(import.meta.dirname, '../..');
 
@@ -124,17 +124,4 @@ async function programPage(browser: Browser): Promise<Page> {
   await page.waitForURL((address) => address.pathname !== '/empty.html');
   await page.waitForLoadState();
   return page;
-}
-
-export async function freePort(): Promise<number> {
-  return new Promise((found, fail) => {
-    const server = createServer();
-    server.once('error', fail);
-    server.listen(0, '127.0.0.1', () => {
-      const address = server.address();
-      server.close(() =>
-        typeof address === 'object' && address ? found(address.port) : fail(new Error('no port')),
-      );
-    });
-  });
 }

@@ -1,0 +1,185 @@
+/** A real OpenSSH server for tests, on a loopback port, with host keys, login keys and files of its own. */
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import { freePort } from './free_port';
+
+export interface SshServer {
+  host: string;
+  port: number;
+  user: string;
+  /** Null where the machine doesn't let a test give its server users; only keys work then. */
+  password: string | null;
+  /** Both keys may log in. */
+  privateKey: string;
+  lockedKey: { privateKey: string; passphrase: string };
+  /** The login's home folder. */
+  home: string;
+  /** Public host keys in the order of `hostKeys`, as they stand in a `known_hosts` file. */
+  hostKeys: string[];
+  /** What the server has written about its logins so far. */
+  log(): string;
+  /** The server and all its sessions stand still, as a machine without power would. */
+  freeze(): void;
+  thaw(): void;
+  stop(): Promise<void>;
+}
+
+export interface SshServerOptions {
+  /** Types as `ssh-keygen` names them; the first one is what a client without a preference sees. */
+  hostKeys?: string[];
+  /** How the server asks for the password. */
+  passwordBy?: 'password' | 'keyboard-interactive';
+  /** More lines for `sshd_config`. */
+  config?: string[];
+  /** Starts again on the port of a server that was stopped. */
+  port?: number;
+}
+
+export const PROMPT = 'tester$ ';
+const PASSPHRASE = 'open sesame';
+const PASSWORD = 'correct horse';
+/** An id that no account of the machine has. */
+const USER_ID = 61_234;
+
+/** As root the server gets users of its own, in a mount namespace: nothing on the machine changes. */
+const ownUsers = process.getuid?.() === 0 && succeeds('unshare', ['--mount', 'true']);
+
+export async function startSshServer(options: SshServerOptions = {}): Promise<SshServer> {
+  const folder = mkdtempSync(join(tmpdir(), 'kv-sshd-'));
+  chmodSync(folder, 0o755);
+  const port = options.port ?? (await freePort());
+  const home = join(folder, 'home');
+  mkdirSync(home);
+  writeFileSync(join(home, '.bash_profile'), `PS1='${PROMPT}'\n`);
+  writeFileSync(join(home, '.hushlogin'), '');
+
+  const hostKeys = (options.hostKeys ?? ['ed25519']).map((type) =>
+    makeKey(join(folder, `host_${type}`), type, ''),
+  );
+  const open = makeKey(join(folder, 'open'), 'ed25519', '');
+  const locked = makeKey(join(folder, 'locked'), 'ed25519', PASSPHRASE);
+  writeFileSync(join(folder, 'authorized_keys'), [open, locked].map((key) => `${key.public}\n`).join(''));
+  if (ownUsers) {
+    writeAccount(folder, home);
+    for (const path of [home, join(home, '.bash_profile'), join(home, '.hushlogin')]) {
+      chownSync(path, USER_ID, USER_ID);
+    }
+  }
+
+  const passwordBy = options.passwordBy ?? 'password';
+  const config = join(folder, 'sshd_config');
+  writeFileSync(
+    config,
+    [
+      // The first value of an option counts, so a test's own lines come first.
+      ...(options.config ?? []),
+      `ListenAddress 127.0.0.1:${port}`,
+      ...hostKeys.map((key) => `HostKey ${key.file}`),
+      `AuthorizedKeysFile ${join(folder, 'authorized_keys')}`,
+      `PasswordAuthentication ${passwordBy === 'password' ? 'yes' : 'no'}`,
+      `KbdInteractiveAuthentication ${passwordBy === 'keyboard-interactive' ? 'yes' : 'no'}`,
+      `UsePAM ${ownUsers ? 'yes' : 'no'}`,
+      'StrictModes no',
+      'PidFile none',
+      'LogLevel VERBOSE',
+      'MaxStartups 200',
+      'Subsystem sftp internal-sftp',
+      '',
+    ].join('\n'),
+  );
+
+  const server = launch(folder, ['-D', '-e', '-f', config]);
+  const killAll = () => signalAll(server, 'SIGKILL');
+  process.once('exit', killAll);
+  let log = '';
+  await new Promise<void>((listening, fail) => {
+    server.stderr?.on('data', (text) => {
+      log += text;
+      if (log.includes('Server listening')) listening();
+    });
+    server.once('error', fail);
+    server.once('exit', () => fail(new Error(`sshd has ended: ${log}`)));
+  });
+
+  return {
+    host: '127.0.0.1',
+    port,
+    user: ownUsers ? 'tester' : userInfo().username,
+    password: ownUsers ? PASSWORD : null,
+    privateKey: readFileSync(open.file, 'utf8'),
+    lockedKey: { privateKey: readFileSync(locked.file, 'utf8'), passphrase: PASSPHRASE },
+    home: ownUsers ? home : userInfo().homedir,
+    hostKeys: hostKeys.map((key) => key.public.split(' ').slice(0, 2).join(' ')),
+    log: () => log,
+    freeze: () => signalAll(server, 'SIGSTOP'),
+    thaw: () => signalAll(server, 'SIGCONT'),
+    async stop() {
+      process.off('exit', killAll);
+      if (server.exitCode === null && server.signalCode === null) {
+        const ended = new Promise((done) => server.once('exit', done));
+        killAll();
+        await ended;
+      }
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+function launch(folder: string, args: string[]): ChildProcess {
+  const stdio = ['ignore', 'ignore', 'pipe'] as const;
+  if (!ownUsers) return spawn('/usr/sbin/sshd', args, { stdio: [...stdio] });
+  const script = [
+    'for file in passwd shadow pam.d/sshd; do mount --bind "$0/etc/$file" "/etc/$file" || exit; done',
+    // The folder that the server drops its privileges in.
+    'mount -t tmpfs none /run && mkdir /run/sshd && exec /usr/sbin/sshd "$@"',
+  ].join('\n');
+  return spawn('unshare', ['--mount', 'sh', '-c', script, folder, ...args], { stdio: [...stdio] });
+}
+
+function writeAccount(folder: string, home: string): void {
+  mkdirSync(join(folder, 'etc/pam.d'), { recursive: true });
+  const hash = execFileSync('openssl', ['passwd', '-6', PASSWORD], { encoding: 'utf8' }).trim();
+  const add = (file: string, line: string) =>
+    writeFileSync(join(folder, file), `${readFileSync(join('/', file), 'utf8')}${line}\n`);
+  add('etc/passwd', `tester:x:${USER_ID}:${USER_ID}::${home}:/bin/bash`);
+  add('etc/shadow', `tester:${hash}:20000:0:99999:7:::`);
+  writeFileSync(
+    join(folder, 'etc/pam.d/sshd'),
+    'auth required pam_unix.so nodelay\naccount required pam_permit.so\nsession required pam_permit.so\n',
+  );
+}
+
+function makeKey(file: string, type: string, passphrase: string): { file: string; public: string } {
+  execFileSync('ssh-keygen', ['-q', '-t', type, '-N', passphrase, '-C', '', '-f', file]);
+  return { file, public: readFileSync(`${file}.pub`, 'utf8').trim() };
+}
+
+/** Each session has a process group of its own, so the tree is walked. */
+function signalAll(server: ChildProcess, signal: NodeJS.Signals): void {
+  const children = new Map<number, number[]>();
+  const table = execFileSync('ps', ['-e', '-o', 'pid=,ppid='], { encoding: 'utf8' });
+  for (const line of table.trim().split('\n')) {
+    const [pid = 0, parent = 0] = line.trim().split(/\s+/).map(Number);
+    children.set(parent, [...(children.get(parent) ?? []), pid]);
+  }
+  const send = (pid: number) => {
+    for (const child of children.get(pid) ?? []) send(child);
+    try {
+      process.kill(pid, signal);
+    } catch {
+      // It has just ended by itself.
+    }
+  };
+  if (server.pid) send(server.pid);
+}
+
+function succeeds(command: string, args: string[]): boolean {
+  try {
+    execFileSync(command, args, { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}
