@@ -7,7 +7,14 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   root: 'src/web',
   base: './',
-  plugins: [vue(), components({ dirs: [], resolvers: [ElementPlusResolver()], dts: false })],
+  plugins: [
+    vue(),
+    components({
+      dirs: [],
+      resolvers: [ElementPlusResolver()],
+      dts: '../../src/web/components.generated.ts',
+    }),
+  ],
   build: { outDir: '../../dist/web', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 2000 },
   server: { port: 3008, strictPort: true },
 });

@@ -1,13 +1,21 @@
 import { common } from './common/common';
 import { Core } from './core/core';
+import { PREVIEW_SCHEME } from './core/local_preview_protocol';
 import { openShell } from './shell';
+
+// One domain's mistake must not end everybody's sessions.
+process.on('uncaughtException', (error) => console.error(error));
+process.on('unhandledRejection', (error) => console.error(error));
 
 const shell = openShell();
 common.shell = shell;
+shell.declareScheme(PREVIEW_SCHEME, ['standard', 'secure', 'fetch', 'cors', 'stream']);
 
 try {
-  if (await shell.takeInstanceLock()) await new Core(shell).run();
-  else shell.exitNow(0);
+  if (await shell.takeInstanceLock()) {
+    common.core = new Core(shell);
+    await common.core.run();
+  } else shell.exitNow(0);
 } catch (error) {
   await shell.showFatalBox({
     title: '错误提示',

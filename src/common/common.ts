@@ -2,6 +2,7 @@ import type { EventChannel, EventPayload } from '../bridge/events';
 import type { AppDatabase } from '../class/database/open';
 import type { IdGenerator } from '../class/id_generator';
 import type { JsonStore } from '../class/json_store';
+import type { Core } from '../core/core';
 import type { Shell, ShellWindow } from '../shell/types';
 
 /**
@@ -10,6 +11,7 @@ import type { Shell, ShellWindow } from '../shell/types';
  */
 interface Common {
   shell: Shell | null;
+  core: Core | null;
   mainWindow: ShellWindow | null;
   resourcesPath: string | null;
   idGen: IdGenerator | null;
@@ -23,6 +25,7 @@ interface Common {
 
 export const common: Common = {
   shell: null,
+  core: null,
   mainWindow: null,
   resourcesPath: null,
   idGen: null,

@@ -3,48 +3,157 @@ import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { IdGenerator } from '../class/id_generator';
 import { JsonStore } from '../class/json_store';
+import { onLocalIpcInvalidated } from '../class/local_caller';
 import { common } from '../common/common';
 import { AGENT_ENTITIES, APP_ENTITIES } from '../entity';
-import type { Shell } from '../shell/types';
-import { startPageServer } from './page_server';
-import { registerServices } from './register_services';
+import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
+import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
+import { CloudLogin } from './cloud_login';
+import { findService, RELEASE_AT_QUIT, RELEASE_WITH_DOCUMENT } from './domain_services';
+import { recordFirstRun } from './first_run';
+import { registerLocalPreviewProtocol } from './local_preview_protocol';
+import { MainWindow } from './main_window';
+import { applicationMenu, createTray } from './menus';
+import { openPage } from './page_address';
+import { loadServices, registerServices } from './register_services';
 
 const WORKER_ID = 6;
+/** What the domains get at a quit to save and close; a hanging server must not keep the program alive. */
+const QUIT_CLEANUP_MS = 2500;
 
-/** The application: its start, its one window and its end. */
+/** The application: its start, step by step, what it hears from the desktop, and its end. */
 export class Core {
-  constructor(private readonly shell: Shell) {}
+  readonly window: MainWindow;
+  private readonly login: CloudLogin;
+  private tray: ShellTray | null = null;
+  private page: Promise<string> | undefined;
+  private quitCleanup: Promise<void> | null = null;
+  private quitCleanupDone = false;
 
+  constructor(private readonly shell: Shell) {
+    this.window = new MainWindow(shell, () => {
+      this.page ??= openPage(shell);
+      return this.page;
+    });
+    this.login = new CloudLogin(shell);
+  }
+
+  /** Each step needs what the ones before it have opened. A failure here ends the program. */
   async run(): Promise<void> {
     const { shell } = this;
+    const { platform, resourcesPath } = shell.facts;
     await shell.whenReady();
-    const databases = join(shell.facts.userData, 'db');
-    mkdirSync(databases, { recursive: true });
-    common.dataSource = openDatabase(join(databases, 'app.db'), APP_ENTITIES);
-    common.agentDataSource = openDatabase(join(databases, 'agent.db'), AGENT_ENTITIES);
+    await loadServices();
+    registerLocalPreviewProtocol(shell);
+    // Its desktop tools take their time, and only a login needs them.
+    void registerAddressScheme(shell);
+    await this.openDatabases();
     common.store = new JsonStore({ file: join(shell.facts.userData, 'config.json'), defaults: { app: {} } });
     common.idGen = new IdGenerator(WORKER_ID);
-    await registerServices(shell);
-    await this.openWindow();
+    await this.maintainAgentHistory();
+    common.resourcesPath = resourcesPath;
+    shell.setApplicationMenu(applicationMenu(platform, () => this.window.exit()));
+    await this.openTray();
+    registerServices(shell);
+    for (const release of RELEASE_WITH_DOCUMENT) onLocalIpcInvalidated(release);
+    await this.window.ensure();
+    this.listen();
+    await recordFirstRun(platform);
+    await this.startSync();
   }
 
-  private async openWindow(): Promise<void> {
-    const { shell } = this;
-    const server = await startPageServer(join(import.meta.dirname, '../web'), 0);
-    const window = shell.createWindow({
-      title: 'Kelvo终端',
-      icon: join(shell.facts.resourcesPath, 'logo_win.png'),
-      width: 1600,
-      height: 900,
-      minWidth: 800,
-      minHeight: 600,
-      frame: shell.facts.platform === 'darwin',
-    });
-    common.mainWindow = window;
-    window.on('closed', () => {
-      common.mainWindow = null;
-      shell.quit();
-    });
-    await window.contents.load(`http://localhost:${server.port}/`);
+  private async openDatabases(): Promise<void> {
+    const folder = join(this.shell.facts.userData, 'db');
+    mkdirSync(folder, { recursive: true });
+    common.dataSource = openDatabase(join(folder, 'app.db'), APP_ENTITIES);
+    common.agentDataSource = openDatabase(join(folder, 'agent.db'), AGENT_ENTITIES);
+    try {
+      await findService('Agent')._openHistory?.();
+    } catch (error) {
+      console.error(`Agent persistence initialization failed: ${messageOf(error)}`);
+    }
   }
+
+  /** Comes after the settings: it deletes what the user's own limits say, never what defaults say. */
+  private async maintainAgentHistory(): Promise<void> {
+    try {
+      const report = (await findService('Agent')._maintainHistory?.()) ?? {};
+      if (Object.values(report).some((count) => count > 0))
+        console.log('Agent maintenance completed', report);
+    } catch (error) {
+      console.error(`Agent maintenance failed: ${messageOf(error)}`);
+    }
+  }
+
+  private async openTray(): Promise<void> {
+    try {
+      this.tray = await createTray(this.shell, this.shell.facts.resourcesPath, {
+        show: () => void this.window.show(),
+        exit: () => this.window.exit(),
+      });
+    } catch (error) {
+      console.error(`托盘初始化失败，将使用最小化降级行为：${messageOf(error)}`);
+    }
+    common.trayAvailable = this.tray !== null;
+  }
+
+  private async startSync(): Promise<void> {
+    try {
+      const cloud = findService('Cloud');
+      await cloud.initSyncSnapshot?.();
+      await cloud.startSync?.();
+      await cloud.record?.();
+    } catch (error) {
+      console.error(messageOf(error));
+    }
+  }
+
+  private listen(): void {
+    const { shell, window, login } = this;
+    shell.on('activate', () => void window.show());
+    shell.on('second-instance', (argv) => {
+      void window.show();
+      const address = argv.find((argument) => argument.startsWith(`${ADDRESS_SCHEME}://`));
+      if (address) void login.complete(address);
+    });
+    shell.on('open-url', (address) => void login.complete(address));
+    shell.on('window-all-closed', () => {
+      if (shell.facts.platform !== 'darwin') window.exit();
+    });
+    shell.on('will-quit', (event) => this.onWillQuit(event));
+  }
+
+  /** Every window has agreed to close: the domains let go first, then the quit goes through. */
+  private onWillQuit(event: CancelableEvent): void {
+    if (this.quitCleanupDone) {
+      this.shell.unregisterAllShortcuts();
+      this.tray?.destroy();
+      this.tray = null;
+      common.trayAvailable = false;
+      return;
+    }
+    event.preventDefault();
+    this.quitCleanup ??= releaseEverything().then(() => {
+      this.quitCleanupDone = true;
+      // Never from inside the event that is being handled.
+      setImmediate(() => this.shell.quit());
+    });
+  }
+}
+
+async function releaseEverything(): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<false>((resolve) => {
+    timer = setTimeout(resolve, QUIT_CLEANUP_MS, false);
+  });
+  const releases = Promise.allSettled(RELEASE_AT_QUIT.map(async (release) => release()));
+  const allReleased = releases.then((results) => results.every(({ status }) => status === 'fulfilled'));
+  if (!(await Promise.race([allReleased, timeout]))) {
+    console.error('退出时本机资源未在时限内确认全部释放。');
+  }
+  clearTimeout(timer);
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
 }

@@ -1,34 +1,62 @@
 import { readFile, stat } from 'node:fs/promises';
-import { createServer, type Server } from 'node:http';
+import { createServer, type RequestListener, type Server } from 'node:http';
 import { extname, join, relative } from 'node:path';
 import { lookup } from 'mime-types';
 
 const INDEX = 'index.html';
-
-export interface PageServer {
-  port: number;
-  close(): void;
-}
+/** How often the system may offer a port that somebody holds on the other address family. */
+const ATTEMPTS = 20;
 
 /**
- * Serves the built page on loopback. The port of last time is asked for first, since the page's
- * storage belongs to its address.
+ * Serves the built page to this machine and gives the port. The wanted one is tried first, since the
+ * page's storage belongs to its address.
  */
-export async function startPageServer(folder: string, lastPort: number): Promise<PageServer> {
-  const server = createServer((request, response) => {
+export async function startPageServer(folder: string, wantedPort = 0): Promise<number> {
+  const respond: RequestListener = (request, response) => {
     readPage(folder, request.url ?? '/').then(
       ({ type, body }) => response.writeHead(200, { 'Content-Type': type }).end(body),
       () => response.writeHead(500).end('Server Error'),
     );
-  });
-  const port = await listen(server, lastPort).catch(() => listen(server, 0));
-  return { port, close: () => server.close() };
+  };
+  if (wantedPort !== 0) {
+    try {
+      return await listenOnLoopback(respond, wantedPort);
+    } catch {
+      // Taken meanwhile: any other port serves as well.
+    }
+  }
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await listenOnLoopback(respond, 0);
+    } catch (error) {
+      if (attempt === ATTEMPTS || !hasCode(error, 'EADDRINUSE')) throw error;
+    }
+  }
 }
 
-function listen(server: Server, port: number): Promise<number> {
+/**
+ * `localhost` names both loopback addresses, and a browser may take either: whoever held our port on
+ * the other one would be trusted as our page. So both are ours, or neither.
+ */
+async function listenOnLoopback(respond: RequestListener, wantedPort: number): Promise<number> {
+  const server = createServer(respond);
+  const port = await listen(server, '127.0.0.1', wantedPort);
+  try {
+    await listen(createServer(respond), '::1', port);
+  } catch (error) {
+    // A machine without IPv6 has no second address.
+    if (!hasCode(error, 'EADDRNOTAVAIL', 'EAFNOSUPPORT')) {
+      server.close();
+      throw error;
+    }
+  }
+  return port;
+}
+
+function listen(server: Server, host: string, port: number): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once('error', reject);
-    server.listen(port, 'localhost', () => {
+    server.listen({ host, port }, () => {
       server.off('error', reject);
       const address = server.address();
       if (typeof address === 'object' && address) resolve(address.port);
@@ -58,4 +86,8 @@ async function isFile(path: string): Promise<boolean> {
     (entry) => entry.isFile(),
     () => false,
   );
+}
+
+function hasCode(error: unknown, ...codes: string[]): boolean {
+  return codes.includes((error as NodeJS.ErrnoException).code ?? '');
 }

@@ -5,8 +5,15 @@ import { getLocalIpcContext } from './local_ipc_context';
 
 type Operation = (...args: unknown[]) => unknown;
 
+let classes: ServiceClass[] = [];
+
+/** A service by its name, once the services are loaded. */
+export function findServiceClass(name: string): ServiceClass | undefined {
+  return classes.find((service) => service.name === name);
+}
+
 /** Every service class, file by file; a file that cannot be loaded is left out. */
-async function findServiceClasses(): Promise<ServiceClass[]> {
+export async function loadServices(): Promise<void> {
   const found: ServiceClass[] = [];
   for (const [name, load] of serviceFiles) {
     try {
@@ -15,18 +22,12 @@ async function findServiceClasses(): Promise<ServiceClass[]> {
       console.error(`导入文件失败 ${name}: ${error instanceof Error ? error.message : error}`);
     }
   }
-  return found;
+  classes = found;
 }
 
-let classes: Promise<ServiceClass[]> | undefined;
-
-export function getServiceClasses(): Promise<ServiceClass[]> {
-  classes ??= findServiceClasses();
-  return classes;
-}
-
-export async function registerServices(shell: Shell): Promise<void> {
-  for (const service of await getServiceClasses()) {
+/** Gives each public operation its channel. */
+export function registerServices(shell: Shell): void {
+  for (const service of classes) {
     if (service.exposeIpc === false) continue;
     for (const name of publicOperations(service)) {
       const channel = `${service.name}:${name}`;
@@ -37,6 +38,7 @@ export async function registerServices(shell: Shell): Promise<void> {
         if (!context) return ServiceBase.err('Local caller is not authorized.', 'LOCAL_CALLER_FORBIDDEN');
         return operation.apply(service, [context, ...args]);
       });
+      console.log(`handle register ${channel}`);
     }
   }
 }

@@ -1,7 +1,7 @@
-import { common } from '../common/common';
+import { common, requireHandle } from '../common/common';
 import { ServiceBase } from './base';
 
-/** The window's controls. */
+/** The window's controls, and the page's half of the talk about closing. */
 export class App extends ServiceBase {
   static minimize(): void {
     common.mainWindow?.minimize();
@@ -11,5 +11,44 @@ export class App extends ServiceBase {
     const window = common.mainWindow;
     if (window?.isMaximized()) window.unmaximize();
     else window?.maximize();
+  }
+
+  /** Takes no argument, so that the page cannot pass over the question. */
+  static requestClose(): void {
+    requireHandle('core').window.requestClose();
+  }
+
+  static confirmClose(): void {
+    requireHandle('core').window.confirmClose();
+  }
+
+  static cancelClose(): void {
+    requireHandle('core').window.cancelClose();
+  }
+
+  static resumeUnload(...args: unknown[]) {
+    if (args.length > 0) return App.err('无效的窗口卸载请求。', 'LOCAL_REQUEST_INVALID');
+    requireHandle('core').window.resumeUnload();
+    return App.ok();
+  }
+
+  static setClosePromptReady(ready: boolean): void {
+    requireHandle('core').window.setClosePromptReady(ready);
+  }
+
+  static quit(): void {
+    App.confirmClose();
+  }
+
+  static exit(): void {
+    requireHandle('core').window.exit();
+  }
+
+  static get() {
+    try {
+      return App.ok(requireHandle('core').window.getRuntimeInfo());
+    } catch (error) {
+      return App.err(error instanceof Error ? error.message : String(error));
+    }
   }
 }

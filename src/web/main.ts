@@ -1,5 +1,4 @@
 import { createApp } from 'vue';
 import App from './App.vue';
-import './styles/index.css';
 
 createApp(App).mount('#app');

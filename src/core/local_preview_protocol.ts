@@ -1,0 +1,88 @@
+import { randomUUID } from 'node:crypto';
+import { onLocalIpcInvalidated } from '../class/local_caller';
+import { common } from '../common/common';
+import type { SchemeHooks, SchemeRequest, Shell } from '../shell/types';
+import type { LocalIpcContext } from '../types/local_ipc_context';
+import { findService } from './domain_services';
+import { getLocalIpcContext } from './local_ipc_context';
+
+export const PREVIEW_SCHEME = 'kv-local-preview';
+
+/** Carries the ticket from the request's hooks to its handler; what the page sends under this name is dropped. */
+const TICKET_HEADER = 'X-KV-Preview-Request';
+const MAX_TICKETS = 128;
+const TICKET_LIFE_MS = 10_000;
+
+interface Ticket {
+  url: string;
+  method: string;
+  owner: LocalIpcContext;
+  timer: NodeJS.Timeout;
+}
+
+/**
+ * Previews of local images reach the page under a scheme of their own. Requests that no hook has seen,
+ * such as a worker's, arrive at the handler too; the one-time ticket tells them apart.
+ */
+export function registerLocalPreviewProtocol(shell: Shell): void {
+  const gate = new PreviewGate();
+  onLocalIpcInvalidated((ended) => gate.dropTicketsOf(ended));
+  shell.interceptScheme(PREVIEW_SCHEME, gate);
+}
+
+class PreviewGate implements SchemeHooks {
+  private readonly tickets = new Map<string, Ticket>();
+
+  beforeRequest({ url, contentsId, resourceType }: SchemeRequest): boolean {
+    return findService('LocalFile')._authorizePreview?.(url, contentsId, resourceType) === true;
+  }
+
+  beforeHeaders(request: SchemeRequest): Record<string, string> | null {
+    const owner = currentOwner();
+    if (!owner || this.tickets.size >= MAX_TICKETS || !this.beforeRequest(request)) return null;
+    const { url, method } = request;
+    const id = randomUUID();
+    const timer = setTimeout(() => this.tickets.delete(id), TICKET_LIFE_MS).unref();
+    this.tickets.set(id, { url, method, owner, timer });
+    const headers = Object.entries(request.headers).filter(
+      ([name]) => name.toLowerCase() !== TICKET_HEADER.toLowerCase(),
+    );
+    return { ...Object.fromEntries(headers), [TICKET_HEADER]: id };
+  }
+
+  async respond(request: Request): Promise<Response> {
+    const ticket = this.take(request.headers.get(TICKET_HEADER) ?? '');
+    const owner = currentOwner();
+    const page = common.mainWindow?.contents.mainFrame.url;
+    const isValid = ticket?.url === request.url && ticket.method === request.method;
+    if (!isValid || !owner || !page || !isSame(ticket.owner, owner)) return refusal();
+    return findService('LocalFile')._respondPreview?.(request, new URL(page).origin) ?? refusal();
+  }
+
+  dropTicketsOf(ended: LocalIpcContext): void {
+    for (const [id, ticket] of this.tickets) if (isSame(ticket.owner, ended)) this.take(id);
+  }
+
+  /** A ticket serves once, also when its request is then refused. */
+  private take(id: string): Ticket | undefined {
+    const ticket = this.tickets.get(id);
+    this.tickets.delete(id);
+    clearTimeout(ticket?.timer);
+    return ticket;
+  }
+}
+
+function refusal(): Response {
+  return new Response(null, { status: 403 });
+}
+
+/** The trusted document that the main window shows now. */
+function currentOwner(): LocalIpcContext | null {
+  const contents = common.mainWindow?.contents;
+  if (!contents || contents.isDestroyed()) return null;
+  return getLocalIpcContext({ sender: contents, senderFrame: contents.mainFrame });
+}
+
+function isSame(one: LocalIpcContext, other: LocalIpcContext): boolean {
+  return one.webContentsId === other.webContentsId && one.rendererGenerationId === other.rendererGenerationId;
+}

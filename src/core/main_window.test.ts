@@ -1,0 +1,159 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { JsonStore } from '../class/json_store';
+import { common } from '../common/common';
+import { App } from '../services/app';
+import { RecordingShell, type RecordingWindow } from '../shell/recording';
+import type { Core } from './core';
+import { MainWindow } from './main_window';
+
+const PAGE = 'http://localhost:3008/';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-window-'));
+  common.resourcesPath = '/resources';
+});
+afterEach(() => {
+  common.mainWindow = null;
+  common.core = null;
+  common.trayAvailable = false;
+  rmSync(folder, { recursive: true });
+});
+
+interface Situation {
+  platform?: NodeJS.Platform;
+  closeAction?: 0 | 1;
+  exitTips?: 0 | 1;
+  tray?: boolean;
+  pageReady?: boolean;
+}
+
+/** An open window whose page talks to the program through the service, as the real one does. */
+async function openWindow(situation: Situation = {}) {
+  const { platform = 'linux', closeAction = 0, exitTips = 0, tray = true, pageReady = true } = situation;
+  const system = { exitTips, closeActionByPlatform: { [platform]: closeAction } };
+  common.store = new JsonStore({ file: join(folder, 'config.json'), defaults: { app: { system } } });
+  common.trayAvailable = tray;
+  const shell = new RecordingShell({ userData: folder, platform });
+  const mainWindow = new MainWindow(shell, async () => PAGE);
+  common.core = { window: mainWindow } as Core;
+  await mainWindow.ensure();
+  const window = shell.windows[0] as RecordingWindow;
+  if (pageReady) App.setClosePromptReady(true);
+  const prompts = () => window.contents.sent.filter(([, event]) => isPrompt(event)).length;
+  return { shell, mainWindow, window, prompts };
+}
+
+const isPrompt = (event: unknown) => (event as { type: string }).type === 'close-requested';
+const nextTurn = () => new Promise((done) => setTimeout(done, 5));
+
+test('the close button does what the user has chosen, and asks where it should', async () => {
+  type Outcome = 'asks' | 'quits' | 'hides' | 'minimizes';
+  const cases: [Situation, Outcome][] = [
+    [{}, 'asks'],
+    [{ closeAction: 1 }, 'asks'],
+    [{ exitTips: 1 }, 'quits'],
+    [{ pageReady: false }, 'quits'],
+    [{ exitTips: 1, closeAction: 1 }, 'hides'],
+    [{ exitTips: 1, closeAction: 1, tray: false }, 'minimizes'],
+    [{ exitTips: 1, closeAction: 1, tray: false, platform: 'darwin' }, 'hides'],
+    [{ exitTips: 1, closeAction: 1, platform: 'freebsd' }, 'quits'],
+  ];
+  for (const [situation, outcome] of cases) {
+    const { shell, window, prompts } = await openWindow(situation);
+    window.close();
+    await nextTurn();
+    const seen = {
+      asks: prompts() === 1,
+      quits: shell.calls.some(([name]) => name === 'end'),
+      hides: !window.state.visible,
+      minimizes: window.state.minimized,
+    };
+    expect({ situation, seen }).toEqual({
+      situation,
+      seen: { asks: false, quits: false, hides: false, minimizes: false, [outcome]: true },
+    });
+    common.mainWindow = null;
+    rmSync(join(folder, 'config.json'));
+  }
+});
+
+test('one question at a time, until it is answered', async () => {
+  const { shell, window, prompts } = await openWindow();
+  window.close();
+  window.close();
+  expect(prompts()).toBe(1);
+  App.cancelClose();
+  App.requestClose();
+  expect(prompts()).toBe(2);
+
+  // A page that went away with the question open must not leave a window that never closes.
+  window.contents.reload();
+  App.setClosePromptReady(true);
+  window.hide();
+  window.close();
+  expect(prompts()).toBe(3);
+  expect(window.state.visible).toBe(true);
+
+  App.confirmClose();
+  await nextTurn();
+  expect(shell.calls).toContainEqual(['end']);
+  expect(common.mainWindow).toBeNull();
+});
+
+test('a page with unsaved work holds a quit or a reload, and lets it go on once', async () => {
+  const { shell, window } = await openWindow();
+  const ends = () => shell.calls.filter(([name]) => name === 'end').length;
+  window.vetoesUnload = true;
+  window.hide();
+  App.exit();
+  await nextTurn();
+  expect(window.isDestroyed()).toBe(false);
+  expect(window.state.visible).toBe(true);
+
+  expect(App.resumeUnload(undefined)).toMatchObject({ ok: false, code: 'LOCAL_REQUEST_INVALID' });
+  App.cancelClose();
+  window.vetoesUnload = false;
+  expect(App.resumeUnload()).toEqual({ ok: true, data: null });
+  await nextTurn();
+  expect(ends()).toBe(0);
+
+  window.contents.emit('unload-vetoed');
+  const before = window.contents.mainFrame;
+  App.resumeUnload();
+  App.resumeUnload();
+  await nextTurn();
+  expect(window.contents.mainFrame).not.toBe(before);
+
+  window.vetoesUnload = true;
+  App.exit();
+  await nextTurn();
+  window.vetoesUnload = false;
+  App.resumeUnload();
+  await nextTurn();
+  expect(ends()).toBe(1);
+});
+
+test('the window is made again when it is needed', async () => {
+  const { shell, mainWindow, window } = await openWindow({ platform: 'darwin' });
+  window.contents.emit('unload-vetoed');
+  window.contents.destroy();
+  window.emit('closed');
+  App.resumeUnload();
+  App.minimize();
+  await mainWindow.show();
+  expect(shell.windows).toHaveLength(2);
+  const next = shell.windows[1];
+  expect(common.mainWindow).toBe(next);
+  expect(next?.contents.mainFrame.url).toBe(PAGE);
+  App.maximize();
+  App.maximize();
+  expect(next?.contents.sent.map(([, event]) => event)).toEqual([
+    { type: 'maximize' },
+    { type: 'unmaximize' },
+  ]);
+});

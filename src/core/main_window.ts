@@ -1,0 +1,199 @@
+import { join } from 'node:path';
+import { common, requireHandle, sendToPage } from '../common/common';
+import type { CancelableEvent, Shell, ShellWindow } from '../shell/types';
+import { prepareLocalIpcContext } from './local_ipc_context';
+
+/** What the close button does: end the program, or keep it running out of sight. */
+type CloseAction = 0 | 1;
+const QUIT = 0;
+const BACKGROUND = 1;
+
+const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
+
+export interface RuntimeInfo {
+  platform: string;
+  trayAvailable: boolean;
+  closeAction: CloseAction;
+  /** What keeping the program in the background does to the window. */
+  backgroundFallback: 'hide' | 'minimize';
+}
+
+/**
+ * The one window, made again whenever it is needed, and the talk with its page about closing: the
+ * page may ask the user first, and may hold an unload back while it has unsaved work.
+ */
+export class MainWindow {
+  private isQuitting = false;
+  private pendingUnload: { window: ShellWindow; action: 'quit' | 'reload' } | null = null;
+  private closeRequestPending = false;
+  private skipClosePromptOnce = false;
+  private closePromptReady = false;
+
+  constructor(
+    private readonly shell: Shell,
+    /** The page's address, the same for the whole run. */
+    private readonly findPage: () => Promise<string>,
+  ) {
+    shell.on('before-quit', () => {
+      // Nothing is torn down yet: the page can still hold the quit back.
+      this.isQuitting = true;
+    });
+  }
+
+  async ensure(): Promise<ShellWindow> {
+    const present = currentWindow();
+    if (present) return present;
+    const window = this.create();
+    common.mainWindow = window;
+    const page = await this.findPage();
+    prepareLocalIpcContext(window.contents, page);
+    await window.contents.load(page);
+    return window;
+  }
+
+  /** Brings the window before the user, whatever has become of it. */
+  async show(): Promise<void> {
+    try {
+      reveal(await this.ensure());
+    } catch (error) {
+      console.error('主窗口打开失败：', error);
+    }
+  }
+
+  requestClose(skipPrompt = false): void {
+    const window = currentWindow();
+    if (!window) return;
+    if (skipPrompt) this.closeRequestPending = false;
+    this.skipClosePromptOnce = skipPrompt;
+    window.close();
+  }
+
+  confirmClose(): void {
+    this.requestClose(true);
+  }
+
+  cancelClose(): void {
+    this.pendingUnload = null;
+    this.closeRequestPending = false;
+    this.skipClosePromptOnce = false;
+  }
+
+  setClosePromptReady(ready: boolean): void {
+    this.closePromptReady = ready;
+    if (!ready) this.cancelClose();
+  }
+
+  /** Goes on, once, with the quit or reload that the page itself has held back. */
+  resumeUnload(): void {
+    const pending = this.pendingUnload;
+    this.pendingUnload = null;
+    if (!pending || pending.window !== currentWindow()) return;
+    // The page's call gets its answer first.
+    setImmediate(() => {
+      if (pending.window !== currentWindow()) return;
+      if (pending.action === 'quit') this.exit();
+      else pending.window.contents.reload();
+    });
+  }
+
+  exit(): void {
+    if (this.isQuitting) return;
+    this.isQuitting = true;
+    this.shell.quit();
+  }
+
+  getRuntimeInfo(): RuntimeInfo {
+    const { platform } = this.shell.facts;
+    const { trayAvailable } = common;
+    return {
+      platform,
+      trayAvailable,
+      closeAction: this.closeAction(),
+      backgroundFallback: trayAvailable || platform === 'darwin' ? 'hide' : 'minimize',
+    };
+  }
+
+  private create(): ShellWindow {
+    const { shell } = this;
+    const isMac = shell.facts.platform === 'darwin';
+    const resources = requireHandle('resourcesPath');
+    const window = shell.createWindow({
+      title: 'Kelvo终端',
+      icon: join(resources, 'logo_win.png'),
+      width: 1600,
+      height: 900,
+      minWidth: 800,
+      minHeight: 600,
+      frame: isMac,
+      ...(isMac && { trafficLights: { x: 10, y: 10 } }),
+    });
+    if (isMac) shell.setDockIcon(join(resources, 'logo.png'));
+    window.on('close', (event) => this.onClose(window, event));
+    window.on('closed', () => {
+      if (this.pendingUnload?.window === window) this.pendingUnload = null;
+      if (common.mainWindow === window) common.mainWindow = null;
+    });
+    window.on('maximize', () => sendToPage('window_event', { type: 'maximize' }));
+    window.on('unmaximize', () => sendToPage('window_event', { type: 'unmaximize' }));
+    window.contents.on('unload-vetoed', () => this.onUnloadVetoed(window));
+    window.contents.on('renderer-gone', () => this.setClosePromptReady(false));
+    window.contents.on('navigation-started', ({ mainFrame, sameDocument }) => {
+      // The next document has to say for itself that it can ask; until then the button acts at once.
+      if (mainFrame && !sameDocument) this.setClosePromptReady(false);
+    });
+    return window;
+  }
+
+  private onClose(window: ShellWindow, event: CancelableEvent): void {
+    if (this.isQuitting) return;
+    event.preventDefault();
+    const asksFirst = requireHandle('store').get('app.system.exitTips') !== 1;
+    if (this.closePromptReady && !this.skipClosePromptOnce && asksFirst) {
+      this.askPage(window);
+      return;
+    }
+    this.closeRequestPending = false;
+    this.skipClosePromptOnce = false;
+    const { closeAction, backgroundFallback } = this.getRuntimeInfo();
+    // The shell finishes this close before the quit closes the window again.
+    if (closeAction === QUIT) setImmediate(() => this.exit());
+    else if (backgroundFallback === 'hide') window.hide();
+    else window.minimize();
+  }
+
+  private askPage(window: ShellWindow): void {
+    // A taskbar can close a window that nobody sees.
+    if (!window.isVisible() || window.isMinimized()) reveal(window);
+    if (this.closeRequestPending) return;
+    this.closeRequestPending = true;
+    const { closeAction, platform, trayAvailable } = this.getRuntimeInfo();
+    sendToPage('window_event', { type: 'close-requested', closeAction, platform, trayAvailable });
+  }
+
+  private onUnloadVetoed(window: ShellWindow): void {
+    this.pendingUnload = { window, action: this.isQuitting ? 'quit' : 'reload' };
+    this.isQuitting = false;
+    this.closeRequestPending = false;
+    this.skipClosePromptOnce = false;
+    // The page now asks about its unsaved work, which a hidden window would keep from the user.
+    reveal(window);
+  }
+
+  private closeAction(): CloseAction {
+    const { platform } = this.shell.facts;
+    if (!PLATFORMS_WITH_CHOICE.includes(platform)) return QUIT;
+    const chosen = requireHandle('store').get(`app.system.closeActionByPlatform.${platform}`);
+    return chosen === BACKGROUND ? BACKGROUND : QUIT;
+  }
+}
+
+function currentWindow(): ShellWindow | null {
+  const window = common.mainWindow;
+  return window && !window.isDestroyed() ? window : null;
+}
+
+function reveal(window: ShellWindow): void {
+  if (window.isMinimized()) window.restore();
+  if (!window.isVisible()) window.show();
+  window.focus();
+}

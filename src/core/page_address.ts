@@ -1,0 +1,37 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { common } from '../common/common';
+import type { Shell } from '../shell/types';
+import { startPageServer } from './page_server';
+
+/** Where the page's development server answers. */
+const DEVELOPMENT_PAGE = 'http://localhost:3008/';
+
+/** Makes the page reachable for the rest of the run, and gives its address. */
+export async function openPage(shell: Shell): Promise<string> {
+  return shell.facts.packaged ? servePage(shell.facts.userData) : useDevelopmentServer(shell);
+}
+
+function useDevelopmentServer(shell: Shell): string {
+  shell.registerShortcut('F11', () => common.mainWindow?.contents.toggleDeveloperTools());
+  shell.registerShortcut('F5', () => common.mainWindow?.contents.reload());
+  return DEVELOPMENT_PAGE;
+}
+
+async function servePage(userData: string): Promise<string> {
+  const memory = join(userData, 'page-port');
+  const lastPort = readPort(memory);
+  const port = await startPageServer(join(import.meta.dirname, '../web'), lastPort);
+  if (port !== lastPort) writeFileSync(memory, String(port));
+  return `http://localhost:${port}/`;
+}
+
+function readPort(file: string): number {
+  try {
+    const port = Number(readFileSync(file, 'utf8'));
+    return Number.isInteger(port) && port > 0 && port < 65_536 ? port : 0;
+  } catch {
+    // The first start has no port to come back to.
+    return 0;
+  }
+}
