@@ -7,14 +7,7 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   root: 'src/web',
   base: './',
-  plugins: [
-    vue(),
-    components({
-      dirs: [],
-      resolvers: [ElementPlusResolver()],
-      dts: '../../src/web/components.generated.ts',
-    }),
-  ],
+  plugins: [vue(), components({ dirs: [], resolvers: [ElementPlusResolver()], dts: false })],
   build: { outDir: '../../dist/web', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 2000 },
   server: { port: 3008, strictPort: true },
 });

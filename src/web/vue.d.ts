@@ -1,1 +1,15 @@
 /// <reference types="vite/client" />
+/// <reference types="element-plus/global" />
+import type { AriaAttributes } from 'vue';
+
+declare module 'vue' {
+  /** What every component hands on to its root element. */
+  interface ComponentCustomProps extends AriaAttributes {
+    id?: string;
+    role?: string;
+    title?: string;
+    tabindex?: number;
+    onKeydown?: (event: KeyboardEvent) => void;
+    onContextmenu?: (event: MouseEvent) => void;
+  }
+}

@@ -1,0 +1,98 @@
+/** What the page and the main process tell each other about local shells and terminals. */
+import type { LocalErrorCode } from './local_error_code';
+import type { LocalPlatform, LocalProfile, LocalShell, StoredLocalProfile } from './local_profile';
+import type { LocalWslDiscovery } from './local_wsl';
+
+export type LocalProfileAvailability =
+  { status: 'available' } | { status: 'unavailable'; code: LocalErrorCode };
+
+export interface LocalTerminalProfileEntry extends StoredLocalProfile {
+  isDefault: boolean;
+  availability: LocalProfileAvailability;
+}
+
+export interface LocalTerminalProfileList {
+  deviceId: string;
+  /** "local:" and the device id. */
+  resourceId: string;
+  platform: LocalPlatform;
+  profiles: LocalTerminalProfileEntry[];
+  defaultProfileId: string | null;
+  wsl: LocalWslDiscovery;
+}
+
+export interface LocalTerminalProfileParams {
+  profile: LocalProfile;
+  setAsDefault: boolean;
+}
+
+export interface LocalTerminalStartParams {
+  /** A new UUID for each terminal: the same request gives the same terminal again. */
+  requestId: string;
+  /** Null is the default profile. */
+  profileId: string | null;
+  /** Null is the profile's own folder. */
+  workingDirectory: string | null;
+  rows: number;
+  cols: number;
+}
+
+export type LocalTerminalState = 'opening' | 'running' | 'exited' | 'stopped' | 'error';
+
+/** A terminal as it is at one moment. */
+export interface LocalTerminalSnapshot {
+  deviceId: string;
+  resourceId: string;
+  sessionId: string;
+  requestId: string;
+  profileId: string;
+  shell: LocalShell;
+  /** For "wsl" only. */
+  distribution: string | null;
+  state: LocalTerminalState;
+  /** Where the shell started, which says nothing about where it is now. */
+  initialDirectory: string;
+  /** Where the shell is, as the system tells it. */
+  cwd: string | null;
+  cwdSource: 'process' | 'unavailable';
+  homeDirectory: string | null;
+  rows: number;
+  cols: number;
+  createdAt: number;
+  endedAt: number | null;
+  /** Of the last event sent; 0 before the first. */
+  sequence: number;
+}
+
+export interface LocalTerminalDisconnectParams {
+  /** A start that has no session yet is cancelled by its request. */
+  target: { sessionId: string } | { requestId: string };
+  force: boolean;
+  /** Publishes nothing more, for a terminal that nobody looks at. */
+  discardOutput?: boolean;
+}
+
+export type LocalTerminalEventDetail =
+  | { type: 'status'; state: 'opening' | 'running' }
+  /** At most 64 KiB of whole characters; to be acknowledged once it is drawn. */
+  | { type: 'data'; data: string }
+  | { type: 'cwd'; cwd: string | null; cwdSource: 'process' | 'unavailable'; distribution: string | null }
+  | { type: 'error'; code: LocalErrorCode; error: string }
+  | {
+      type: 'exit';
+      state: 'exited' | 'stopped' | 'error';
+      exitCode: number | null;
+      signal: number | null;
+      endedAt: number;
+      /** False when output was dropped, or may have been. */
+      outputComplete: boolean;
+    };
+
+/** Numbered from 1 without a gap, one count for all types of a session's events. */
+export type LocalTerminalEvent = LocalTerminalEventDetail & {
+  deviceId: string;
+  sessionId: string;
+  requestId: string;
+  sequence: number;
+  timestamp: number;
+};

@@ -1,0 +1,42 @@
+import { ElConfigProvider } from 'element-plus';
+import { createApp, h, ref } from 'vue';
+import { kitLocale, t } from '../locales';
+import ConfirmDialog, { type Question } from './ConfirmDialog.vue';
+
+const CLOSING_ANIMATION = 300;
+
+/**
+ * Asks a yes-or-no question. Resolves with true on yes; every other answer rejects with exactly false, so
+ * that a caller can tell a refusal from a failure of its own.
+ */
+export function confirmDialog(question: Question): Promise<true> {
+  return new Promise((resolve, reject) => {
+    const show = ref(true);
+    const container = document.body.appendChild(document.createElement('div'));
+
+    function answer(confirmed: boolean): void {
+      if (!show.value) return;
+      show.value = false;
+      if (confirmed) resolve(true);
+      else reject(false);
+      setTimeout(() => {
+        app.unmount();
+        container.remove();
+      }, CLOSING_ANIMATION);
+    }
+
+    const app = createApp(() =>
+      h(ElConfigProvider, { button: { autoInsertSpace: false } }, () =>
+        h(ConfirmDialog, {
+          ...question,
+          title: question.title || t('dialog.tips'),
+          okText: question.okText || t('dialog.confirm'),
+          cancelText: question.cancelText || t('dialog.cancel'),
+          show: show.value,
+          onConfirmCancel: answer,
+        }),
+      ),
+    );
+    app.use(kitLocale).mount(container);
+  });
+}
