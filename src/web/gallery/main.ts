@@ -1,6 +1,6 @@
 import { createApp } from 'vue';
 import { kitLocale } from '../locales';
-import Gallery from './Gallery.vue';
+import WidgetGallery from './WidgetGallery.vue';
 import '../styles/index.css';
 
-createApp(Gallery).use(kitLocale).mount('#app');
+createApp(WidgetGallery).use(kitLocale).mount('#app');

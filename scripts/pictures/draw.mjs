@@ -1,0 +1,47 @@
+// Draws the page's pictures anew: node scripts/pictures/draw.mjs. The results are part of the sources.
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chromium } from 'playwright-core';
+import { letterTiles, lineIcons } from './line_icons.mjs';
+import { solidPictures } from './solid_pictures.mjs';
+
+/** Reads on white and on the dark ground alike. */
+const LINE = '#777783';
+/** Menus show these at 12 pixels, and some screens at four times as many. */
+const ICON_PIXELS = 48;
+
+const svg = ({ width, height, inside }, attributes = '') =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}"${attributes}>${inside.replace(/\s*\n\s*/g, '')}</svg>\n`;
+
+const drawings = {};
+for (const [name, inside] of Object.entries(lineIcons)) {
+  const style = ` fill="none" stroke="${LINE}" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"`;
+  drawings[name] = { text: svg({ width: 24, height: 24, inside }, style), width: 24, height: 24 };
+}
+for (const [name, [letter, tone]] of Object.entries(letterTiles)) {
+  const inside = `<rect width="24" height="24" rx="6" fill="${tone}"/><text x="12" y="18.3" text-anchor="middle" font-family="Arial, sans-serif" font-size="17.5" font-weight="700" fill="#fff">${letter}</text>`;
+  drawings[name] = { text: svg({ width: 24, height: 24, inside }), width: 24, height: 24 };
+}
+for (const [name, picture] of Object.entries(solidPictures))
+  drawings[name] = { ...picture, text: svg(picture) };
+
+const folder = new URL('../../src/web/assets/images/', import.meta.url);
+rmSync(folder, { recursive: true, force: true });
+mkdirSync(folder, { recursive: true });
+
+const browser = await chromium.launch({
+  executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+  args: ['--no-sandbox'],
+});
+const page = await browser.newPage();
+for (const [name, { text, width, height, pixels = ICON_PIXELS }] of Object.entries(drawings)) {
+  if (name.endsWith('.svg')) {
+    writeFileSync(new URL(name, folder), text);
+    continue;
+  }
+  const size = { width: pixels, height: Math.round((pixels * height) / width) };
+  await page.setViewportSize(size);
+  await page.setContent(`<style>*{margin:0}svg{display:block;width:100vw}</style>${text}`);
+  await page.screenshot({ path: new URL(name, folder).pathname, omitBackground: true });
+}
+await browser.close();
+console.log(`${Object.keys(drawings).length} pictures`);

@@ -1,0 +1,40 @@
+type Picture = [path: string, address: string];
+
+// As files, not inside the script: menus are seldom open when the first screen is drawn.
+const vector = import.meta.glob<string>('../assets/images/*.svg', {
+  eager: true,
+  import: 'default',
+  query: '?url&no-inline',
+});
+const raster = import.meta.glob<string>('../assets/images/*.png', {
+  eager: true,
+  import: 'default',
+  query: '?url&no-inline',
+});
+
+/** Every picture of the page. The extension belongs to a name: some exist as two different pictures. */
+export const AssetImageMap: { vector: Picture[]; raster: Picture[] } = {
+  vector: Object.entries(vector),
+  raster: Object.entries(raster),
+};
+
+/** The address of a picture by its file name ("icon-copy.png"); empty for an unknown one. */
+export function assetImageUrl(name: string): string {
+  const pictures = [...AssetImageMap.vector, ...AssetImageMap.raster];
+  return pictures.find(([path]) => path.endsWith(`/${name}`))?.[1] ?? '';
+}
+
+const FILE_ICONS = new Map([
+  ['png', 'image.svg'],
+  ['jpg', 'image.svg'],
+  ['jpeg', 'image.svg'],
+  ['zip', 'package.svg'],
+  ['rar', 'package.svg'],
+  ['gz', 'package.svg'],
+]);
+
+/** The picture for a file of that name; folders always show "dir.svg". */
+export function fileIconByExtension(fileName: string): string {
+  const extension = fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase();
+  return assetImageUrl(FILE_ICONS.get(extension) ?? 'file.svg');
+}
