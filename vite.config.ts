@@ -8,6 +8,12 @@ export default defineConfig({
   root: 'src/web',
   base: './',
   plugins: [vue(), components({ dirs: [], resolvers: [ElementPlusResolver()], dts: false })],
+  // What the texts don't use of their library stays out of the bundle.
+  define: {
+    __VUE_I18N_FULL_INSTALL__: false,
+    __VUE_I18N_LEGACY_API__: false,
+    __INTLIFY_PROD_DEVTOOLS__: false,
+  },
   build: { outDir: '../../dist/web', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 2000 },
   server: { port: 3008, strictPort: true },
 });

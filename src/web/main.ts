@@ -1,5 +1,8 @@
 import { createApp } from 'vue';
 import App from './App.vue';
+import { kitLocale, lastLocale, setLocale } from './locales';
 import './styles/index.css';
 
-createApp(App).mount('#app');
+await setLocale(lastLocale());
+
+createApp(App).use(kitLocale).mount('#app');

@@ -1,6 +1,8 @@
 import { createApp } from 'vue';
-import { kitLocale } from '../locales';
+import { kitLocale, lastLocale, setLocale } from '../locales';
 import WidgetGallery from './WidgetGallery.vue';
 import '../styles/index.css';
+
+await setLocale(lastLocale());
 
 createApp(WidgetGallery).use(kitLocale).mount('#app');

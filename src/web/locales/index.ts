@@ -1,5 +1,23 @@
-import type { App } from 'vue';
+import dayjs from 'dayjs';
+import { localeContextKey } from 'element-plus';
+import type { Language } from 'element-plus/es/locale';
+import { type App, computed, shallowRef } from 'vue';
 import { createI18n } from 'vue-i18n';
+import type { TextArguments, TextPath } from './paths';
+
+/** In the order in which the settings offer them. */
+export const LOCALES = ['zh-CN', 'en-US', 'zh-HK'] as const;
+export type Locale = (typeof LOCALES)[number];
+
+/** Page storage keeps the language of last time, since the settings arrive only after the first picture. */
+const STORAGE_KEY = 'LANGUAGE';
+
+/** Each language is a chunk of its own, which also holds the widget kit's texts and the names of dates. */
+const CATALOGUES = {
+  'zh-CN': () => import('./zh-CN'),
+  'en-US': () => import('./en-US'),
+  'zh-HK': () => import('./zh-HK'),
+};
 
 const i18n = createI18n({
   legacy: false,
@@ -7,18 +25,45 @@ const i18n = createI18n({
   fallbackLocale: false,
   missingWarn: false,
   fallbackWarn: false,
-  messages: {
-    'zh-CN': {
-      global: { closeModal: '关闭弹窗', dataLoading: '数据获取中' },
-      dialog: { tips: '提示', confirm: '确定', cancel: '取消' },
-    },
-  },
 }).global;
 
+const kitTexts = shallowRef<Language>();
+let wanted: Locale | undefined;
+
+/** The language in force. */
+export const locale = computed(() => i18n.locale.value as Locale);
+
 /** The text at a path, in the language in force; a path without a text gives the path itself. */
-export function t(path: string, values: Record<string, string | number> = {}): string {
-  return i18n.t(path, values);
+export function t<Path extends TextPath>(path: Path, ...values: TextArguments<Path>): string {
+  return i18n.t(path, values[0] ?? {});
+}
+
+/** Whether the language in force has a text at a path that was put together from a value. */
+export function hasText(path: string): path is TextPath {
+  return i18n.te(path);
+}
+
+/** Switches every text on screen. A language that the program doesn't have changes nothing. */
+export async function setLocale(code: string): Promise<void> {
+  const next = LOCALES.find((known) => known === code);
+  if (!next) return;
+  wanted = next;
+  const { default: texts, kit, dates } = await CATALOGUES[next]();
+  if (wanted !== next) return;
+  i18n.setLocaleMessage(next, texts);
+  i18n.locale.value = next;
+  kitTexts.value = kit;
+  dayjs.locale(dates);
+  document.documentElement.lang = next;
+  localStorage.setItem(STORAGE_KEY, next);
+}
+
+/** The language that the page closed with. */
+export function lastLocale(): string {
+  return localStorage.getItem(STORAGE_KEY) ?? 'zh-CN';
 }
 
 /** For `app.use`: the kit's own texts follow the language in every application of the page. */
-export const kitLocale = { install: (_app: App) => {} };
+export const kitLocale = {
+  install: (app: App) => app.provide(localeContextKey, kitTexts),
+};

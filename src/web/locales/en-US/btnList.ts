@@ -1,0 +1,7 @@
+export default {
+  connectNow: 'Connect',
+  testConnect: 'Test',
+  cancel: 'Cancel',
+  save: 'Save',
+  login: 'OK',
+};

@@ -1,0 +1,4 @@
+export default {
+  txt: 'Close Button Trigger',
+  exit: 'Don’t show again',
+};

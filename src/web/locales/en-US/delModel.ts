@@ -1,0 +1,5 @@
+export default {
+  tit: 'Deleting File/Folder',
+  txt: 'Txt',
+  handle: 'Delete',
+};

@@ -1,0 +1,10 @@
+export default {
+  panel: 'Kvpanel',
+  terminal: 'SSH',
+  ftp: 'FTP',
+  sftp: 'SFTP',
+  terminalSftp: 'Combined',
+  command: 'Toolbox',
+  packUp: 'Hide',
+  unfold: 'Unfold',
+};

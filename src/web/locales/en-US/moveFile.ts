@@ -1,0 +1,6 @@
+export default {
+  tit: 'Tit',
+  subtitle: 'Subtitle',
+  path: 'Path',
+  pla: 'Pla',
+};

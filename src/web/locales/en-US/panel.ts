@@ -1,0 +1,95 @@
+export default {
+  add: 'KvPanel',
+  search: 'Enter name or server address to search',
+  empty: {
+    title: 'Add your first KvPanel server',
+    description: 'Monitor server health, resources, and network traffic, then open KvPanel directly.',
+    feature1: 'Manage multiple KvPanel servers',
+    feature2: 'View resource status in real time',
+    feature3: 'Open KvPanel for quick administration',
+  },
+  body: {
+    system: 'OS',
+    load: 'Load',
+    network: 'Network',
+    mem: 'RAM',
+    disk: 'Disk',
+    open: 'Open KvPanel',
+  },
+  rebind: {
+    action: 'Rebind IP',
+    success: 'IP rebound successfully. Reconnecting…',
+    failed: 'Could not rebind the IP. Please try again later.',
+  },
+  group: {
+    placeholder: 'All groups',
+    add: 'Add group',
+    edit: 'Edit group',
+    from: {
+      label: {
+        name: 'Name',
+      },
+      plo: {
+        name: 'Enter group name',
+      },
+    },
+    del: {
+      title: 'Delete group',
+      text: 'Text',
+    },
+  },
+  popup: {
+    addTit: 'Add KvPanel',
+    editTit: 'Edit KvPanel',
+    configurationSubtitle: 'Configure panel connection and installation',
+    verify: {
+      tit: 'Warning!',
+      txt: 'Automatic (no manual action required)',
+    },
+    setup: {
+      own: 'KvPanel Already Installed',
+      ownerNode: 'Install KvPanel Now',
+    },
+    install: {
+      connection: 'Server connection and authentication',
+      panel: 'KvPanel',
+      xterm: 'Terminal server',
+    },
+    form: {
+      label: {
+        title: 'Name',
+        secretKey: 'KvPanel Secret Key',
+        groupId: 'Group',
+        proxyId: 'Proxy',
+        xtermAdd: 'Also add to terminals',
+        xtermAddHint: 'Enable to configure a terminal group and connection proxy for this server',
+      },
+      rules: {
+        title: 'Name is required',
+        secretKey: 'KvPanel Secret Key is required',
+      },
+      plo: {
+        title: 'Enter KvPanel name',
+        secretKey: 'Enter KvPanel secret key',
+        url: 'Enter KvPanel URL',
+      },
+      tooltip: {
+        secretKey: 'Sign in to KvPanel > Settings > Panel Settings > Client Access',
+      },
+    },
+    result: {
+      tit: 'KvPanel Installation',
+      txt: 'KvPanel installation completed! Please note the login information',
+    },
+    xtermModel: {
+      tit: 'KvPanel Installation',
+      install: {
+        txt: 'This will terminate the installation, Confirmed?',
+      },
+    },
+  },
+  del: {
+    tit: 'Delete KvPanel Link',
+    text: 'KvPanel link will be permanently removed, Confirmed?',
+  },
+};

@@ -1,0 +1,4 @@
+export default {
+  compress: 'Compress',
+  uncompress: 'Uncompress',
+};

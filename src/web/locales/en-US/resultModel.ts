@@ -1,0 +1,11 @@
+export default {
+  table: {
+    name: 'Name',
+    result: 'Result',
+  },
+  total: 'Total',
+  succeed: 'Succeed',
+  error: 'Failed',
+  unit: 'Unit',
+  resultTit: 'Result tit',
+};

@@ -1,0 +1,15 @@
+export default {
+  title: 'Title',
+  parent: 'Go to parent folder',
+  selected: 'Selected',
+  empty: 'Empty',
+  selectDirectory: 'Select directory',
+  root: 'Root',
+  refresh: 'Refresh',
+  newFolder: 'New folder',
+  folderName: 'Folder name',
+  filename: 'Filename',
+  modifiedTime: 'Modified time',
+  permission: 'Permission',
+  owner: 'Owner',
+};

@@ -1,0 +1,76 @@
+export default {
+  historyTitle: 'Upload and download history',
+  historyDescription: 'View upload and download records saved on this device without connecting to a server.',
+  historySources: 'History sources',
+  noSources: 'No sources',
+  chooseSource: 'Choose source',
+  sourceUnavailable: 'This history source is unavailable. Refresh the source list.',
+  unknownNote: 'Unknown note',
+  stoppedTrackingNote: 'Stopped tracking note',
+  sizePending: 'Size pending',
+  directoryBytes: 'Directory bytes',
+  cancelConfirm: 'Cancel “{name}”? The transfer will stop. Transferred or incomplete files may remain.',
+  clearConfirm:
+    'Clear the history record for “{name}”? Only the record is removed; local and server files are kept.',
+  stopTrackingConfirm:
+    'End tracking for “{name}”? The result remains unknown. It will not be marked as successful or canceled, and partial files will not be deleted.',
+  retryOverwriteConfirm: 'The destination file “{path}” exists. Retrying will overwrite it. Continue?',
+  retryMergeConfirm:
+    'The destination directory “{path}” exists. Retrying will merge it and overwrite matching files. Continue?',
+  closeConnectionTitle: 'Close the connection and stop transfers?',
+  closeUncertainMessage:
+    'Transfer history is temporarily unavailable, so the current task state cannot be confirmed. Disconnecting may stop transfers that are still running. Continue closing?',
+  closeUnavailableMessage:
+    'This client cannot query transfer status. Disconnecting may stop running transfers. Continue disconnecting?',
+  closeConnectionMessage:
+    'This connection has {count} unfinished transfers. Closing it will stop them and retain the saved history.',
+  closeConnectionConfirm: 'Stop transfers and close',
+  closeConnectionError: 'The connection could not be closed. Try again.',
+  historyLoadError: 'Transfer history could not be loaded. Try again.',
+  remoteLocationUnavailable:
+    'The server file browser is not connected. Open the file browser for that server first.',
+  phase: {
+    queued: 'Queued',
+    preparing: 'Preparing',
+    compressing: 'Compressing',
+    transferring: 'Transferring',
+    extracting: 'Extracting',
+    finished: 'Finished',
+  },
+  errors: {
+    serviceUnavailable: 'The transfer service is unavailable. Fully quit and restart the client.',
+    SFTP_TRANSFER_INVALID: 'The transfer request is invalid. Refresh and try again.',
+    SFTP_TRANSFER_NOT_FOUND: 'This task record no longer exists. Refresh the list.',
+    SFTP_TRANSFER_SOURCE_MISMATCH:
+      'The connection does not match the task source. This action cannot run on another server.',
+    SFTP_TRANSFER_DISCONNECTED: 'The server is disconnected. Connect to the original server and try again.',
+    SFTP_TRANSFER_STALE_ATTEMPT: 'A newer attempt has started. Refresh and try again.',
+    SFTP_TRANSFER_UNSUPPORTED:
+      'This action is not supported for the current task phase or source directory. Check the task state or choose a smaller subdirectory.',
+    SFTP_TRANSFER_BUSY: 'Another action is in progress for this task. Try again shortly.',
+    SFTP_TRANSFER_LIMIT:
+      'The transfer selection, task, or history limit has been reached. Select fewer files or smaller directories, wait for tasks to finish, or clear eligible records.',
+    SFTP_TRANSFER_STATE_INVALID:
+      'Transfer history is damaged or uses an unsupported version. The original data has been retained.',
+    SFTP_TRANSFER_WRITE_FAILED:
+      'The transfer record could not be saved and the result is unconfirmed. Check device storage and permissions.',
+    SFTP_TRANSFER_UNKNOWN:
+      'The transfer result could not be confirmed. Check the source, destination, and any incomplete files.',
+    SFTP_TRANSFER_FAILED: 'The transfer failed. Check the connection and files, then try again.',
+    SFTP_TRANSFER_CANCELED: 'The transfer was canceled. Transferred or incomplete files may remain.',
+    SFTP_TRANSFER_TIMEOUT:
+      'The action timed out and the transfer result may be unconfirmed. Refresh and check the result.',
+    SFTP_TRANSFER_PATH_MISSING:
+      'The source or destination path no longer exists. Check the paths and start a new transfer.',
+    SFTP_TRANSFER_PERMISSION: 'Permission was denied for a file or directory needed by this transfer.',
+    SFTP_TRANSFER_NO_SPACE: 'The destination has insufficient space. Free some space and try again.',
+    SFTP_TRANSFER_CONFLICT: 'The destination exists. Confirm overwriting or merging before retrying.',
+    SFTP_TRANSFER_TARGET_CHANGED:
+      'The source or destination changed after confirmation. Check the conflict again.',
+    SFTP_TRANSFER_TYPE_MISMATCH:
+      'The source and destination types differ and cannot be overwritten. Choose another destination.',
+    SFTP_TRANSFER_RETRY_EXPIRED: 'The retry confirmation has expired. Start the retry again.',
+    SFTP_TRANSFER_ARCHIVE_UNSAFE:
+      'The archive contains unsafe paths and was not extracted. Check its contents.',
+  },
+};

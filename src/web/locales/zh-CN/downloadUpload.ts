@@ -1,0 +1,14 @@
+export default {
+  download: '下载',
+  upload: '上传',
+  suMessage: '下载完成',
+  errMessage: '暂无下载任务',
+  errUploadMessage: '暂无上传任务',
+  closeModal: 'Close modal',
+  speed: '速度',
+  target: '目标',
+  close: {
+    tit: 'Tit',
+    txt: 'Txt',
+  },
+} as const;

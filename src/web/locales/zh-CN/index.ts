@@ -1,0 +1,70 @@
+import aiAgentPanel from './aiAgentPanel';
+import btnList from './btnList';
+import closeSoft from './closeSoft';
+import coverModel from './coverModel';
+import delModel from './delModel';
+import dialog from './dialog';
+import downloadUpload from './downloadUpload';
+import editor from './editor';
+import exitTips from './exitTips';
+import extra from './extra';
+import fileToolbar from './fileToolbar';
+import ftp from './ftp';
+import global from './global';
+import header from './header';
+import localWorkspace from './localWorkspace';
+import moveFile from './moveFile';
+import panel from './panel';
+import privateKey from './privateKey';
+import progress from './progress';
+import proxy from './proxy';
+import resultModel from './resultModel';
+import rightClick from './rightClick';
+import setting from './setting';
+import sftp from './sftp';
+import sftpFileSelector from './sftpFileSelector';
+import sftpFiles from './sftpFiles';
+import sftpTransfer from './sftpTransfer';
+import terminal from './terminal';
+import terminalTheme from './terminalTheme';
+import toolbox from './toolbox';
+import transferTaskPanel from './transferTaskPanel';
+import updateModel from './updateModel';
+
+export { default as dates } from 'dayjs/locale/zh-cn';
+export { default as kit } from 'element-plus/es/locale/lang/zh-cn';
+
+export default {
+  terminalTheme,
+  sftpFiles,
+  transferTaskPanel,
+  sftpTransfer,
+  editor,
+  btnList,
+  dialog,
+  exitTips,
+  global,
+  header,
+  toolbox,
+  terminal,
+  fileToolbar,
+  sftp,
+  rightClick,
+  progress,
+  closeSoft,
+  resultModel,
+  privateKey,
+  ftp,
+  proxy,
+  delModel,
+  moveFile,
+  coverModel,
+  downloadUpload,
+  updateModel,
+  sftpFileSelector,
+  panel,
+  extra,
+  localWorkspace,
+  setting,
+  aiAgentPanel,
+} as const;

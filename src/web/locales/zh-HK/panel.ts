@@ -1,0 +1,95 @@
+export default {
+  add: '面板',
+  search: '搜索面板名称或服务器地址',
+  empty: {
+    title: '添加第一台面板服务器',
+    description: '集中查看服务器运行状态、资源占用和网络流量，并快速进入管理面板。',
+    feature1: '集中管理多台面板服务器',
+    feature2: '实时查看系统资源状态',
+    feature3: '快速打开面板进行管理',
+  },
+  body: {
+    system: '系统',
+    load: '负载',
+    network: '网络',
+    mem: '内存',
+    disk: '磁盘',
+    open: '打开面板',
+  },
+  rebind: {
+    action: '重新绑定 IP',
+    success: 'IP 重新绑定成功，正在恢复连接',
+    failed: 'IP 重新绑定失败，请稍后重试',
+  },
+  group: {
+    placeholder: '全部分组',
+    add: '添加分组',
+    edit: '编辑分组',
+    from: {
+      label: {
+        name: '分组名称',
+      },
+      plo: {
+        name: '请输入分组名称',
+      },
+    },
+    del: {
+      title: '删除分组',
+      text: 'Text',
+    },
+  },
+  popup: {
+    addTit: '添加面板',
+    editTit: '添加面板',
+    configurationSubtitle: '配置面板连接与安装信息',
+    verify: {
+      tit: '确认操作',
+      txt: '当前操作将自动执行，无需人工干预。安装过程受限于您的服务器网速，请耐心等待！',
+    },
+    setup: {
+      own: '面板已安装',
+      ownerNode: '面板未安装',
+    },
+    install: {
+      connection: '服务器连接与认证',
+      panel: '面板设置',
+      xterm: '终端服务器',
+    },
+    form: {
+      label: {
+        title: '面板名称',
+        secretKey: '面板私钥',
+        groupId: '分组',
+        proxyId: '代理',
+        xtermAdd: '同时添加到终端列表',
+        xtermAddHint: '开启后可为该服务器设置终端分组和连接代理',
+      },
+      rules: {
+        title: '面板名称不能为空',
+        secretKey: '面板私钥不能为空',
+      },
+      plo: {
+        title: '请输入面板名称',
+        secretKey: '请输入面板私钥',
+        url: '请输入URL',
+      },
+      tooltip: {
+        secretKey: '登陆面板 > 设置 > 面板设置 > 客户端访问',
+      },
+    },
+    result: {
+      tit: '安装面板',
+      txt: '已完成面板安装，请留意以下面板登录信息',
+    },
+    xtermModel: {
+      tit: '安装面板',
+      install: {
+        txt: '关闭对话框将终止面板安装，是否继续？',
+      },
+    },
+  },
+  del: {
+    tit: '删除面板会话',
+    text: '永久删除面板会话，是否继续？',
+  },
+};

@@ -1,0 +1,15 @@
+export default {
+  title: '选择文件或文件夹',
+  parent: '返回上级目录',
+  selected: '已选择：',
+  empty: 'Empty',
+  selectDirectory: '选择目录',
+  root: 'Root',
+  refresh: '刷新',
+  newFolder: '新建文件夹',
+  folderName: '请输入文件夹名称',
+  filename: '文件名',
+  modifiedTime: '修改时间',
+  permission: '权限',
+  owner: '用户',
+};
