@@ -6,8 +6,8 @@ export interface JsonStoreOptions {
   file: string;
   /** Fill in missing top-level members only; a member that is there keeps its value whole. */
   defaults: JsonRecord;
-  /** Turns the file's text into the document, or fails. */
-  read?: (text: string) => JsonRecord;
+  /** Brings an earlier document up to date; its changes are saved together with the defaults, or not at all. */
+  upgrade?: (store: JsonStore) => void;
 }
 
 /** Names that would reach an object's prototype instead of its members. */
@@ -19,16 +19,20 @@ const FORBIDDEN = new Set(['__proto__', 'constructor', 'prototype']);
  */
 export class JsonStore {
   private document: JsonRecord;
+  /** The document as the file holds it; null while there is no file. */
+  private saved: JsonRecord | null;
+  private holding = false;
   private readonly file: string;
 
   constructor(options: JsonStoreOptions) {
     this.file = options.file;
-    const text = readIfPresent(options.file);
-    const stored = text === null ? {} : (options.read ?? parseRecord)(text);
-    const missing = Object.keys(options.defaults).filter((key) => !Object.hasOwn(stored, key));
-    this.document = stored;
-    for (const key of missing) this.document[key] = structuredClone(options.defaults[key]);
-    if (text === null || missing.length > 0) this.save(this.document);
+    this.saved = readDocument(options.file);
+    this.document = this.saved ?? {};
+    this.batch(() => {
+      const missing = Object.entries(options.defaults).filter(([key]) => !this.has(key));
+      for (const [key, value] of missing) this.set(key, value);
+      options.upgrade?.(this);
+    });
   }
 
   has(path: string): boolean {
@@ -42,9 +46,11 @@ export class JsonStore {
   }
 
   set(path: string, value: unknown): void {
-    if (value === undefined) throw new TypeError(`No value given for "${path}"`);
+    // Through the text, so that the value is from now on what the next start will read.
+    const text = JSON.stringify(value);
+    if (text === undefined) throw new TypeError(`No value given for "${path}"`);
     this.change(path, (parent, key) => {
-      parent[key] = structuredClone(value);
+      parent[key] = JSON.parse(text);
     });
   }
 
@@ -55,9 +61,24 @@ export class JsonStore {
     });
   }
 
+  /** Several changes in one write: the file gets all of them or none. */
+  batch(change: () => void): void {
+    const before = this.document;
+    this.holding = true;
+    try {
+      change();
+      if (this.document !== this.saved) this.save(this.document);
+    } catch (error) {
+      this.document = before;
+      throw error;
+    } finally {
+      this.holding = false;
+    }
+  }
+
   private find(path: string): unknown {
     let value: unknown = this.document;
-    for (const key of split(path)) {
+    for (const key of path.split('.')) {
       if (!isRecord(value) || !Object.hasOwn(value, key)) return undefined;
       value = value[key];
     }
@@ -66,7 +87,7 @@ export class JsonStore {
 
   /** Works on copies along the path, so that a failed write leaves the document as it was. */
   private change(path: string, apply: (parent: JsonRecord, key: string) => void): void {
-    const keys = split(path);
+    const keys = writablePath(path);
     const last = keys.pop() as string;
     const next = { ...this.document };
     let parent = next;
@@ -77,12 +98,13 @@ export class JsonStore {
       parent = copy;
     }
     apply(parent, last);
-    this.save(next);
+    if (!this.holding) this.save(next);
     this.document = next;
   }
 
   private save(document: JsonRecord): void {
-    const draft = `${this.file}.${process.pid}.tmp`;
+    // Always the same name: what a killed process has left is written over, never heaped up.
+    const draft = `${this.file}.tmp`;
     try {
       const handle = openSync(draft, 'w', 0o600);
       try {
@@ -92,6 +114,7 @@ export class JsonStore {
         closeSync(handle);
       }
       renameSync(draft, this.file);
+      this.saved = document;
     } catch (error) {
       rmSync(draft, { force: true });
       throw error;
@@ -99,28 +122,32 @@ export class JsonStore {
   }
 }
 
-export function parseRecord(text: string): JsonRecord {
-  const value: unknown = JSON.parse(text);
-  if (!isRecord(value)) throw new Error('The document is not an object.');
-  return value;
-}
-
 function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-function split(path: string): string[] {
+function writablePath(path: string): string[] {
   const keys = path.split('.');
-  const bad = keys.find((key) => key === '' || FORBIDDEN.has(key));
-  if (bad !== undefined) throw new TypeError(`"${path}" is no settings path`);
+  if (keys.some((key) => key === '' || FORBIDDEN.has(key))) {
+    throw new TypeError(`"${path}" is no settings path`);
+  }
   return keys;
 }
 
-function readIfPresent(file: string): string | null {
+/** Null when there is no file. Bytes that are no text fail too: a later write would change them for good. */
+function readDocument(file: string): JsonRecord | null {
+  let bytes: Buffer;
   try {
-    return readFileSync(file, 'utf8');
+    bytes = readFileSync(file);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;
   }
+  try {
+    const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+    if (isRecord(value)) return value;
+  } catch {
+    // Falls through to the one sentence that helps: which file to look at.
+  }
+  throw new Error(`${file} 已损坏，无法读取。`);
 }

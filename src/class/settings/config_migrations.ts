@@ -1,0 +1,110 @@
+import type { JsonStore } from '../json_store';
+import { DEFAULT_SETTINGS } from './defaults';
+
+type Settings = Pick<JsonStore, 'has' | 'get' | 'set' | 'delete'>;
+
+/** Where the file explorer opens beside a terminal, unless the user has chosen another place. */
+export const DEFAULT_EXPLORER_POSITION = DEFAULT_SETTINGS.app.terminal.explorerPosition;
+/** The same before release 3.2.0. */
+const LEGACY_EXPLORER_POSITION = 'left';
+
+/** The program's version that a document was last brought up to. */
+const MIGRATED_VERSION = 'migratedVersion';
+
+/** Each runs once, at the first start of its version or a later one. */
+const MIGRATIONS: [version: string, migrate: (store: Settings, platform: string) => void][] = [
+  [
+    '2.0.0',
+    (store) => {
+      if (!store.has('cloud.sync.cron') || !store.has('cloud.lastRecordAt')) {
+        const { lastRecordAt, sync } = DEFAULT_SETTINGS.cloud;
+        store.set('cloud.lastRecordAt', lastRecordAt);
+        store.set('cloud.sync', sync);
+      }
+      setMissing(store, 'patch.2-0-0', false);
+      setMissing(
+        store,
+        'app.terminal.rightMenu.autoExpand',
+        DEFAULT_SETTINGS.app.terminal.rightMenu.autoExpand,
+      );
+      if (store.has('app.terminal.monitor.enabled')) {
+        store.set('app.terminal.rightMenu.autoExpand.enabled', store.get('app.terminal.monitor.enabled'));
+        store.delete('app.terminal.monitor');
+      }
+      setMissing(store, 'app.mainMenu', DEFAULT_SETTINGS.app.mainMenu);
+    },
+  ],
+  ['2.0.2', (store) => setMissing(store, 'cloud.refreshToken', '')],
+  [
+    '3.0.0',
+    (store, platform) => {
+      setMissing(store, 'app.terminal.explorerPosition', LEGACY_EXPLORER_POSITION);
+      migrateCloseAction(store, platform);
+    },
+  ],
+  ['3.1.0', (store) => setMissing(store, 'app.agent.history', DEFAULT_SETTINGS.app.agent.history)],
+  [
+    '3.2.0',
+    (store) => {
+      setMissing(store, 'app.shortcuts', DEFAULT_SETTINGS.app.shortcuts);
+      ensureSftpRememberLastDir(store);
+      setMissing(store, 'app.agent.permissionMode', DEFAULT_SETTINGS.app.agent.permissionMode);
+    },
+  ],
+];
+
+export function migrateSettings(store: Settings, version: string, platform: string): void {
+  const migrated = store.get(MIGRATED_VERSION);
+  const done = typeof migrated === 'string' ? migrated : '0.0.0';
+  for (const [target, migrate] of MIGRATIONS) {
+    if (isLater(target, done) && !isLater(target, version)) migrate(store, platform);
+  }
+  if (migrated !== version) store.set(MIGRATED_VERSION, version);
+}
+
+/**
+ * Closing the window used to do the same everywhere; since 3.0.0 each platform has its own action.
+ * Whoever had the program before keeps what closing did on this machine.
+ */
+function migrateCloseAction(store: Settings, platform: string): void {
+  const byPlatform = 'app.system.closeActionByPlatform';
+  const defaults: Record<string, number> = DEFAULT_SETTINGS.app.system.closeActionByPlatform;
+  for (const [name, action] of Object.entries(defaults)) setMissing(store, `${byPlatform}.${name}`, action);
+  if (store.get('app.system.closeActionMigrated') === true) return;
+  const installId = store.get('installId');
+  const installed = typeof installId === 'string' && installId !== '';
+  if (installed && Object.hasOwn(defaults, platform)) {
+    store.set(`${byPlatform}.${platform}`, store.get('app.system.exitAction') === 1 ? 1 : 0);
+  }
+  store.set('app.system.closeActionMigrated', true);
+}
+
+/** A value that is there stays, even an invalid one: the upkeep of the history then deletes nothing. */
+export function ensureAgentHistoryDefaults(store: Settings): void {
+  for (const [name, value] of Object.entries(DEFAULT_SETTINGS.app.agent.history)) {
+    setMissing(store, `app.agent.history.${name}`, value);
+  }
+}
+
+/** Moves the explorer to its new place once. The flag counts, not the version: some documents were already past it. */
+export function migrateExplorerPosition(store: Settings): void {
+  setMissing(store, 'app.terminal.explorerPositionCustomized', false);
+  if (store.get('patch.explorer-bottom') === true) return;
+  const chosen = store.get('app.terminal.explorerPositionCustomized') === true;
+  if (!chosen && store.get('app.terminal.explorerPosition') === LEGACY_EXPLORER_POSITION) {
+    store.set('app.terminal.explorerPosition', DEFAULT_EXPLORER_POSITION);
+  }
+  store.set('patch.explorer-bottom', true);
+}
+
+export function ensureSftpRememberLastDir(store: Settings): void {
+  setMissing(store, 'app.terminal.sftp.rememberLastDir', DEFAULT_SETTINGS.app.terminal.sftp.rememberLastDir);
+}
+
+function setMissing(store: Settings, path: string, value: unknown): void {
+  if (!store.has(path)) store.set(path, value);
+}
+
+function isLater(version: string, than: string): boolean {
+  return version.localeCompare(than, 'en', { numeric: true }) > 0;
+}

@@ -1,0 +1,40 @@
+/**
+ * What a new settings file holds. A file that is already there takes only whole top-level members
+ * from here, so whoever adds a nested key adds it to the migrations too. Switches are 0 and 1.
+ */
+export const DEFAULT_SETTINGS = {
+  installId: '',
+  patch: { '2-0-0': false, 'explorer-bottom': true },
+  cloud: {
+    token: '',
+    refreshToken: '',
+    lastRecordAt: 0,
+    sync: { initialized: 0, enabled: 0, cron: { expr: '0 0 * * *', type: 'D' }, lastServerSeq: 0 },
+  },
+  app: {
+    system: {
+      autoLaunch: 0,
+      exitAction: 0,
+      closeActionByPlatform: { win32: 0, darwin: 1, linux: 0 },
+      closeActionMigrated: false,
+      exitTips: 0,
+      updateTips: 0,
+    },
+    ui: { theme: 'light', language: 'zh-CN' },
+    lockScreen: { enabled: 0 },
+    terminal: {
+      explorerPosition: 'bottom',
+      explorerPositionCustomized: false,
+      keepAlive: { enabled: 0, interval: 60 },
+      rightMenu: { autoExpand: { enabled: 0, id: 'monitor' } },
+      sftp: { conflictStrategy: 0, viewMode: 0, rememberLastDir: 1 },
+    },
+    ftp: { conflictStrategy: 0, viewMode: 0 },
+    agent: {
+      permissionMode: 'confirm',
+      history: { retentionMode: 'count', maxConversations: 300, eventRetentionDays: 30, artifactTtlDays: 7 },
+    },
+    mainMenu: { visible: { panel: 1, terminal: 1, ftp: 1 } },
+    shortcuts: { overrides: { win32: {}, darwin: {}, linux: {} } },
+  },
+};

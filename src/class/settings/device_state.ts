@@ -1,0 +1,20 @@
+import { join } from 'node:path';
+import { JsonStore } from '../json_store';
+import type { StartupPage } from './startup_preferences';
+
+/**
+ * Opens `device-state.json`, what belongs to this machine alone and never travels. Each of its
+ * top-level keys has one owner. A file that cannot be read keeps its every byte, and the program runs
+ * without it until the next start.
+ */
+export function loadDeviceStore(userData: string, initialStartupPage: StartupPage): JsonStore | null {
+  try {
+    return new JsonStore({
+      file: join(userData, 'device-state.json'),
+      defaults: { directories: [], recentConnections: [], startupPage: initialStartupPage },
+    });
+  } catch {
+    console.error('设备状态无法读取，已保留原文件并停用设备状态写入。');
+    return null;
+  }
+}

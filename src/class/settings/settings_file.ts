@@ -1,0 +1,23 @@
+import { join } from 'node:path';
+import { JsonStore } from '../json_store';
+import {
+  ensureAgentHistoryDefaults,
+  ensureSftpRememberLastDir,
+  migrateExplorerPosition,
+  migrateSettings,
+} from './config_migrations';
+import { DEFAULT_SETTINGS } from './defaults';
+
+/** Opens `config.json` and brings it up to the running version. A file that cannot be read stays as it is. */
+export function loadStore(userData: string, version: string, platform: string): JsonStore {
+  return new JsonStore({
+    file: join(userData, 'config.json'),
+    defaults: DEFAULT_SETTINGS,
+    upgrade: (store) => {
+      migrateSettings(store, version, platform);
+      ensureAgentHistoryDefaults(store);
+      migrateExplorerPosition(store);
+      ensureSftpRememberLastDir(store);
+    },
+  });
+}

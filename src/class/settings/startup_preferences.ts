@@ -1,0 +1,55 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import type { JsonStore } from '../json_store';
+
+/** What the program shows first: the local terminal or the server home page. */
+export type StartupPage = 'local' | 'remote';
+
+export class StartupPreferenceError extends Error {
+  override readonly name = 'StartupPreferenceError';
+
+  constructor(readonly code: 'STARTUP_PAGE_INVALID' | 'STARTUP_STATE_INVALID' | 'STARTUP_SAVE_FAILED') {
+    super('Startup preference is unavailable.');
+  }
+}
+
+const TRACES = ['config.json', 'device-state.json', 'db/app.db', 'db/agent.db'];
+
+/**
+ * The page for a device that has none yet; ask before anything creates these files. Whoever has used
+ * the program before, or may have, keeps the server home page.
+ */
+export function getInitialStartupPage(userDataDirectory: string): StartupPage {
+  return TRACES.every((name) => isMissing(join(userDataDirectory, name))) ? 'local' : 'remote';
+}
+
+export function readStartupPage(store: JsonStore | null): StartupPage {
+  const page = store?.get('startupPage');
+  if (!isStartupPage(page)) throw new StartupPreferenceError('STARTUP_STATE_INVALID');
+  return page;
+}
+
+/** A damaged value is never written over: it may be a later version's. */
+export function writeStartupPage(store: JsonStore | null, page: unknown): StartupPage {
+  if (!isStartupPage(page)) throw new StartupPreferenceError('STARTUP_PAGE_INVALID');
+  if (readStartupPage(store) === page) return page;
+  try {
+    store?.set('startupPage', page);
+  } catch {
+    throw new StartupPreferenceError('STARTUP_SAVE_FAILED');
+  }
+  return page;
+}
+
+function isStartupPage(value: unknown): value is StartupPage {
+  return value === 'local' || value === 'remote';
+}
+
+function isMissing(path: string): boolean {
+  try {
+    lstatSync(path);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT';
+  }
+}
