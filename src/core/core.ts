@@ -2,8 +2,11 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { IdGenerator } from '../class/id_generator';
-import { JsonStore } from '../class/json_store';
 import { onLocalIpcInvalidated } from '../class/local_caller';
+import { applyDataPatches } from '../class/settings/data_patch';
+import { loadDeviceStore } from '../class/settings/device_state';
+import { loadStore } from '../class/settings/settings_file';
+import { getInitialStartupPage } from '../class/settings/startup_preferences';
 import { common } from '../common/common';
 import { AGENT_ENTITIES, APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
@@ -41,14 +44,17 @@ export class Core {
   /** Each step needs what the ones before it have opened. A failure here ends the program. */
   async run(): Promise<void> {
     const { shell } = this;
-    const { platform, resourcesPath } = shell.facts;
+    const { platform, resourcesPath, userData, version } = shell.facts;
     await shell.whenReady();
+    // The files that it looks for are made by the steps below.
+    const startupPage = getInitialStartupPage(userData);
     await loadServices();
     registerLocalPreviewProtocol(shell);
     // Its desktop tools take their time, and only a login needs them.
     void registerAddressScheme(shell);
     await this.openDatabases();
-    common.store = new JsonStore({ file: join(shell.facts.userData, 'config.json'), defaults: { app: {} } });
+    common.store = loadStore(userData, version, platform);
+    common.deviceStore = loadDeviceStore(userData, startupPage);
     common.idGen = new IdGenerator(WORKER_ID);
     await this.maintainAgentHistory();
     common.resourcesPath = resourcesPath;
@@ -59,6 +65,7 @@ export class Core {
     await this.window.ensure();
     this.listen();
     await recordFirstRun(platform);
+    applyDataPatches();
     await this.startSync();
   }
 
