@@ -12,6 +12,7 @@ import fileToolbar from './fileToolbar';
 import ftp from './ftp';
 import global from './global';
 import header from './header';
+import hostKey from './hostKey';
 import localWorkspace from './localWorkspace';
 import moveFile from './moveFile';
 import panel from './panel';
@@ -67,4 +68,5 @@ export default {
   localWorkspace,
   setting,
   aiAgentPanel,
+  hostKey,
 };
