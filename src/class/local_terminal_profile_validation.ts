@@ -62,7 +62,7 @@ export function requireLocalPlatform(value: unknown): LocalPlatform {
 const CONTROL = /\p{Cc}/u;
 /** A shell would put something else in its place, so the path would not mean what it says. */
 const EXPANSION = /\$[{a-z_]|%[a-z_]\w*%/i;
-const WINDOWS_ROOT = /^(?:[a-z]:[\\/]|\\\\[^\\/? .][^\\/]*[\\/][^\\/]+)/i;
+export const WINDOWS_ROOT = /^(?:[a-z]:[\\/]|\\\\[^\\/? .][^\\/]*[\\/][^\\/]+)/i;
 
 /** Stricter than the rules for files: what is named here gets run, or something runs in it. */
 export function requireLocalAbsolutePath(value: unknown, platform: string): string {
@@ -234,7 +234,7 @@ function validateArguments(value: unknown, shell: LocalShell): string[] {
 
 const MAX_ALLOWED_NAMES = 64;
 const VARIABLE_NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;
-const PUBLIC_NAME = /^(?:LANG|TZ|COLORTERM|TERM_PROGRAM|LC_[A-Z0-9_]+)$/;
+export const PUBLIC_VARIABLE = /^(?:LANG|TZ|COLORTERM|TERM_PROGRAM|LC_[A-Z0-9_]+)$/;
 const POSIX_NAMES = ['HOME', 'PATH', 'SHELL', 'TMPDIR'];
 const REQUIRED_NAMES: Record<LocalPlatform | 'wsl', ReadonlySet<string>> = {
   win32: new Set([
@@ -262,7 +262,7 @@ function validateAllowlist(value: unknown, target: LocalPlatform | 'wsl'): strin
   for (const name of value as unknown[]) {
     if (typeof name !== 'string' || !VARIABLE_NAME.test(name)) throw invalidProfile();
     const key = target === 'win32' ? name.toUpperCase() : name;
-    if (!REQUIRED_NAMES[target].has(key) && !PUBLIC_NAME.test(key)) throw invalidProfile();
+    if (!REQUIRED_NAMES[target].has(key) && !PUBLIC_VARIABLE.test(key)) throw invalidProfile();
     if (!names.has(key)) names.set(key, name);
   }
   return [...names.values()];

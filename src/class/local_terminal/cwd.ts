@@ -1,0 +1,77 @@
+/**
+ * Tells a shell's folder on Linux from what the kernel knows of the process; what the shell prints is
+ * never asked. The answer is null whenever it isn't certain, and a reader never fails.
+ */
+import { readFile, readlink, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { parseProcessStat } from './proc_stat';
+
+export type CwdReader = () => Promise<string | null>;
+
+/** The kernel as a reader asks it. */
+export interface ProcessSystem {
+  readProcessStat(pid: number): Promise<string>;
+  readDirectory(pid: number): Promise<string>;
+  hasChildProcesses(pid: number): Promise<boolean>;
+  /** Whether the process really is in the folder that goes by this name here. */
+  sameDirectory(pid: number, directory: string): Promise<boolean>;
+}
+
+const MAX_DIRECTORY_BYTES = 32_768;
+
+const procFileSystem: ProcessSystem = {
+  readProcessStat: (pid) => readFile(`/proc/${pid}/stat`, 'utf8'),
+  readDirectory: (pid) => readlink(`/proc/${pid}/cwd`),
+  hasChildProcesses: async (pid) =>
+    (await readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).trim() !== '',
+  async sameDirectory(pid, directory) {
+    const [inside, named] = await Promise.all(
+      [`/proc/${pid}/cwd`, directory].map((path) => stat(path, { bigint: true })),
+    );
+    if (!inside?.isDirectory() || !named?.isDirectory()) return false;
+    return inside.dev === named.dev && inside.ino === named.ino;
+  },
+};
+
+/**
+ * Remembers who the process is as soon as it is made. When that fails it answers null for good: the
+ * id may by then belong to another process.
+ */
+export function createLocalProcessCwdReader(
+  pid: number,
+  isAlive: () => boolean,
+  system = procFileSystem,
+): CwdReader {
+  if (!Number.isSafeInteger(pid) || pid < 1 || pid === process.pid) return async () => null;
+
+  const identity = async (inForeground: boolean) => {
+    const found = parseProcessStat(await system.readProcessStat(pid), pid);
+    const leads = found?.session === String(pid) && !/^[ZXx]/.test(found.state);
+    return leads && (!inForeground || found.foreground === found.session) ? found.startTicks : null;
+  };
+  const captured = identity(false).then(
+    (found) => (isAlive() ? found : null),
+    () => null,
+  );
+
+  /** A program in the foreground has a folder of its own, and may be about to change the shell's. */
+  const isIdleShell = async () => {
+    const known = await captured;
+    return known !== null && known === (await identity(true)) && !(await system.hasChildProcesses(pid));
+  };
+
+  return async () => {
+    try {
+      await captured;
+      if (!isAlive() || !(await isIdleShell())) return null;
+      const directory = await system.readDirectory(pid);
+      const valid = isAbsolute(directory) && !directory.includes('\0');
+      if (!valid || Buffer.byteLength(directory) > MAX_DIRECTORY_BYTES) return null;
+      if (!(await system.sameDirectory(pid, directory))) return null;
+      return (await isIdleShell()) && isAlive() ? directory : null;
+    } catch {
+      // The process has gone meanwhile, or its kernel doesn't tell.
+      return null;
+    }
+  };
+}

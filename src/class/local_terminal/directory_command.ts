@@ -1,0 +1,110 @@
+/** Writes the one line that takes a running shell to a folder, as if the person had typed it. */
+import { constants } from 'node:fs';
+import { access, realpath, stat } from 'node:fs/promises';
+import { posix, win32 } from 'node:path';
+import type { LocalErrorCode } from '../../types/local_error_code';
+import type { LocalPlatform, LocalShell } from '../../types/local_profile';
+import { localFileErrorCode, normalizeLocalFilePath } from '../local_path';
+import type { LocalPathFileSystem } from '../local_profile_path_check';
+import { LocalProfileError } from '../local_terminal_profile_validation';
+import type { CallerCheck } from './types';
+
+/** The shell as it was started; the profile may have changed since. */
+export interface RunningShell {
+  platform: LocalPlatform;
+  shell: LocalShell;
+  executable: string;
+}
+
+const MAX_COMMAND_BYTES = 65_536;
+/** What the command prompt of Windows takes for one line. */
+const MAX_CMD_LENGTH = 8191;
+
+const POSIX_SHELLS = new Set(['sh', 'bash', 'dash', 'zsh', 'ksh', 'ksh93']);
+const POWERSHELLS = new Set(['powershell.exe', 'pwsh.exe', 'pwsh']);
+
+/**
+ * The command for the real path of a folder that exists and may be entered. The file system can take
+ * any time, so the caller is asked again after every step and ahead of every failure.
+ */
+export async function prepareLocalDirectoryCommand(
+  selected: RunningShell,
+  value: unknown,
+  assertCurrent: CallerCheck,
+  fileSystem: LocalPathFileSystem = { realpath, stat, access },
+): Promise<string> {
+  assertCurrent();
+  try {
+    const directory = normalizeLocalFilePath(value, selected.platform);
+    // A shell or a name that is refused anyway costs no access to the disk.
+    buildLocalDirectoryCommand(selected, directory);
+    const real = normalizeLocalFilePath(await fileSystem.realpath(directory), selected.platform);
+    assertCurrent();
+    const entry = await fileSystem.stat(real);
+    assertCurrent();
+    if (!entry.isDirectory()) throw new LocalProfileError('LOCAL_PATH_INVALID');
+    const enter = selected.platform === 'win32' ? constants.R_OK : constants.R_OK | constants.X_OK;
+    await fileSystem.access(real, enter);
+    assertCurrent();
+    return buildLocalDirectoryCommand(selected, real);
+  } catch (error) {
+    assertCurrent();
+    if (error instanceof LocalProfileError) throw error;
+    // Without its cause: the system's text names the folder.
+    throw new LocalProfileError(directoryErrorCode(error));
+  }
+}
+
+function directoryErrorCode(error: unknown): LocalErrorCode {
+  const code = localFileErrorCode(error);
+  switch (code) {
+    case 'LOCAL_FILE_NOT_FOUND':
+    case 'LOCAL_FILE_PERMISSION_DENIED':
+    case 'LOCAL_CALLER_FORBIDDEN':
+    case 'LOCAL_OPERATION_TIMEOUT':
+    case 'LOCAL_PATH_INVALID':
+      return code;
+    case 'LOCAL_FILE_NOT_DIRECTORY':
+    case 'LOCAL_SYMLINK_LOOP':
+      return 'LOCAL_PATH_INVALID';
+    default:
+      return 'LOCAL_INTERNAL_ERROR';
+  }
+}
+
+/** The folder is only ever a name to the shell, whatever stands in it. */
+export function buildLocalDirectoryCommand(selected: RunningShell, directory: string): string {
+  // A control character would act as a key.
+  if (/\p{Cc}/u.test(directory)) throw new LocalProfileError('LOCAL_PATH_INVALID');
+  const command = `${commandOf(selected, directory)}\r`;
+  if (Buffer.byteLength(command) > MAX_COMMAND_BYTES) throw new LocalProfileError('LOCAL_PATH_INVALID');
+  return command;
+}
+
+function commandOf({ platform, shell, executable }: RunningShell, directory: string): string {
+  const program = (platform === 'win32' ? win32 : posix).basename(executable).toLowerCase();
+  if (shell === 'powershell' && POWERSHELLS.has(program)) return powerShellCommand(directory);
+  if (shell === 'posix' && platform !== 'win32' && POSIX_SHELLS.has(program)) {
+    // zsh looks for a program behind "command", never for its own "cd".
+    const prefix = program === 'zsh' ? 'builtin' : 'command';
+    return `${prefix} cd '${directory.replaceAll("'", "'\\''")}'`;
+  }
+  if (shell === 'cmd' && platform === 'win32' && program === 'cmd.exe') return cmdCommand(directory);
+  throw new LocalProfileError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
+}
+
+/** Encoded, since PowerShell takes typographic quotes for the ends of a text too. */
+function powerShellCommand(directory: string): string {
+  const encoded = Buffer.from(directory, 'utf16le').toString('base64');
+  const decode = `([System.Text.Encoding]::Unicode.GetString([System.Convert]::FromBase64String('${encoded}')))`;
+  return `Microsoft.PowerShell.Management\\Set-Location -LiteralPath ${decode}`;
+}
+
+/** Quotes don't keep "%" and "!" from being replaced here, and no share can be entered. */
+function cmdCommand(directory: string): string {
+  if (!/^[a-z]:[\\/][^%!"]*$/i.test(directory))
+    throw new LocalProfileError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
+  const command = `cd /d "${directory}"`;
+  if (command.length >= MAX_CMD_LENGTH) throw new LocalProfileError('LOCAL_PATH_INVALID');
+  return command;
+}

@@ -1,0 +1,36 @@
+import { readFileSync } from 'node:fs';
+
+/** One line of the kernel about a process, as far as terminals need it. */
+export interface ProcessStat {
+  state: string;
+  session: string;
+  /** The process group that holds the terminal now. */
+  foreground: string;
+  /** Clock ticks since boot: no change of the clock touches it. */
+  startTicks: string;
+}
+
+const MAX_LENGTH = 8192;
+
+/** Null for text of another form, or of another process. */
+export function parseProcessStat(text: string, pid: number): ProcessStat | null {
+  // The name may hold blanks and brackets itself, so the fields begin after the last one.
+  const end = text.lastIndexOf(')');
+  if (end < 0 || text.length > MAX_LENGTH || !text.startsWith(`${pid} (`)) return null;
+  const fields = text
+    .slice(end + 1)
+    .trim()
+    .split(/\s+/);
+  const [state, session, foreground, startTicks] = [fields[0], fields[3], fields[5], fields[19]];
+  if (!state || !session || !foreground || !startTicks || !/^\d+$/.test(startTicks)) return null;
+  return { state, session, foreground, startTicks };
+}
+
+/** Null when the process has gone. */
+export function readStartTicks(pid: number): string | null {
+  try {
+    return parseProcessStat(readFileSync(`/proc/${pid}/stat`, 'utf8'), pid)?.startTicks ?? null;
+  } catch {
+    return null;
+  }
+}
