@@ -1,0 +1,50 @@
+import { LocalProfileError } from '../local_terminal_profile_validation';
+import type { TerminalClock } from './types';
+
+const TIMEOUT_MS = 2000;
+
+/** The waits for a terminal's exit: closes of one kind share one, and each fails at its own deadline. */
+export class CloseAttempts {
+  private readonly waiters = new Set<() => void>();
+  private normal: Promise<void> | undefined;
+  private forced: Promise<void> | undefined;
+
+  constructor(
+    private readonly clock: TerminalClock,
+    private readonly onTimeout: (error: LocalProfileError) => void,
+  ) {}
+
+  /** The wait under way that a close can share: it never settles for less than was asked. */
+  pending(force: boolean): Promise<void> | undefined {
+    return this.forced ?? (force ? undefined : this.normal);
+  }
+
+  begin(force: boolean): Promise<void> {
+    const kind = force ? 'forced' : 'normal';
+    const attempt = new Promise<void>((resolve, reject) => {
+      const end = () => {
+        this.waiters.delete(finish);
+        this[kind] = undefined;
+      };
+      const cancelDeadline = this.clock.schedule(() => {
+        end();
+        const error = new LocalProfileError('LOCAL_OPERATION_TIMEOUT');
+        this.onTimeout(error);
+        reject(error);
+      }, TIMEOUT_MS);
+      const finish = () => {
+        cancelDeadline();
+        end();
+        resolve();
+      };
+      this.waiters.add(finish);
+    });
+    this[kind] = attempt;
+    return attempt;
+  }
+
+  /** The exit is confirmed. */
+  finish(): void {
+    for (const finish of [...this.waiters]) finish();
+  }
+}

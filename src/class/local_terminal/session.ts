@@ -1,0 +1,395 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalErrorCode } from '../../types/local_error_code';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
+import type {
+  LocalTerminalEvent,
+  LocalTerminalEventDetail,
+  LocalTerminalSnapshot,
+  LocalTerminalStartParams,
+} from '../../types/local_terminal';
+import { localTerminalErrorLog } from '../local_terminal_error_log';
+import { LocalProfileError, localProfileErrorCode } from '../local_terminal_profile_validation';
+import { defaultClock } from './clock';
+import { CloseAttempts } from './close_attempts';
+import { CwdPolling } from './cwd_polling';
+import { DirectoryChange } from './directory_change';
+import { prepareLocalDirectoryCommand } from './directory_command';
+import { outputPackets } from './output_packets';
+import { OutputReceipts } from './output_receipts';
+import { spawnLocalTerminalPty } from './pty';
+import type {
+  CallerCheck,
+  Disposable,
+  LocalTerminalExit,
+  LocalTerminalLaunch,
+  LocalTerminalProfileLease,
+  LocalTerminalPty,
+  TerminalClock,
+} from './types';
+
+export interface SessionDependencies {
+  /** Throws unless the page document is still the current one. */
+  assertCurrent(context: LocalIpcContext): void;
+  /** Throws when the event can't reach that document. */
+  emit(context: LocalIpcContext, event: LocalTerminalEvent): void;
+  clock?: TerminalClock;
+  spawn?: typeof spawnLocalTerminalPty;
+  prepareDirectory?: typeof prepareLocalDirectoryCommand;
+}
+
+export interface LocalTerminalAgentContext {
+  sessionId: string;
+  executable: string;
+  distribution: string | null;
+  cwd: string | null;
+}
+
+/** Output on its way to the page, in bytes: the shell rests above the first mark until below the second. */
+const HIGH_WATER = 256 * 1024;
+const LOW_WATER = 64 * 1024;
+/** Only a shell that can't be held back gets here. */
+const HARD_LIMIT = 1024 * 1024;
+/** A page that draws nothing for so long has hung. */
+const OUTPUT_TIMEOUT_MS = 30_000;
+
+/** One shell in one pseudo-terminal, from the accepted start until all that it started is known to be gone. */
+export class LocalTerminalSession {
+  private readonly state: LocalTerminalSnapshot;
+  private readonly clock: TerminalClock;
+  private readonly receipts = new OutputReceipts();
+  private readonly closes: CloseAttempts;
+  private readonly cwd: CwdPolling;
+  private readonly directoryChange: DirectoryChange;
+  /** There from the spawn to the confirmed exit. */
+  private pty: LocalTerminalPty | undefined;
+  private listeners: Disposable[] = [];
+  private cancelOutputDeadline: (() => void) | undefined;
+  /** The first failure; later ones only follow from it. */
+  private failure: LocalErrorCode | undefined;
+  private outputComplete = true;
+  private paused = false;
+  private closing = false;
+  private forced = false;
+  private discardOutput = false;
+  private suppressEvents = false;
+
+  constructor(
+    private readonly context: LocalIpcContext,
+    params: LocalTerminalStartParams,
+    private readonly lease: LocalTerminalProfileLease,
+    private readonly launch: LocalTerminalLaunch,
+    private readonly dependencies: SessionDependencies,
+    private readonly cancelStartDeadline: () => void,
+  ) {
+    const { deviceId, profile } = lease;
+    this.clock = dependencies.clock ?? defaultClock;
+    this.state = {
+      deviceId,
+      resourceId: `local:${deviceId}`,
+      sessionId: randomUUID(),
+      requestId: params.requestId,
+      profileId: profile.id,
+      shell: profile.shell,
+      distribution: profile.distribution ?? null,
+      state: 'opening',
+      initialDirectory: launch.initialDirectory,
+      cwd: null,
+      cwdSource: 'unavailable',
+      homeDirectory: homeOf(profile.shell, launch),
+      rows: params.rows,
+      cols: params.cols,
+      createdAt: this.clock.now(),
+      endedAt: null,
+      sequence: 0,
+    };
+    this.closes = new CloseAttempts(this.clock, (error) =>
+      this.sendError('LOCAL_OPERATION_TIMEOUT', '关闭终端', '本机终端关闭尚未完成', error),
+    );
+    this.cwd = new CwdPolling(this.clock, (cwd) => this.updateCwd(cwd));
+    this.directoryChange = new DirectoryChange(this.clock);
+  }
+
+  snapshot(): LocalTerminalSnapshot {
+    return { ...this.state };
+  }
+
+  /** Starts the shell. Never fails: whatever happens is told by the session's events. */
+  async open(assertCurrent: CallerCheck): Promise<void> {
+    const spawn = this.dependencies.spawn ?? spawnLocalTerminalPty;
+    try {
+      this.send({ type: 'status', state: 'opening' });
+      assertCurrent();
+      const pty = await spawn(this.launch, { rows: this.state.rows, cols: this.state.cols }, assertCurrent);
+      this.pty = pty;
+      this.listeners = [
+        pty.onData((text) => this.output(text)),
+        pty.onExit((exit) => this.onExit(exit)),
+        pty.onError((error) => this.fail('LOCAL_PTY_START_FAILED', error, 'PTY 运行')),
+      ];
+      if (this.ended) {
+        // Closed while it was starting. Its exit removes the listeners, and nobody hears of it.
+        pty.kill(true, this.discardOutput);
+        return;
+      }
+      assertCurrent();
+      this.cancelStartDeadline();
+      this.state.state = 'running';
+      pty.resize(this.state.cols, this.state.rows);
+      this.send({ type: 'status', state: 'running' });
+      if (this.state.shell !== 'wsl' && pty.readCwd && !this.closing) this.cwd.start(pty.readCwd);
+    } catch (error) {
+      this.fail(localProfileErrorCode(error), error, '启动终端');
+    }
+  }
+
+  input(data: string): void {
+    const pty = this.requireRunning();
+    this.directoryChange.cancel('LOCAL_REQUEST_CONFLICT');
+    this.attempt('写入终端', () => pty.write(data));
+  }
+
+  /** While the shell still opens the size is only kept, for its start. */
+  resize(rows: number, cols: number): void {
+    if (this.ended) throw new LocalProfileError('LOCAL_SESSION_EXITED');
+    if (this.closing) throw new LocalProfileError('LOCAL_SESSION_NOT_READY');
+    if (rows === this.state.rows && cols === this.state.cols) return;
+    this.attempt('调整终端尺寸', () => this.pty?.resize(cols, rows));
+    Object.assign(this.state, { rows, cols });
+  }
+
+  /** The page has drawn all output up to this event. */
+  acknowledge(sequence: number): void {
+    const released = this.receipts.acknowledge(sequence);
+    if (released === null) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+    if (!released || this.ended) return;
+    if (this.paused && this.receipts.pendingBytes < LOW_WATER) this.holdOutput(false);
+    this.stopOutputDeadline();
+    this.startOutputDeadline();
+  }
+
+  /** Types a command into the shell; whether it went there shows when its folder is next read. */
+  changeDirectory(directory: unknown): Promise<void> {
+    const prepare = this.dependencies.prepareDirectory ?? prepareLocalDirectoryCommand;
+    const { platform, executable } = this.launch;
+    const { shell } = this.state;
+    return this.directoryChange.run(
+      () => {
+        this.dependencies.assertCurrent(this.context);
+        this.requireRunning();
+      },
+      (check) => prepare({ platform, shell, executable }, directory, check),
+      (command) => this.input(command),
+    );
+  }
+
+  /** What an agent that works in this terminal needs to know of it. */
+  captureAgentContext(): LocalTerminalAgentContext {
+    if (this.ended || this.closing || !this.pty || this.state.state !== 'running')
+      throw new LocalProfileError('LOCAL_SESSION_NOT_READY');
+    const { sessionId, distribution, cwd } = this.state;
+    return { sessionId, executable: this.launch.executable, distribution, cwd };
+  }
+
+  /**
+   * Ends the shell and all that it started; completes when that is confirmed. Output that is still on
+   * its way is published, unless it is to be discarded; nobody waits for it to be drawn.
+   */
+  close(force: boolean, suppressEvents = false, discardOutput = false): Promise<void> {
+    this.suppressEvents ||= suppressEvents;
+    if (this.ended && !this.pty) return Promise.resolve();
+    const startsDiscarding = discardOutput && !this.discardOutput;
+    this.discardOutput ||= discardOutput;
+    if (this.discardOutput) {
+      this.outputComplete = false;
+      this.stopOutputDeadline();
+    }
+    const pending = this.closes.pending(force);
+    if (pending) {
+      if (startsDiscarding) this.release(() => this.kill(force));
+      return pending;
+    }
+    this.closing = true;
+    this.directoryChange.cancel('LOCAL_SESSION_NOT_READY');
+    this.cwd.stop();
+    this.cancelStartDeadline();
+    if (!this.pty) {
+      this.finish({ exitCode: null, signal: null });
+      return Promise.resolve();
+    }
+    // Ahead of the kill, which may deliver the exit before it returns.
+    const attempt = this.closes.begin(force);
+    this.release(() => {
+      // It must be read while it shuts down, also when nothing more is published.
+      this.pty?.resume();
+      this.paused = false;
+      // After a forced kill a normal one would ask for less.
+      if (force || startsDiscarding || !this.forced) this.kill(force);
+    });
+    return attempt;
+  }
+
+  /** Reports a failure of the terminal and ends it. Only the first one counts. */
+  fail(code: LocalErrorCode, error?: unknown, operation = '运行终端'): void {
+    if (this.ended || this.failure) return;
+    this.failure = code;
+    if (code === 'LOCAL_OUTPUT_OVERFLOW') this.outputComplete = false;
+    this.sendError(code, operation, '本机终端会话未完成', error);
+    this.stopOutputDeadline();
+    this.close(true).catch(leaveToRetry);
+  }
+
+  private get ended(): boolean {
+    return this.state.endedAt !== null;
+  }
+
+  private requireRunning(): LocalTerminalPty {
+    if (this.ended) throw new LocalProfileError('LOCAL_SESSION_EXITED');
+    if (this.closing || this.state.state !== 'running' || !this.pty)
+      throw new LocalProfileError('LOCAL_SESSION_NOT_READY');
+    return this.pty;
+  }
+
+  /** What a failed call has done to the terminal is unknown, so it isn't tried again. */
+  private attempt(operation: string, call: () => void): void {
+    try {
+      call();
+    } catch (error) {
+      this.fail('LOCAL_PTY_START_FAILED', error, operation);
+      throw new LocalProfileError('LOCAL_SESSION_EXITED');
+    }
+  }
+
+  private output(text: string): void {
+    if (this.ended || this.discardOutput || this.failure === 'LOCAL_OUTPUT_OVERFLOW') return;
+    const packets = outputPackets(text);
+    const bytes = packets.reduce((sum, packet) => sum + packet.bytes, 0);
+    if (this.receipts.pendingBytes + bytes >= HARD_LIMIT) {
+      this.fail('LOCAL_OUTPUT_OVERFLOW');
+      return;
+    }
+    for (const packet of packets) {
+      // Sending the last one may have closed the terminal.
+      if (this.ended || this.suppressEvents || this.discardOutput) break;
+      this.receipts.add(this.state.sequence + 1, packet.bytes);
+      this.send({ type: 'data', data: packet.data });
+    }
+    if (!this.closing && !this.paused && this.receipts.pendingBytes >= HIGH_WATER) this.holdOutput(true);
+    this.startOutputDeadline();
+  }
+
+  private holdOutput(hold: boolean): void {
+    try {
+      if (hold) this.pty?.pause();
+      else this.pty?.resume();
+      this.paused = hold;
+    } catch (error) {
+      this.fail('LOCAL_PTY_START_FAILED', error, '控制终端输出');
+    }
+  }
+
+  /** Runs while output waits for the page; more output doesn't put it off, only drawing does. */
+  private startOutputDeadline(): void {
+    if (this.cancelOutputDeadline || this.receipts.pendingBytes === 0) return;
+    if (this.discardOutput || this.failure || this.ended) return;
+    this.cancelOutputDeadline = this.clock.schedule(
+      () => this.fail('LOCAL_OUTPUT_OVERFLOW'),
+      OUTPUT_TIMEOUT_MS,
+    );
+  }
+
+  private stopOutputDeadline(): void {
+    this.cancelOutputDeadline?.();
+    this.cancelOutputDeadline = undefined;
+  }
+
+  private updateCwd(cwd: string | null): void {
+    if (cwd === this.state.cwd) return;
+    const cwdSource = cwd === null ? 'unavailable' : 'process';
+    Object.assign(this.state, { cwd, cwdSource });
+    this.send({ type: 'cwd', cwd, cwdSource, distribution: this.state.distribution });
+  }
+
+  /** A close that fails here is tried again by whoever closes next. */
+  private release(call: () => void): void {
+    try {
+      call();
+    } catch (error) {
+      const { shell } = this.state;
+      const summary = '请求终端进程退出失败';
+      localTerminalErrorLog.write({
+        operation: '释放终端资源',
+        code: 'LOCAL_PTY_START_FAILED',
+        summary,
+        shell,
+        error,
+      });
+    }
+  }
+
+  private kill(force: boolean): void {
+    this.forced ||= force;
+    this.pty?.kill(this.forced, this.discardOutput);
+  }
+
+  private onExit(exit: LocalTerminalExit): void {
+    if (this.paused && !this.failure) {
+      // What the terminal still held is lost.
+      this.failure = 'LOCAL_OUTPUT_OVERFLOW';
+      this.outputComplete = false;
+      this.sendError('LOCAL_OUTPUT_OVERFLOW', '处理终端输出', '终端退出时输出未完全确认');
+    }
+    this.finish(exit);
+  }
+
+  private finish({ exitCode, signal }: LocalTerminalExit): void {
+    this.directoryChange.cancel('LOCAL_SESSION_EXITED');
+    this.cwd.stop();
+    for (const listener of this.listeners.splice(0)) listener.dispose();
+    this.pty = undefined;
+    this.cancelStartDeadline();
+    this.stopOutputDeadline();
+    this.lease.release();
+    this.closes.finish();
+    if (this.ended) return;
+    const endedAt = this.clock.now();
+    const state = this.failure ? 'error' : this.closing ? 'stopped' : 'exited';
+    Object.assign(this.state, { endedAt, state });
+    this.send({ type: 'exit', state, exitCode, signal, endedAt, outputComplete: this.outputComplete });
+    this.receipts.close();
+  }
+
+  private sendError(code: LocalErrorCode, operation: string, summary: string, error?: unknown): void {
+    localTerminalErrorLog.write({ operation, code, summary, shell: this.state.shell, error });
+    this.send({ type: 'error', code, error: summary });
+  }
+
+  private send(detail: LocalTerminalEventDetail): void {
+    if (this.suppressEvents) return;
+    const { deviceId, sessionId, requestId } = this.state;
+    try {
+      this.dependencies.assertCurrent(this.context);
+      this.state.sequence += 1;
+      const { sequence } = this.state;
+      const timestamp = this.clock.now();
+      this.dependencies.emit(this.context, {
+        ...detail,
+        deviceId,
+        sessionId,
+        requestId,
+        sequence,
+        timestamp,
+      });
+    } catch {
+      // The document has gone, and with it everybody who could use this terminal.
+      this.close(true, true).catch(leaveToRetry);
+    }
+  }
+}
+
+/** A close that wasn't confirmed in time has been logged, and the registry keeps the session for another. */
+function leaveToRetry(): void {}
+
+function homeOf(shell: string, { platform, environment }: LocalTerminalLaunch): string | null {
+  if (shell === 'wsl') return null;
+  return (platform === 'win32' ? environment.USERPROFILE : environment.HOME) ?? null;
+}
