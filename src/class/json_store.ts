@@ -1,4 +1,5 @@
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { isPlainRecord } from './records';
 
 export type JsonRecord = Record<string, unknown>;
 
@@ -79,7 +80,7 @@ export class JsonStore {
   private find(path: string): unknown {
     let value: unknown = this.document;
     for (const key of path.split('.')) {
-      if (!isRecord(value) || !Object.hasOwn(value, key)) return undefined;
+      if (!isPlainRecord(value) || !Object.hasOwn(value, key)) return undefined;
       value = value[key];
     }
     return value;
@@ -93,7 +94,7 @@ export class JsonStore {
     let parent = next;
     for (const key of keys) {
       const child = parent[key];
-      const copy = isRecord(child) ? { ...child } : {};
+      const copy = isPlainRecord(child) ? { ...child } : {};
       parent[key] = copy;
       parent = copy;
     }
@@ -122,10 +123,6 @@ export class JsonStore {
   }
 }
 
-function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 function writablePath(path: string): string[] {
   const keys = path.split('.');
   if (keys.some((key) => key === '' || FORBIDDEN.has(key))) {
@@ -145,7 +142,7 @@ function readDocument(file: string): JsonRecord | null {
   }
   try {
     const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
-    if (isRecord(value)) return value;
+    if (isPlainRecord(value)) return value;
   } catch {
     // Falls through to the one sentence that helps: which file to look at.
   }

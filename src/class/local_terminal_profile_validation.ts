@@ -12,6 +12,7 @@ import type {
   LocalTerminalState,
   StoredLocalProfile,
 } from '../types/local_profile';
+import { hasExactKeys, isPlainRecord } from './records';
 
 /** The cause stays in the main process, for the error log; only the code reaches the page. */
 export class LocalProfileError extends Error {
@@ -38,11 +39,7 @@ export function requireLocalRecord<K extends string>(
   fields: readonly K[],
   code: LocalErrorCode,
 ): Record<K, unknown> {
-  const exact =
-    isPlainRecord(value) &&
-    Reflect.ownKeys(value).length === fields.length &&
-    fields.every((field) => Object.hasOwn(value, field));
-  if (!exact) throw new LocalProfileError(code);
+  if (!hasExactKeys(value, fields)) throw new LocalProfileError(code);
   return value;
 }
 
@@ -266,12 +263,6 @@ function validateAllowlist(value: unknown, target: LocalPlatform | 'wsl'): strin
     if (!names.has(key)) names.set(key, name);
   }
   return [...names.values()];
-}
-
-function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
 }
 
 const invalidPath = () => new LocalProfileError('LOCAL_PATH_INVALID');

@@ -1,4 +1,6 @@
-export type LocalPlatform = 'win32' | 'darwin' | 'linux';
+import type { Platform as LocalPlatform } from '../shell/types';
+
+export type { LocalPlatform };
 export type LocalShell = 'powershell' | 'cmd' | 'posix' | 'custom' | 'wsl';
 
 /** How a person has set up one shell of this machine. */

@@ -1,0 +1,176 @@
+/**
+ * The terminal's shortcuts, what they are bound to on each platform, and how a person may change
+ * that. Free of Node: the page matches keys against the resolved table and names the actions.
+ *
+ * A binding is its modifiers in a fixed order and the physical key's code, so that a key press
+ * matches it as text whatever the keyboard's layout is.
+ */
+import type { Platform } from '../../shell/types';
+
+export interface ShortcutAction {
+  id: string;
+  group: 'tab' | 'pane' | 'session' | 'view';
+  /** The element whose key presses it takes: that of all tabs, or one session's pane. */
+  scope: 'terminal.container' | 'terminal.session';
+  /** False for what a terminal cannot do without. */
+  rebindable: boolean;
+  defaults: Record<Platform, string | null>;
+}
+
+/** Action ids and their bindings; null is unbound. Comes from other devices too, so nothing in it is trusted. */
+export type ShortcutOverrides = Readonly<Record<string, unknown>>;
+export type ResolvedShortcuts = Record<string, string | null>;
+
+export interface ShortcutRejection {
+  reason: 'unknown-action' | 'not-rebindable' | 'invalid-key' | 'needs-modifier' | 'reserved' | 'conflict';
+  detail?: string;
+}
+
+function action(id: string, standard: string, darwin = standard): ShortcutAction {
+  const group = id.slice(0, id.indexOf('.')) as ShortcutAction['group'];
+  return {
+    id,
+    group,
+    scope: group === 'tab' || group === 'pane' ? 'terminal.container' : 'terminal.session',
+    rebindable: id !== 'session.interrupt',
+    defaults: { win32: standard, darwin, linux: standard },
+  };
+}
+
+/** Of two actions that want one binding, the earlier has it. */
+export const SHORTCUT_ACTIONS: readonly ShortcutAction[] = [
+  action('tab.new', 'ctrl+shift+KeyT', 'meta+KeyT'),
+  action('tab.rename', 'F2'),
+  action('tab.close', 'ctrl+shift+KeyW', 'meta+KeyW'),
+  action('tab.next', 'ctrl+Tab', 'meta+shift+BracketRight'),
+  action('tab.prev', 'ctrl+shift+Tab', 'meta+shift+BracketLeft'),
+  action('tab.last', 'ctrl+shift+Digit9', 'meta+Digit9'),
+  action('pane.splitRight', 'ctrl+shift+KeyD', 'meta+KeyD'),
+  action('pane.splitDown', 'ctrl+shift+KeyE', 'meta+shift+KeyD'),
+  action('pane.focusLeft', 'alt+ArrowLeft', 'alt+meta+ArrowLeft'),
+  action('pane.focusRight', 'alt+ArrowRight', 'alt+meta+ArrowRight'),
+  action('pane.focusUp', 'alt+ArrowUp', 'alt+meta+ArrowUp'),
+  action('pane.focusDown', 'alt+ArrowDown', 'alt+meta+ArrowDown'),
+  action('session.copy', 'ctrl+shift+KeyC', 'meta+KeyC'),
+  action('session.paste', 'ctrl+KeyV', 'meta+KeyV'),
+  action('session.selectAll', 'ctrl+shift+KeyA', 'meta+KeyA'),
+  action('session.clear', 'ctrl+shift+KeyL', 'meta+KeyK'),
+  action('session.reconnect', 'ctrl+shift+KeyR', 'meta+KeyR'),
+  action('session.interrupt', 'ctrl+KeyC'),
+  action('view.zoomIn', 'ctrl+shift+Equal', 'meta+Equal'),
+  action('view.zoomOut', 'ctrl+shift+Minus', 'meta+Minus'),
+  action('view.zoomReset', 'ctrl+shift+Digit0', 'meta+Digit0'),
+  action('view.scrollTop', 'ctrl+shift+Home', 'meta+ArrowUp'),
+  action('view.scrollBottom', 'ctrl+shift+End', 'meta+ArrowDown'),
+];
+
+/** What every terminal program relies on; no action may take them. */
+export const RESERVED_BINDINGS: Readonly<Record<string, string>> = {
+  'ctrl+KeyC': '中断信号 SIGINT',
+  'ctrl+KeyD': '输入结束 EOF',
+};
+
+/** What a shell does with them; an action may take them, and the person is told what it costs. */
+export const SHADOWED_BINDINGS: Readonly<Record<string, string>> = {
+  'ctrl+KeyV': '字面插入下一个控制字符，也是 vim 的可视块模式',
+  'ctrl+KeyR': '历史反向搜索',
+  'ctrl+KeyA': '光标移到行首',
+  'ctrl+KeyE': '光标移到行尾',
+  'ctrl+KeyU': '删除到行首',
+  'ctrl+KeyK': '删除到行尾',
+  'ctrl+KeyW': '删除前一个单词',
+  'ctrl+KeyL': '清屏',
+  'ctrl+KeyZ': '挂起当前进程',
+};
+
+export const MODIFIER_ORDER = ['ctrl', 'alt', 'meta', 'shift'] as const;
+const MAIN_KEY =
+  /^(?:Key[A-Z]|Digit\d|Numpad\d|F(?:[1-9]|1[0-2])|Equal|Minus|BracketLeft|BracketRight|Backslash|Semicolon|Quote|Backquote|Comma|Period|Slash|Arrow(?:Left|Right|Up|Down)|Tab|Enter|Space|Escape|Backspace|Delete|Home|End|PageUp|PageDown|Insert)$/;
+/** Nobody types with these. */
+const STANDALONE_KEY = /^(?:F\d+|Escape)$/;
+
+/** The one spelling of a binding; the empty text for what is none. */
+export function normalize(binding: unknown): string {
+  if (typeof binding !== 'string') return '';
+  const parts = binding
+    .split('+')
+    .map((part) => part.trim())
+    .filter(Boolean);
+  const isModifier = (part: string) => MODIFIER_ORDER.some((modifier) => modifier === part.toLowerCase());
+  const held = new Set(parts.filter(isModifier).map((part) => part.toLowerCase()));
+  const key = parts.findLast((part) => !isModifier(part));
+  return [...MODIFIER_ORDER.filter((modifier) => held.has(modifier)), ...(key ? [key] : [])].join('+');
+}
+
+export function findAction(actionId: unknown): ShortcutAction | null {
+  return SHORTCUT_ACTIONS.find((one) => one.id === actionId) ?? null;
+}
+
+/** Null when the action may have the binding; null as the binding takes its binding away. */
+export function validate(
+  actionId: unknown,
+  binding: unknown,
+  platform: Platform,
+  overrides: ShortcutOverrides,
+): ShortcutRejection | null {
+  const wanted = findAction(actionId);
+  if (!wanted) return { reason: 'unknown-action' };
+  if (!wanted.rebindable) return { reason: 'not-rebindable' };
+  if (binding === null) return null;
+  const normalized = normalize(binding);
+  const rejection = checkStructure(normalized);
+  if (rejection) return rejection;
+  // A key press reaches a session's pane and the tabs around it, so both scopes share all bindings.
+  const holder = SHORTCUT_ACTIONS.find(
+    (other) => other !== wanted && effectiveBinding(other, platform, overrides) === normalized,
+  );
+  return holder ? { reason: 'conflict', detail: holder.id } : null;
+}
+
+/** The binding of every action. It repairs whatever it is given, and no binding stands twice in it. */
+export function resolve(platform: Platform, overrides: ShortcutOverrides = {}): ResolvedShortcuts {
+  const resolved: ResolvedShortcuts = {};
+  const claimed = new Set<string>();
+  const claim = (id: string, candidates: (string | null)[]) => {
+    const binding = candidates.find((one) => one !== null && !claimed.has(one)) ?? null;
+    if (binding !== null) claimed.add(binding);
+    resolved[id] = binding;
+  };
+  // What cannot be changed comes first, so that nothing takes its binding.
+  for (const { id, rebindable, defaults } of SHORTCUT_ACTIONS) {
+    if (!rebindable) claim(id, [defaults[platform]]);
+  }
+  for (const { id, rebindable, defaults } of SHORTCUT_ACTIONS) {
+    if (!rebindable) continue;
+    const chosen = Object.hasOwn(overrides, id) ? overrides[id] : undefined;
+    const normalized = normalize(chosen);
+    if (chosen === null) claim(id, []);
+    else claim(id, [checkStructure(normalized) ? null : normalized, defaults[platform]]);
+  }
+  return resolved;
+}
+
+export function getShadowedMeaning(binding: unknown): string | null {
+  return meaningIn(SHADOWED_BINDINGS, normalize(binding));
+}
+
+function checkStructure(normalized: string): ShortcutRejection | null {
+  const key = normalized.slice(normalized.lastIndexOf('+') + 1);
+  if (!MAIN_KEY.test(key)) return { reason: 'invalid-key' };
+  if (key === normalized && !STANDALONE_KEY.test(key)) return { reason: 'needs-modifier' };
+  const reserved = meaningIn(RESERVED_BINDINGS, normalized);
+  return reserved === null ? null : { reason: 'reserved', detail: reserved };
+}
+
+function effectiveBinding(
+  { id, defaults }: ShortcutAction,
+  platform: Platform,
+  overrides: ShortcutOverrides,
+): string | null {
+  if (!Object.hasOwn(overrides, id)) return defaults[platform];
+  return overrides[id] === null ? null : normalize(overrides[id]);
+}
+
+function meaningIn(table: Readonly<Record<string, string>>, binding: string): string | null {
+  return Object.hasOwn(table, binding) ? (table[binding] ?? null) : null;
+}

@@ -1,0 +1,158 @@
+import { type ExecFileOptionsWithStringEncoding, execFile } from 'node:child_process';
+import { parseTerminalFontFamily } from './settings/terminal_theme';
+import { resolveWindowsPowerShellLocation } from './windows_powershell';
+
+/** Carries a code and nothing else: no path and no output of the query may reach the page. */
+export class SystemFontQueryError extends Error {
+  override readonly name = 'SystemFontQueryError';
+
+  constructor(
+    readonly code: 'SYSTEM_FONTS_UNSUPPORTED' | 'SYSTEM_FONTS_TIMEOUT' | 'SYSTEM_FONTS_READ_FAILED',
+  ) {
+    super('System fonts are unavailable.');
+  }
+}
+
+/** Starts one program, without a shell. */
+type Execute = (
+  executable: string,
+  args: string[],
+  options: ExecFileOptionsWithStringEncoding,
+  ended: (error: Error | null, output: string) => void,
+) => { stdin: { end(): void } | null };
+
+interface FontReaderOptions {
+  platform?: string;
+  environment?: NodeJS.ProcessEnv;
+  execute?: Execute;
+}
+
+interface FontQueryCommand {
+  executable: string;
+  args: string[];
+  /** One JSON array, or one name a line. */
+  format: 'json' | 'lines';
+}
+
+const QUERY_TIMEOUT_MS = 8000;
+/** Some thousand fonts need a tenth of it. */
+const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
+
+const WINDOWS_SCRIPT = [
+  `$ErrorActionPreference = 'Stop'`,
+  '[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding($false)',
+  'Add-Type -AssemblyName PresentationCore',
+  '$families = @([System.Windows.Media.Fonts]::SystemFontFamilies | ForEach-Object { $_.Source })',
+  '[Console]::WriteLine((ConvertTo-Json -InputObject $families -Compress))',
+].join('; ');
+const MAC_SCRIPT =
+  'ObjC.import("AppKit"); JSON.stringify(ObjC.deepUnwrap($.NSFontManager.sharedFontManager.availableFontFamilies));';
+
+/** No path to search, no credentials, and nothing that changes how a program loads. */
+const WINDOWS_ENVIRONMENT = ['SystemRoot', 'WINDIR', 'USERPROFILE', 'LOCALAPPDATA', 'APPDATA', 'TEMP', 'TMP'];
+const POSIX_ENVIRONMENT = [
+  'HOME',
+  'TMPDIR',
+  'LANG',
+  'LC_ALL',
+  'LC_CTYPE',
+  'XDG_DATA_HOME',
+  'XDG_CONFIG_HOME',
+  'XDG_CACHE_HOME',
+  'XDG_DATA_DIRS',
+  'FONTCONFIG_FILE',
+  'FONTCONFIG_PATH',
+];
+
+/** The names of the installed font families, as the terminal's font setting takes them. */
+export const getSystemFontFamilies = createSystemFontReader();
+
+/** Asks the system anew each time; whoever comes while it is asked gets the same answer. */
+export function createSystemFontReader(options: FontReaderOptions = {}): () => Promise<string[]> {
+  const { platform = process.platform, environment = process.env, execute = execFile as Execute } = options;
+  let running: Promise<string[]> | null = null;
+
+  const query = async () => {
+    try {
+      const command = getCommand(platform, environment);
+      const output = await runQuery(command, getQueryEnvironment(platform, environment), execute);
+      return parseFamilies(output, command.format);
+    } catch (error) {
+      throw error instanceof SystemFontQueryError ? error : readFailed();
+    }
+  };
+  return async () => {
+    if (!running) {
+      running = query();
+      const clear = () => {
+        running = null;
+      };
+      running.then(clear, clear);
+    }
+    return [...(await running)];
+  };
+}
+
+function getCommand(platform: string, environment: NodeJS.ProcessEnv): FontQueryCommand {
+  switch (platform) {
+    case 'win32': {
+      const location = resolveWindowsPowerShellLocation(environment.SystemRoot ?? environment.WINDIR);
+      if (!location) throw readFailed();
+      const args = ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT];
+      return { executable: location.executablePath, args, format: 'json' };
+    }
+    case 'darwin': {
+      const args = ['-l', 'JavaScript', '-e', MAC_SCRIPT];
+      return { executable: '/usr/bin/osascript', args, format: 'json' };
+    }
+    case 'linux':
+      // The tool itself turns the backslash and the letter into a line break.
+      return { executable: '/usr/bin/fc-list', args: ['--format=%{family[0]}\\n'], format: 'lines' };
+    default:
+      throw new SystemFontQueryError('SYSTEM_FONTS_UNSUPPORTED');
+  }
+}
+
+function getQueryEnvironment(platform: string, source: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const names = platform === 'win32' ? WINDOWS_ENVIRONMENT : POSIX_ENVIRONMENT;
+  return Object.fromEntries(
+    names.flatMap((name) => (source[name] === undefined ? [] : [[name, source[name]]])),
+  );
+}
+
+function runQuery(command: FontQueryCommand, env: NodeJS.ProcessEnv, execute: Execute): Promise<string> {
+  const options: ExecFileOptionsWithStringEncoding = {
+    env,
+    encoding: 'utf8',
+    timeout: QUERY_TIMEOUT_MS,
+    maxBuffer: MAX_OUTPUT_BYTES,
+    killSignal: 'SIGKILL',
+    shell: false,
+    windowsHide: true,
+  };
+  return new Promise((resolve, reject) => {
+    const child = execute(command.executable, command.args, options, (error, output) => {
+      // Only the time limit kills without an error of its own.
+      const timedOut = error && 'killed' in error && error.killed === true;
+      if (timedOut) reject(new SystemFontQueryError('SYSTEM_FONTS_TIMEOUT'));
+      else if (error) reject(readFailed());
+      else resolve(output);
+    });
+    child.stdin?.end();
+  });
+}
+
+function parseFamilies(output: string, format: FontQueryCommand['format']): string[] {
+  if (Buffer.byteLength(output) > MAX_OUTPUT_BYTES) throw readFailed();
+  const text = output.replace(/^\ufeff/, '');
+  const names: unknown = format === 'json' ? JSON.parse(text) : text.split(/\r?\n/);
+  if (!Array.isArray(names)) throw readFailed();
+  const families = new Map<string, string>();
+  for (const name of names) {
+    const family = parseTerminalFontFamily(name);
+    if (family && !families.has(family.toLowerCase())) families.set(family.toLowerCase(), family);
+  }
+  return [...families.values()].sort(new Intl.Collator(undefined, { sensitivity: 'base' }).compare);
+}
+
+const readFailed = () => new SystemFontQueryError('SYSTEM_FONTS_READ_FAILED');
