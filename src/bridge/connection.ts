@@ -12,6 +12,12 @@ export class Connection {
   private readonly calls = new Map<number, PendingCall>();
   private readonly listeners = new Map<string, ((payload: unknown) => void)[]>();
   private lastCall = 0;
+  private inbox: Message[] = [];
+  private readonly nextTask = new MessageChannel();
+
+  constructor() {
+    this.nextTask.port1.onmessage = () => this.deliver();
+  }
 
   open(address: string): void {
     const socket = new WebSocket(address);
@@ -20,7 +26,10 @@ export class Connection {
       this.flush();
     };
     socket.onmessage = (event) => {
-      for (const message of decodeMessages(event.data as string)) this.receive(message);
+      const messages = decodeMessages(event.data as string);
+      const isIdle = this.inbox.length === 0;
+      this.inbox = isIdle ? messages : this.inbox.concat(messages);
+      if (isIdle) this.deliver();
     };
     socket.onclose = () => {
       this.socket = undefined;
@@ -49,6 +58,23 @@ export class Connection {
   private flush(): void {
     if (!this.socket || this.outbox.length === 0) return;
     this.socket.send(encodeMessages(this.outbox.splice(0)));
+  }
+
+  /**
+   * Whoever waits for an answer goes on before the next event is delivered: a session's first events
+   * follow the answer that names the session.
+   */
+  private deliver(): void {
+    let at = 0;
+    for (let answered = false; at < this.inbox.length; at++) {
+      const message = this.inbox[at] as Message;
+      const isEvent = message[0] === 'event';
+      if (isEvent && answered) break;
+      answered = !isEvent;
+      this.receive(message);
+    }
+    this.inbox = this.inbox.slice(at);
+    if (this.inbox.length > 0) this.nextTask.port2.postMessage(null);
   }
 
   private receive(message: Message): void {

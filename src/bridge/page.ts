@@ -3,27 +3,73 @@
  * service objects, the event objects and `utils`; any other document gets nothing.
  */
 import type { ServiceResult } from '../types/service_result';
+import { replaceBrowserHabits } from './browser_habits';
+import { holdCloses } from './closing';
 import { Connection } from './connection';
 import { EVENT_BRIDGES } from './events';
-import { type BridgeSetup, CONNECT, FILE_SLOT, SHELL_CHANNELS } from './setup';
+import {
+  ASK_FOR_CONNECTION,
+  BINDING,
+  type BridgeSetup,
+  CLOSE_HELD,
+  CONNECT,
+  FILE_SLOT,
+  LET_CLOSE,
+  SHELL_CHANNELS,
+} from './setup';
 import type { PageUtils } from './utils';
+import { installWindowGrip } from './window_grip';
+
+export { drawIcon } from './icon';
 
 const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;
 
+const page = window as unknown as Record<string, unknown>;
+
 export function install(setup: BridgeSetup): void {
   if (window.top !== window || location.origin !== setup.origin) return;
-  const page = window as unknown as Record<string, unknown>;
-  const askForConnection = page[setup.binding] as (text: string) => void;
-  delete page[setup.binding];
+  const tellShell = page[BINDING] as (text: string) => void;
+  delete page[BINDING];
 
+  const connection = connect(() => tellShell(ASK_FOR_CONNECTION));
+  const closing = holdCloses(() => tellShell(CLOSE_HELD));
+  hide(LET_CLOSE, closing.letGo);
+  addPageObjects(setup, connection);
+  const tell = (channel: string, argument?: unknown) => {
+    connection.call(channel, [argument]).catch(() => {
+      // The program is ending, and the window with it.
+    });
+  };
+  replaceBrowserHabits({
+    accelerators: setup.accelerators,
+    runAccelerator: (accelerator) => tell(SHELL_CHANNELS.accelerator, accelerator),
+    openOutside: (address) => tell(SHELL_CHANNELS.openUrl, address),
+  });
+  if (setup.capabilities.frameless) {
+    installWindowGrip({
+      move: (move) => tell(SHELL_CHANNELS.grip, move),
+      toggleMaximize: () => tell(SHELL_CHANNELS.toggleMaximize),
+    });
+  }
+}
+
+/** The main process answers with a key that serves once, handed to this document alone. */
+function connect(ask: () => void): Connection {
   const connection = new Connection();
-  // The main process calls this once, in this document alone, with a key that serves once.
-  page[CONNECT] = (address: string) => {
+  hide(CONNECT, (address: string) => {
     delete page[CONNECT];
     connection.open(address);
-  };
-  askForConnection('');
+  });
+  ask();
+  return connection;
+}
 
+/** For the main process only: out of sight of whoever lists the page's globals. */
+function hide(name: string, value: unknown): void {
+  Object.defineProperty(page, name, { value, configurable: true });
+}
+
+function addPageObjects(setup: BridgeSetup, connection: Connection): void {
   for (const [name, { service, operations }] of Object.entries(setup.services)) {
     page[name] = Object.fromEntries(
       operations.map((operation) => [
@@ -39,7 +85,6 @@ export function install(setup: BridgeSetup): void {
 }
 
 function pageUtils(setup: BridgeSetup, connection: Connection): PageUtils {
-  const page = window as unknown as Record<string, unknown>;
   return {
     async readFileText(file) {
       if (file.size > MAX_TEXT_FILE_BYTES) return { ok: false, error: '文件大小超过 2MB 限制' };
@@ -47,7 +92,7 @@ function pageUtils(setup: BridgeSetup, connection: Connection): PageUtils {
     },
     async getPathForFile(file) {
       const slot = `${FILE_SLOT}${crypto.randomUUID()}`;
-      page[slot] = file;
+      hide(slot, file);
       try {
         return (await connection.call(SHELL_CHANNELS.filePath, [slot])) as ServiceResult<string>;
       } finally {

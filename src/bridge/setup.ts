@@ -8,14 +8,31 @@ export interface BridgeSetup {
   capabilities: ShellCapabilities;
   /** Page object name to its channel prefix and operations. */
   services: Record<string, { service: string; operations: string[] }>;
-  /** The function through which a document asks for its connection. */
-  binding: string;
+  /** Keys that the program acts on when the page has no use for them. */
+  accelerators: string[];
 }
 
-/** The name under which the main process finds the waiting document's `connect`. */
-export const CONNECT = '__connect';
+/**
+ * The function through which a document speaks before it has a connection. The bridge takes it out
+ * of the global scope at once.
+ */
+export const BINDING = '__kvBridge';
+/** Asks for the document's connection. */
+export const ASK_FOR_CONNECTION = 'connect';
+/** Reports that the bridge has held a close back. */
+export const CLOSE_HELD = 'close-held';
+
+/** What the main process calls in the document; none of it is meant for the page. */
+export const CONNECT = '__kvConnect';
+export const LET_CLOSE = '__kvLetClose';
 /** Where `getPathForFile` leaves the file that the main process is to look at. */
-export const FILE_SLOT = '__file';
+export const FILE_SLOT = '__kvFile';
 
 /** Calls of the bridge itself, answered by the shell. */
-export const SHELL_CHANNELS = { filePath: 'shell:file-path', openUrl: 'shell:open-url' } as const;
+export const SHELL_CHANNELS = {
+  filePath: 'shell:file-path',
+  openUrl: 'shell:open-url',
+  accelerator: 'shell:accelerator',
+  grip: 'shell:grip',
+  toggleMaximize: 'shell:toggle-maximize',
+} as const;

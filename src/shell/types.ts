@@ -15,8 +15,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
   /** Schemes are declared once, before the shell is ready. */
   declareScheme(scheme: string, privileges: SchemeRight[]): void;
   whenReady(): Promise<void>;
-  /** Starts whatever draws windows ahead of the first one, so that it opens sooner. */
-  warmUp(emptyPage: string): void;
+  /** Shows the first window ahead of its page, on an empty one of the same origin, so that it opens sooner. */
+  warmUp(emptyPage: string, options: WindowOptions): void;
 
   /** Walks the whole road: `before-quit`, every window's `close` and its page's unload, `will-quit`, the end. */
   quit(): void;

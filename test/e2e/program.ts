@@ -1,8 +1,9 @@
 /** Starts the real program for a test: its own display, home folder and data folder. */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { freePort } from '../peers/free_port';
 
@@ -10,6 +11,8 @@ const root = resolve(import.meta.dirname, '../..');
 
 export interface Display {
   name: string;
+  /** Runs a tool on this screen, such as `xdotool`, and gives what it writes. */
+  run(command: string, ...args: string[]): Promise<string>;
   close(): void;
 }
 
@@ -23,9 +26,11 @@ export async function openDisplay(): Promise<Display> {
     server.stdio[3]?.once('data', (text) => found(String(text).trim()));
   });
   const name = `:${number}`;
-  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } });
+  const env = { ...process.env, DISPLAY: name };
+  const manager = spawn('openbox', [], { stdio: 'ignore', env });
   return {
     name,
+    run: async (command, ...args) => (await promisify(execFile)(command, args, { env })).stdout.trim(),
     close() {
       manager.kill();
       server.kill();
@@ -39,6 +44,8 @@ export interface Program {
   home: string;
   dataDir: string;
   display: Display;
+  /** The status with which the program has ended by itself; null after a signal. */
+  ended: Promise<number | null>;
   /** Everything the program has written to its console. */
   output(): string;
   /** Ends the program, whatever state it is in, and removes its folders. */
@@ -71,14 +78,13 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     output += text;
   });
 
+  const ended = new Promise<number | null>((done) => program.once('exit', done));
+
   const stop = async () => {
-    if (program.exitCode === null && program.signalCode === null) {
-      const ended = new Promise((done) => program.once('exit', done));
-      program.kill('SIGKILL');
-      await ended;
-    }
+    program.kill('SIGKILL');
+    await ended;
     try {
-      // The browser belongs to the program's process group.
+      // The browser is about to follow, but the folder goes now.
       process.kill(-(program.pid ?? 0), 'SIGKILL');
     } catch {
       // Nothing of it is left.
@@ -88,10 +94,14 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   };
 
   try {
-    const browser = await connect(port);
+    const browser = await Promise.race([
+      connect(port),
+      ended.then((status) => Promise.reject(new Error(`It ended with status ${status}.`))),
+    ]);
     return {
       page: await programPage(browser),
       process: program,
+      ended,
       home,
       dataDir,
       display,
@@ -123,5 +133,7 @@ async function programPage(browser: Browser): Promise<Page> {
   if (!page) throw new Error('The browser has no window.');
   await page.waitForURL((address) => address.pathname !== '/empty.html');
   await page.waitForLoadState();
+  // Without a listener playwright would answer the page's vetoes itself.
+  page.on('dialog', () => {});
   return page;
 }

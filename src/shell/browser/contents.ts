@@ -1,14 +1,28 @@
 import { EventEmitter } from 'node:events';
-import { CONNECT } from '../../bridge/setup';
+import { setTimeout as wait } from 'node:timers/promises';
+import { ASK_FOR_CONNECTION, BINDING, CLOSE_HELD, CONNECT, LET_CLOSE } from '../../bridge/setup';
 import type { ContentsEvents, ShellContents, ShellFrame } from '../types';
 import type { PageSocket } from './page_socket';
-import type { DevToolsEvent, DevToolsPipe } from './pipe';
+import type { DevToolsEvent, DevToolsSession } from './pipe';
 
-/** The function that the bridge finds in the page's global scope, and takes away again. */
-export const BINDING = '__kvBridge';
+/** A page that is busy for longer while its window waits to close has hung, and is closed unasked. */
+const HUNG_AFTER_MS = 5000;
 
 class Frame implements ShellFrame {
   constructor(public url: string) {}
+}
+
+interface FrameInfo {
+  parentId?: string;
+  url: string;
+  urlFragment?: string;
+  /** Set when the browser shows an error page in this one's place. */
+  unreachableUrl?: string;
+}
+
+interface ContextInfo {
+  id: number;
+  auxData: { frameId: string; isDefault: boolean };
 }
 
 let lastId = 0;
@@ -17,16 +31,20 @@ let lastId = 0;
 export class BrowserContents extends EventEmitter<ContentsEvents> implements ShellContents {
   readonly id = ++lastId;
   mainFrame: ShellFrame = new Frame('');
-  private pipe: DevToolsPipe | undefined;
-  private session: string | undefined;
-  private mainFrameId = '';
+  private page: DevToolsSession | undefined;
+  /** The script context of the main document; nothing else gets the program's connection. */
+  private mainContext: number | undefined;
   private destroyed = false;
   private loading: { resolve(): void; reject(error: Error): void } | undefined;
+  private closeHeld = false;
+  private closing: ((closed: boolean) => void)[] = [];
 
   constructor(
     private readonly socket: PageSocket,
-    /** Gives the open page's session, with the bridge in place for this address. */
-    private readonly attach: (address: string) => Promise<{ pipe: DevToolsPipe; session: string }>,
+    /** Gives the open page, with the bridge in place for this address. */
+    private readonly open: (address: string) => Promise<DevToolsSession>,
+    /** Somebody outside the program wants the window closed; the page stays until `close` is called. */
+    private readonly onCloseAsked: () => void,
   ) {
     super();
   }
@@ -36,27 +54,19 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   }
 
   async load(address: string): Promise<void> {
-    if (!this.pipe) {
-      const { pipe, session } = await this.attach(address);
-      this.pipe = pipe;
-      this.session = session;
-      pipe.on('event', (event) => {
-        if (event.sessionId === session) this.receive(event);
-      });
-      pipe.on('closed', () => this.destroy());
-    }
+    const page = await this.open(address);
+    this.page = page;
+    page.on('event', (event) => this.receive(event));
+    page.pipe.on('closed', () => this.destroy());
     const loaded = new Promise<void>((resolve, reject) => {
       this.loading = { resolve, reject };
     });
-    const { errorText } = await this.command<{ errorText?: string }>('Page.navigate', { url: address });
-    if (errorText) throw new Error(errorText);
-    await loaded;
+    await Promise.all([loaded, page.send('Page.navigate', { url: address })]);
   }
 
+  /** Asked of the page itself: the browser's own reload is announced before the page has let go. */
   reload(): void {
-    void this.command('Page.reload').catch(() => {
-      // A page that has gone needs no reload.
-    });
+    void this.page?.attempt('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
   toggleDeveloperTools(): void {}
@@ -65,48 +75,116 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     this.socket.send(this.mainFrame, channel, payload);
   }
 
-  command<T = Record<string, unknown>>(method: string, params: object = {}): Promise<T> {
-    if (!this.pipe) return Promise.reject(new Error('The page has not been opened.'));
-    return this.pipe.send<T>(method, params, this.session);
+  /** True once the page has let go and its window is gone, false when it has unsaved work to settle. */
+  close(): Promise<boolean> {
+    if (this.destroyed) return Promise.resolve(true);
+    return new Promise((settle) => {
+      this.closing.push(settle);
+      if (this.closing.length === 1) void this.askPageToClose();
+    });
+  }
+
+  /** The absolute path of a file object that the page holds in a global variable. */
+  async filePath(variable: string): Promise<string> {
+    if (!this.page) return '';
+    const found = await this.page.send<{ result: { objectId?: string } }>('Runtime.evaluate', {
+      expression: `window[${JSON.stringify(variable)}]`,
+    });
+    const { objectId } = found.result;
+    return (await this.page.send<{ path: string }>('DOM.getFileInfo', { objectId })).path;
+  }
+
+  private async askPageToClose(): Promise<void> {
+    const letClose = this.page?.attempt('Runtime.evaluate', { expression: `window.${LET_CLOSE}?.()` });
+    const isAwake = await Promise.race([letClose, wait(HUNG_AFTER_MS, false, { ref: false })]);
+    if (isAwake === false) await this.page?.closeUnasked();
+    else await this.page?.attempt('Page.close');
   }
 
   private receive({ method, params }: DevToolsEvent): void {
     switch (method) {
-      case 'Page.frameNavigated': {
-        const frame = params.frame as { id: string; parentId?: string; url: string; urlFragment?: string };
-        if (frame.parentId) return;
-        this.mainFrameId = frame.id;
-        this.mainFrame = new Frame(frame.url + (frame.urlFragment ?? ''));
-        this.emit('committed', this.mainFrame.url);
+      case 'Page.frameStartedNavigating':
+        this.emit('navigation-started', {
+          mainFrame: params.frameId === this.page?.targetId,
+          sameDocument: /sameDocument/i.test(String(params.navigationType)),
+        });
         break;
-      }
+      case 'Page.frameNavigated':
+        this.commit(params.frame as FrameInfo);
+        break;
       case 'Page.navigatedWithinDocument':
-        if (params.frameId !== this.mainFrameId) return;
+        if (params.frameId !== this.page?.targetId) return;
         (this.mainFrame as Frame).url = params.url as string;
         this.emit('navigated-in-page', this.mainFrame.url);
         break;
       case 'Page.loadEventFired':
         this.loading?.resolve();
-        this.loading = undefined;
+        break;
+      case 'Page.javascriptDialogOpening':
+        this.refuseDialog(params.type === 'beforeunload');
+        break;
+      case 'Inspector.targetCrashed':
+        this.emit('renderer-gone');
+        break;
+      case 'Runtime.executionContextCreated':
+        this.noteContext(params.context as ContextInfo);
         break;
       case 'Runtime.bindingCalled':
-        if (params.name === BINDING) void this.admit(params.executionContextId as number);
+        if (params.name !== BINDING || params.executionContextId !== this.mainContext) return;
+        if (params.payload === ASK_FOR_CONNECTION) void this.admit();
+        if (params.payload === CLOSE_HELD) this.closeHeld = true;
         break;
     }
   }
 
-  private async admit(contextId: number): Promise<void> {
+  private commit({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
+    if (parentId) return;
+    this.mainFrame = new Frame(url + urlFragment);
+    this.closeHeld = false;
+    if (unreachableUrl) this.loading?.reject(new Error(`无法打开 ${unreachableUrl}`));
+    this.emit('committed', this.mainFrame.url);
+  }
+
+  private noteContext({ id, auxData }: ContextInfo): void {
+    if (auxData.isDefault && auxData.frameId === this.page?.targetId) this.mainContext = id;
+  }
+
+  /**
+   * No dialog of the browser's own is ever seen, nor may one stop the page. Refusing the one for
+   * leaving is also what a veto means: the page stays.
+   */
+  private refuseDialog(isVeto: boolean): void {
+    void this.page?.attempt('Page.handleJavaScriptDialog', { accept: false });
+    if (!isVeto) return;
+    if (this.closeHeld) {
+      this.closeHeld = false;
+      this.onCloseAsked();
+    } else {
+      this.settleClosing(false);
+      this.emit('unload-vetoed');
+    }
+  }
+
+  private async admit(): Promise<void> {
+    const contextId = this.mainContext;
     const address = await this.socket.admit({ contents: this, frame: this.mainFrame });
-    await this.command('Runtime.evaluate', {
+    await this.page?.attempt('Runtime.evaluate', {
       contextId,
       expression: `${CONNECT}(${JSON.stringify(address)})`,
+      // A page that nobody has touched yet could not hold back a close.
+      userGesture: true,
     });
   }
 
+  private settleClosing(closed: boolean): void {
+    for (const settle of this.closing.splice(0)) settle(closed);
+  }
+
   private destroy(): void {
-    if (this.destroyed) return;
     this.destroyed = true;
-    this.loading?.reject(new Error('The page has closed.'));
     this.emit('destroyed');
+    this.settleClosing(true);
+    // Last, so that a program that ends with its window does so before its start can be called a failure.
+    this.loading?.reject(new Error('窗口已关闭'));
   }
 }

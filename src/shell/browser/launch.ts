@@ -1,10 +1,8 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { spawn } from 'node:child_process';
 import type { Duplex } from 'node:stream';
-import { DevToolsPipe } from './pipe';
-
-const BROWSERS = ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'brave-browser'];
+import { findBrowser } from './find_browser';
+import { DevToolsPipe, type DevToolsSession } from './pipe';
+import { prepareProfile } from './profile';
 
 export interface BrowserOptions {
   profile: string;
@@ -16,32 +14,59 @@ export interface BrowserOptions {
 }
 
 export interface Browser {
-  process: ChildProcess;
+  pid: number;
   pipe: DevToolsPipe;
 }
 
-export function launchBrowser(options: BrowserOptions): Browser {
-  const browser = spawn(findBrowser(), browserArguments(options), {
+export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  const path = findBrowser();
+  await prepareProfile(options.profile);
+  const browser = spawn(path, browserArguments(options), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
   const [, , , output, input] = browser.stdio as unknown as Duplex[];
-  if (!output || !input) throw new Error('The browser has no debugging pipe.');
-  return { process: browser, pipe: new DevToolsPipe(output, input) };
+  if (!output || !input || !browser.pid) throw new Error(`浏览器无法启动：${path}`);
+  return { pid: browser.pid, pipe: new DevToolsPipe(output, input) };
 }
 
-function findBrowser(): string {
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    for (const name of BROWSERS) {
-      const path = join(folder, name);
-      try {
-        accessSync(path, constants.X_OK);
-        return path;
-      } catch {
-        // Not here; the next place may have it.
+interface Attached {
+  sessionId: string;
+  targetInfo: { targetId: string; url: string };
+}
+
+/**
+ * Takes hold of the window's page. Whatever else tries to open a window in the browser is closed
+ * again, and its address handed over.
+ */
+export function takePage(
+  pipe: DevToolsPipe,
+  openOutside: (address: string) => void,
+): Promise<DevToolsSession> {
+  return new Promise((resolve, reject) => {
+    let page: DevToolsSession | undefined;
+    pipe.on('event', ({ method, params }) => {
+      if (method !== 'Target.attachedToTarget') return;
+      const { sessionId, targetInfo } = params as unknown as Attached;
+      const opened = pipe.openSession(sessionId, targetInfo.targetId);
+      if (page) {
+        void opened.closeUnasked();
+        if (URL.canParse(targetInfo.url)) openOutside(targetInfo.url);
+      } else {
+        page = opened;
+        void page.attempt('Runtime.runIfWaitingForDebugger');
+        resolve(page);
       }
-    }
-  }
-  throw new Error('找不到可用的浏览器：请安装 Chromium、Chrome、Edge 或 Brave。');
+    });
+    pipe.once('closed', () => reject(new Error('浏览器没有打开窗口就退出了。')));
+    pipe
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .catch(reject);
+  });
 }
 
 function browserArguments({ profile, address, width, height, inspectPort }: BrowserOptions): string[] {
@@ -49,20 +74,32 @@ function browserArguments({ profile, address, width, height, inspectPort }: Brow
     `--app=${address}`,
     `--user-data-dir=${profile}`,
     `--window-size=${width},${height}`,
+    '--class=kv-term',
     '--remote-debugging-pipe',
+    // Nothing that a browser does for itself, and no bubble that tells of it.
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-extensions',
     '--disable-sync',
-    '--disable-quic',
+    '--disable-breakpad',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--disable-pinch',
+    '--overscroll-history-navigation=0',
+    // A hidden terminal goes on taking output.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
     // A typed key is drawn 14 ms sooner at the 95th percentile.
-    '--disable-features=DeferRendererTasksAfterInput,Translate',
+    '--disable-features=DeferRendererTasksAfterInput',
   ];
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
+  // Where both are there, only X11 lets us take the system's frame off the window.
+  if (process.env.DISPLAY) args.push('--ozone-platform=x11');
   // The browser refuses its sandbox to root; --test-type keeps its warning bar away.
   if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
   return args;

@@ -17,6 +17,7 @@ export class PageSocket {
   });
   /** Each key lets one document in, once. */
   private readonly keys = new Map<string, Document>();
+  private readonly streams = new WeakMap<ShellFrame, PageStream>();
   private readonly handlers = new Map<string, InvokeHandler>();
 
   constructor() {
@@ -39,28 +40,24 @@ export class PageSocket {
 
   /** The address at which this document, and no other, reaches the program. */
   async admit(document: Document): Promise<string> {
+    this.streams.set(document.frame, new PageStream());
     await this.listening;
     const key = randomBytes(32).toString('hex');
     this.keys.set(key, document);
     return `ws://127.0.0.1:${(this.server.address() as AddressInfo).port}/${key}`;
   }
 
-  close(): void {
-    this.server.close();
-    for (const client of this.server.clients) client.terminate();
-  }
-
-  private streams = new WeakMap<ShellFrame, PageStream>();
-
-  /** Reaches the document only while its connection stands. */
+  /** Reaches a document that has asked for its connection; any other message is dropped. */
   send(frame: ShellFrame, channel: string, payload: unknown): void {
     this.streams.get(frame)?.send(['event', channel, payload]);
   }
 
   private serve(socket: WebSocket, document: Document): void {
-    const stream = new PageStream(socket);
-    this.streams.set(document.frame, stream);
+    const stream = this.streams.get(document.frame);
+    if (!stream) return;
+    stream.open(socket);
     socket.on('message', (data) => {
+      // Each handler runs up to its first wait before the next one starts, so typed text keeps its order.
       for (const message of decodeMessages(String(data))) {
         if (message[0] === 'call') void this.answer(stream, document, message[1], message[2], message[3]);
       }
@@ -68,9 +65,14 @@ export class PageSocket {
   }
 
   private async answer(stream: PageStream, document: Document, id: number, channel: string, args: unknown[]) {
+    const handler = this.handlers.get(channel);
+    if (!handler) {
+      // The page recognises a missing operation by this very text.
+      const missing = `Error invoking remote method '${channel}': Error: No handler registered for '${channel}'`;
+      stream.send(['failure', id, missing]);
+      return;
+    }
     try {
-      const handler = this.handlers.get(channel);
-      if (!handler) throw new Error(`No handler registered for '${channel}'`);
       const event = { sender: document.contents, senderFrame: document.frame };
       stream.send(['answer', id, await handler(event, ...args)]);
     } catch (error) {
@@ -82,8 +84,12 @@ export class PageSocket {
 /** What is sent in one turn of the event loop travels in one frame: at 100,000 pieces a second each frame counts. */
 class PageStream {
   private readonly outbox: Message[] = [];
+  private socket: WebSocket | undefined;
 
-  constructor(private readonly socket: WebSocket) {}
+  open(socket: WebSocket): void {
+    this.socket = socket;
+    this.flush();
+  }
 
   send(message: Message): void {
     this.outbox.push(message);
@@ -91,6 +97,7 @@ class PageStream {
   }
 
   private flush(): void {
+    if (!this.socket || this.outbox.length === 0) return;
     const messages = this.outbox.splice(0);
     if (this.socket.readyState === this.socket.OPEN) this.socket.send(encodeMessages(messages));
   }

@@ -6,6 +6,14 @@ type Answer = { resolve(result: Record<string, unknown>): void; reject(error: Er
 export interface DevToolsEvent {
   method: string;
   params: Record<string, unknown>;
+}
+
+interface DevToolsMessage {
+  id?: number;
+  result?: Record<string, unknown>;
+  error?: { message: string };
+  method?: string;
+  params?: Record<string, unknown>;
   sessionId?: string;
 }
 
@@ -13,6 +21,7 @@ export interface DevToolsEvent {
 export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed: [] }> {
   private lastId = 0;
   private readonly answers = new Map<number, Answer>();
+  private readonly sessions = new Map<string, DevToolsSession>();
   private rest: Buffer[] = [];
   private closed = false;
 
@@ -38,6 +47,12 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     });
   }
 
+  openSession(id: string, targetId: string): DevToolsSession {
+    const session = new DevToolsSession(this, id, targetId);
+    this.sessions.set(id, session);
+    return session;
+  }
+
   private read(chunk: Buffer): void {
     let from = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
@@ -49,23 +64,16 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     if (from < chunk.length) this.rest.push(chunk.subarray(from));
   }
 
-  private receive(message: {
-    id?: number;
-    result?: Record<string, unknown>;
-    error?: { message: string };
-    method?: string;
-    params?: Record<string, unknown>;
-    sessionId?: string;
-  }): void {
-    if (message.id === undefined) {
-      const { method = '', params = {}, sessionId } = message;
-      this.emit('event', { method, params, sessionId });
-      return;
+  private receive({ id, result, error, method, params = {}, sessionId }: DevToolsMessage): void {
+    if (id !== undefined) {
+      const answer = this.answers.get(id);
+      this.answers.delete(id);
+      if (error) answer?.reject(new Error(error.message));
+      else answer?.resolve(result ?? {});
+    } else if (method) {
+      const receiver = sessionId === undefined ? this : this.sessions.get(sessionId);
+      receiver?.emit('event', { method, params });
     }
-    const answer = this.answers.get(message.id);
-    this.answers.delete(message.id);
-    if (message.error) answer?.reject(new Error(message.error.message));
-    else answer?.resolve(message.result ?? {});
   }
 
   private close(): void {
@@ -74,5 +82,31 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     for (const answer of this.answers.values()) answer.reject(new Error('The browser has closed.'));
     this.answers.clear();
     this.emit('closed');
+  }
+}
+
+/** The part of the pipe that belongs to one page. */
+export class DevToolsSession extends EventEmitter<{ event: [DevToolsEvent] }> {
+  constructor(
+    readonly pipe: DevToolsPipe,
+    private readonly id: string,
+    /** The page's main frame goes by the same name. */
+    readonly targetId: string,
+  ) {
+    super();
+  }
+
+  send<T = Record<string, unknown>>(method: string, params?: object): Promise<T> {
+    return this.pipe.send<T>(method, params, this.id);
+  }
+
+  /** For what is pointless once the page has gone: null instead of a failure. */
+  attempt<T = Record<string, unknown>>(method: string, params?: object): Promise<T | null> {
+    return this.send<T>(method, params).catch(() => null);
+  }
+
+  /** Without a word to the page, for one that no longer listens. */
+  async closeUnasked(): Promise<void> {
+    await this.pipe.send('Target.closeTarget', { targetId: this.targetId });
   }
 }

@@ -1,8 +1,11 @@
 import { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { type BridgeSetup, SHELL_CHANNELS } from '../../bridge/setup';
+import { QuitRoad } from '../quit_road';
+import { openWithSystem } from '../system/default_programs';
+import type { SystemWindow } from '../system/window';
+import { XDisplay } from '../system/x11_display';
 import type {
   InvokeHandler,
   MenuItem,
@@ -14,16 +17,19 @@ import type {
   ShellWindow,
   WindowOptions,
 } from '../types';
-import { BINDING, BrowserContents } from './contents';
-import { type Browser, launchBrowser } from './launch';
+import { installBridge, pageObjects } from './first_page';
+import { frameWindow } from './frame';
+import { launchBrowser, takePage } from './launch';
 import { PageSocket } from './page_socket';
-import type { DevToolsPipe } from './pipe';
+import type { DevToolsSession } from './pipe';
+import { PlainWindow } from './plain_window';
+import { answerBridge } from './shell_calls';
 import { BrowserWindow } from './window';
 
 /** An installed browser as the desktop: it draws the window, and the debugging pipe drives it. */
 export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
-  readonly capabilities = { frameless: false };
   readonly facts: ShellFacts;
+  readonly capabilities = { frameless: process.platform === 'linux' && Boolean(process.env.DISPLAY) };
   readonly clipboard: ShellClipboard = {
     formats: () => missing('clipboard'),
     readBytes: () => missing('clipboard'),
@@ -31,7 +37,15 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   };
   private readonly socket = new PageSocket();
   private readonly inspectPort: number | undefined;
-  private browser: Browser | undefined;
+  private readonly windows = new Set<BrowserWindow>();
+  private readonly accelerators = new Map<string, () => void>();
+  private readonly road = new QuitRoad(
+    this,
+    () => [...this.windows],
+    () => process.exit(0),
+  );
+  private browser: Promise<OpenBrowser> | undefined;
+  private display: XDisplay | undefined;
 
   constructor(args: string[]) {
     super();
@@ -48,6 +62,15 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       packaged: !args.includes('--development'),
       resourcesPath: join(root, 'resources'),
     };
+    answerBridge(this.socket, {
+      openUrl: async (address) => {
+        await this.openExternal(address);
+        this.emit('opened-external', address);
+      },
+      runAccelerator: (accelerator) => this.accelerators.get(accelerator)?.(),
+      windowOf: (contents) => [...this.windows].find((window) => window.contents === contents),
+    });
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
   }
 
   async takeInstanceLock(): Promise<boolean> {
@@ -57,32 +80,56 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   declareScheme(): void {}
 
   async whenReady(): Promise<void> {
-    mkdirSync(this.facts.userData, { recursive: true });
+    makeDataFolder(this.facts.userData);
+    if (this.capabilities.frameless) this.display = await XDisplay.open();
   }
 
-  warmUp(): void {}
+  warmUp(emptyPage: string, options: WindowOptions): void {
+    this.browser ??= this.startBrowser(emptyPage, options);
+    // Whoever opens the window hears of it.
+    this.browser.catch(() => {});
+  }
 
   quit(): void {
-    this.exitNow(0);
+    void this.road.walk();
   }
 
+  /** The browser ends by itself as soon as the pipe breaks. */
   exitNow(status: number): void {
-    this.browser?.process.kill();
     process.exit(status);
   }
 
   createWindow(options: WindowOptions): ShellWindow {
-    return new BrowserWindow(new BrowserContents(this.socket, (address) => this.openPage(options, address)));
+    const window: BrowserWindow = new BrowserWindow(this.socket, (address) =>
+      this.openPage(window, address, options),
+    );
+    this.windows.add(window);
+    window.once('closed', () => {
+      this.windows.delete(window);
+      if (this.windows.size === 0 && !this.emit('window-all-closed')) this.quit();
+    });
+    return window;
   }
 
   createTray(): Promise<ShellTray> {
     return missing('tray');
   }
 
-  setApplicationMenu(_menus: MenuItem[] | null): void {}
+  setApplicationMenu(menus: MenuItem[] | null): void {
+    for (const { accelerator, click } of (menus ?? []).flatMap((menu) => menu.submenu ?? [])) {
+      if (accelerator && click) this.accelerators.set(accelerator, click);
+    }
+  }
+
   setDockIcon(): void {}
-  registerShortcut(): void {}
-  unregisterAllShortcuts(): void {}
+
+  registerShortcut(accelerator: string, action: () => void): void {
+    this.accelerators.set(accelerator, action);
+  }
+
+  unregisterAllShortcuts(): void {
+    this.accelerators.clear();
+  }
 
   async showFatalBox({ title, text }: { title: string; text: string }): Promise<void> {
     console.error(`${title}: ${text}`);
@@ -100,8 +147,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return missing('file dialog');
   }
 
-  openExternal(): Promise<void> {
-    return missing('default programs');
+  openExternal(address: string): Promise<void> {
+    return openWithSystem(address);
   }
 
   isDefaultHandler(): Promise<boolean> {
@@ -122,72 +169,60 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   interceptScheme(): void {}
 
-  /** Opens the window on an empty page of the same origin, so that the bridge is there before the real one. */
+  /** The window opens on an empty page of the same origin, so that the bridge is there before the real one. */
   private async openPage(
-    options: WindowOptions,
+    window: BrowserWindow,
     address: string,
-  ): Promise<{ pipe: DevToolsPipe; session: string }> {
-    const origin = new URL(address).origin;
-    const { width, height } = options;
-    const profile = join(this.facts.userData, 'browser');
-    this.browser = launchBrowser({
-      profile,
-      address: `${origin}/empty.html`,
-      width,
-      height,
-      inspectPort: this.inspectPort,
-    });
-    const { pipe } = this.browser;
-    const session = await attachToPage(pipe);
-    const command = (method: string, params?: object) => pipe.send(method, params, session);
-    await Promise.all([
-      command('Page.enable'),
-      command('Runtime.enable'),
-      command('Runtime.addBinding', { name: BINDING }),
-      command('Page.addScriptToEvaluateOnNewDocument', { source: this.bridgeSource(origin) }),
-    ]);
-    return { pipe, session };
-  }
-
-  private bridgeSource(origin: string): string {
-    const setup: BridgeSetup = {
+    options: WindowOptions,
+  ): Promise<DevToolsSession> {
+    const { origin } = new URL(address);
+    this.browser ??= this.startBrowser(`${origin}/empty.html`, options);
+    const { page, frame } = await this.browser;
+    void frame.then((system) => window.appear(system));
+    await installBridge(page, {
       origin,
       platform: this.facts.platform,
       capabilities: this.capabilities,
       services: pageObjects(this.socket.channels()),
-      binding: BINDING,
-    };
-    const code = readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8');
-    return `(() => { ${code}; kvBridge.install(${JSON.stringify(setup)}); })();`;
-  }
-}
-
-async function attachToPage(pipe: DevToolsPipe): Promise<string> {
-  const page = new Promise<string>((found) => {
-    pipe.on('event', ({ method, params }) => {
-      const { targetId, type } = (params.targetInfo ?? {}) as { targetId?: string; type?: string };
-      if (method === 'Target.targetCreated' && type === 'page' && targetId) found(targetId);
+      accelerators: [...this.accelerators.keys()],
     });
-  });
-  await pipe.send('Target.setDiscoverTargets', { discover: true });
-  const attached = await pipe.send<{ sessionId: string }>('Target.attachToTarget', {
-    targetId: await page,
-    flatten: true,
-  });
-  return attached.sessionId;
+    return page;
+  }
+
+  private async startBrowser(emptyPage: string, options: WindowOptions): Promise<OpenBrowser> {
+    const { width, height } = options;
+    const profile = join(this.facts.userData, 'browser');
+    const browser = await launchBrowser({
+      profile,
+      address: emptyPage,
+      width,
+      height,
+      inspectPort: this.inspectPort,
+    });
+    browser.pipe.once('closed', () => {
+      this.browser = undefined;
+    });
+    const page = takePage(browser.pipe, (address) => void this.openExternal(address));
+    const frame = this.display
+      ? frameWindow(this.display, browser.pid, page, options)
+      : page.then((one) => new PlainWindow(one));
+    return { page: await page, frame };
+  }
 }
 
-/** `Settings:get` becomes the member `get` of the page's object `settings`. */
-function pageObjects(channels: string[]): BridgeSetup['services'] {
-  const objects: BridgeSetup['services'] = {};
-  for (const channel of channels) {
-    if (Object.values<string>(SHELL_CHANNELS).includes(channel)) continue;
-    const [service = '', operation = ''] = channel.split(':');
-    const name = service.charAt(0).toLowerCase() + service.slice(1);
-    objects[name] ??= { service, operations: [] };
-    objects[name].operations.push(operation);
+interface OpenBrowser {
+  page: DevToolsSession;
+  frame: Promise<SystemWindow>;
+}
+
+/** Says at once, and in words, what would otherwise surface as some file's error. */
+function makeDataFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.W_OK);
+  } catch {
+    throw new Error(`数据文件夹无法写入：${folder}`);
   }
-  return objects;
 }
 
 function missing(what: string): Promise<never> {

@@ -1,15 +1,37 @@
 import { EventEmitter } from 'node:events';
-import type { ShellWindow, WindowEvents } from '../types';
-import type { BrowserContents } from './contents';
+import type { GripMove } from '../../bridge/window_grip';
+import type { Closable } from '../quit_road';
+import type { SystemWindow, WindowState } from '../system/window';
+import { CancelableEvent, type ShellWindow, type WindowEvents } from '../types';
+import { BrowserContents } from './contents';
+import type { PageSocket } from './page_socket';
+import type { DevToolsSession } from './pipe';
 
-type WindowState = 'normal' | 'minimized' | 'maximized';
+/** A browser window: its page, and what the system does with it. */
+export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow, Closable {
+  readonly contents: BrowserContents;
+  private system: SystemWindow | undefined;
+  private state: WindowState = { minimized: false, maximized: false };
+  private visible = true;
 
-export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow {
-  private state: WindowState = 'normal';
-
-  constructor(readonly contents: BrowserContents) {
+  constructor(socket: PageSocket, openPage: (address: string) => Promise<DevToolsSession>) {
     super();
+    const contents = new BrowserContents(socket, openPage, () => this.close());
+    this.contents = contents;
+    // A question about unsaved work must not wait where nobody sees it.
+    contents.on('unload-vetoed', () => this.show());
     contents.on('destroyed', () => this.emit('closed'));
+  }
+
+  /** The window has appeared on the screen. */
+  appear(system: SystemWindow): void {
+    this.system = system;
+    if (!this.visible) system.hide();
+    system.on('state', (state) => {
+      const { maximized } = this.state;
+      this.state = state;
+      if (state.maximized !== maximized) this.emit(state.maximized ? 'maximize' : 'unmaximize');
+    });
   }
 
   isDestroyed(): boolean {
@@ -17,51 +39,66 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   isVisible(): boolean {
-    return true;
+    return this.visible;
   }
 
   isMinimized(): boolean {
-    return this.state === 'minimized';
+    return this.state.minimized;
   }
 
   isMaximized(): boolean {
-    return this.state === 'maximized';
+    return this.state.maximized;
   }
 
   minimize(): void {
-    this.setState('minimized');
+    this.system?.minimize();
   }
 
   maximize(): void {
-    this.setState('maximized');
+    this.system?.maximize();
   }
 
   unmaximize(): void {
-    this.setState('normal');
+    this.system?.unmaximize();
   }
 
   restore(): void {
-    this.setState('normal');
+    this.system?.restore();
   }
 
-  show(): void {}
+  show(): void {
+    if (this.visible) return;
+    this.visible = true;
+    this.system?.show();
+  }
 
-  hide(): void {}
+  hide(): void {
+    if (!this.visible) return;
+    this.visible = false;
+    this.system?.hide();
+  }
 
-  focus(): void {}
+  focus(): void {
+    this.system?.focus();
+  }
+
+  /** The page's title bar or an edge is being pulled. */
+  follow(move: GripMove): void {
+    this.system?.follow(move);
+  }
+
+  toggleMaximize(): void {
+    if (this.state.maximized) this.unmaximize();
+    else this.maximize();
+  }
 
   close(): void {
-    void this.contents.command('Page.close').catch(() => {
-      // It has closed already.
-    });
+    void this.askToClose();
   }
 
-  private setState(state: WindowState): void {
-    this.state = state;
-    void this.contents
-      .command<{ windowId: number }>('Browser.getWindowForTarget')
-      .then(({ windowId }) =>
-        this.contents.command('Browser.setWindowBounds', { windowId, bounds: { windowState: state } }),
-      );
+  async askToClose(): Promise<boolean> {
+    const event = new CancelableEvent();
+    this.emit('close', event);
+    return !event.defaultPrevented && this.contents.close();
   }
 }

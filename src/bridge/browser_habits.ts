@@ -1,0 +1,103 @@
+/**
+ * Takes the browser's own habits out of the window: its keys, its menu, its zoom, and what it does
+ * with links and files that nothing on the page wants. The page always comes first: what it has
+ * handled, by `preventDefault`, is left alone.
+ */
+
+/** With Ctrl or Command these act on the text under the cursor, not on the browser. */
+const EDITING_KEYS = new Set([
+  ...['a', 'c', 'v', 'x', 'y', 'z', 'backspace', 'delete', 'insert', 'enter'],
+  ...['arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end'],
+]);
+
+export interface Habits {
+  accelerators: string[];
+  runAccelerator(accelerator: string): void;
+  openOutside(address: string): void;
+}
+
+export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside }: Habits): void {
+  afterPage('keydown', (event) => {
+    const accelerator = accelerators.find((one) => matchesAccelerator(event, one));
+    if (accelerator) runAccelerator(accelerator);
+    if (accelerator || isBrowserKey(event)) event.preventDefault();
+  });
+  afterPage('contextmenu', (event) => event.preventDefault());
+  afterPage('wheel', (event) => {
+    if (event.ctrlKey) event.preventDefault();
+  });
+  // The mouse's own back and forward buttons.
+  afterPage('mouseup', (event) => {
+    if (event.button > 2) event.preventDefault();
+  });
+  afterPage('dragover', refuseDrop);
+  afterPage('drop', refuseDrop);
+  openLinksOutside(openOutside);
+}
+
+/** Listens behind every listener of the page, however late that one came. */
+function afterPage<K extends keyof WindowEventMap>(type: K, act: (event: WindowEventMap[K]) => void): void {
+  const last = (event: WindowEventMap[K]) => {
+    if (!event.defaultPrevented) act(event);
+  };
+  const moveToEnd = () => {
+    removeEventListener(type, last);
+    addEventListener(type, last, { passive: false });
+  };
+  addEventListener(type, moveToEnd, { capture: true, passive: true });
+}
+
+function matchesAccelerator(event: KeyboardEvent, accelerator: string): boolean {
+  const parts = accelerator.toLowerCase().split('+');
+  const key = parts.pop();
+  return (
+    event.key.toLowerCase() === key &&
+    event.ctrlKey === parts.includes('ctrl') &&
+    event.metaKey === parts.includes('command') &&
+    event.shiftKey === parts.includes('shift') &&
+    event.altKey === parts.includes('alt')
+  );
+}
+
+function isBrowserKey(event: KeyboardEvent): boolean {
+  // On many keyboards AltGr, which reports itself as Ctrl and Alt, writes ordinary characters.
+  if (event.getModifierState('AltGraph')) return false;
+  const key = event.key.toLowerCase();
+  if (event.ctrlKey || event.metaKey) return !EDITING_KEYS.has(key);
+  // Shift+Escape is the browser's task manager.
+  return (
+    event.altKey || /^f\d+$/.test(key) || key.startsWith('browser') || (event.shiftKey && key === 'escape')
+  );
+}
+
+/** A file that is dropped beside every drop zone would open in the page's place. Text may go into a field. */
+function refuseDrop(event: DragEvent): void {
+  const isText = !event.dataTransfer?.types.includes('Files');
+  if (isText && event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]'))
+    return;
+  event.preventDefault();
+  if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+}
+
+/** The window shows this program and nothing else; every other address belongs to the system's browser. */
+function openLinksOutside(openOutside: (address: string) => void): void {
+  navigation.addEventListener('navigate', (event) => {
+    const { url } = event.destination;
+    if (new URL(url).origin === location.origin || !event.cancelable) return;
+    event.preventDefault();
+    openOutside(url);
+  });
+  const openNewWindowOutside = (event: MouseEvent) => {
+    const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
+    const wantsWindow = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey;
+    if (!link || !(wantsWindow || (link.target && link.target !== '_self'))) return;
+    event.preventDefault();
+    openOutside(link.href);
+  };
+  afterPage('click', openNewWindowOutside);
+  afterPage('auxclick', openNewWindowOutside);
+  window.open = (address) => {
+    if (address) openOutside(new URL(address, location.href).href);
+    return null;
+  };
+}

@@ -1,0 +1,106 @@
+/**
+ * Moves and resizes a window that has no system frame.
+ *
+ * The page marks its title bar with the attribute `data-window-drag`: pressing and moving there moves
+ * the window, a double click maximises it. Links, buttons and fields inside never drag; anything else
+ * opts out with `data-window-drag="no"`. The window's edges resize it without any mark.
+ */
+
+const NEVER_DRAGS = 'a, button, input, select, textarea, [role="button"], [data-window-drag="no"]';
+/** A press that moves less is a click with an unsteady hand. */
+const MOVE_FROM = 3;
+
+/** What follows the pointer: some edges, or the whole window when there are none. */
+export type Grip = '' | 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
+
+/** The pointer's way since the press, in the screen's own pixels. */
+export interface GripMove {
+  grip: Grip;
+  /** Only with the first move: how far across the window it was pressed, from 0 to 1. */
+  press?: { across: number };
+  x: number;
+  y: number;
+}
+
+export interface WindowControls {
+  move(move: GripMove): void;
+  toggleMaximize(): void;
+}
+
+export function installWindowGrip(controls: WindowControls): void {
+  addEventListener('pointerdown', (event) => {
+    if (!event.defaultPrevented && isTitleBar(event.target)) follow(event, '', controls);
+  });
+  addEventListener('dblclick', (event) => {
+    if (isTitleBar(event.target)) controls.toggleMaximize();
+  });
+  addEventListener('DOMContentLoaded', () => addEdges(controls), { once: true });
+}
+
+function isTitleBar(target: EventTarget | null): boolean {
+  if (!(target instanceof Element) || target.closest(NEVER_DRAGS)) return false;
+  return target.closest('[data-window-drag]') !== null;
+}
+
+/** Each edge's place and size; a corner is wider, being harder to hit. */
+const EDGES: Record<Exclude<Grip, ''>, string> = {
+  n: 'top:0;left:0;right:0;height:4px',
+  s: 'bottom:0;left:0;right:0;height:4px',
+  w: 'top:0;bottom:0;left:0;width:4px',
+  e: 'top:0;bottom:0;right:0;width:4px',
+  nw: 'top:0;left:0;width:8px;height:8px',
+  ne: 'top:0;right:0;width:8px;height:8px',
+  sw: 'bottom:0;left:0;width:8px;height:8px',
+  se: 'bottom:0;right:0;width:8px;height:8px',
+};
+
+function addEdges(controls: WindowControls): void {
+  const edges = document.createElement('div');
+  for (const [grip, place] of Object.entries(EDGES) as [Exclude<Grip, ''>, string][]) {
+    const edge = document.createElement('div');
+    edge.style.cssText = `position:fixed;z-index:2147483647;cursor:${grip}-resize;${place}`;
+    edge.addEventListener('pointerdown', (event) => {
+      event.preventDefault();
+      follow(event, grip, controls);
+    });
+    edges.append(edge);
+  }
+  // A window that fills the screen has no edge to take.
+  const update = () => {
+    edges.hidden = outerWidth >= screen.availWidth && outerHeight >= screen.availHeight;
+  };
+  addEventListener('resize', update);
+  update();
+  document.documentElement.append(edges);
+}
+
+function follow(start: PointerEvent, grip: Grip, controls: WindowControls): void {
+  if (start.button !== 0) return;
+  let latest = start;
+  let begun = false;
+  let frame = 0;
+  const send = () => {
+    frame = 0;
+    const x = (latest.screenX - start.screenX) * devicePixelRatio;
+    const y = (latest.screenY - start.screenY) * devicePixelRatio;
+    controls.move({ grip, x, y, ...(!begun && { press: { across: start.clientX / innerWidth } }) });
+    begun = true;
+  };
+  const move = (event: PointerEvent) => {
+    latest = event;
+    if (!begun && Math.hypot(event.screenX - start.screenX, event.screenY - start.screenY) < MOVE_FROM)
+      return;
+    // Only now: a captured pointer would take the click from what it was meant for.
+    document.documentElement.setPointerCapture(start.pointerId);
+    // The window can't be drawn more often than once a frame.
+    if (frame === 0) frame = requestAnimationFrame(send);
+  };
+  const end = () => {
+    removeEventListener('pointermove', move);
+    removeEventListener('pointerup', end);
+    removeEventListener('pointercancel', end);
+  };
+  addEventListener('pointermove', move);
+  addEventListener('pointerup', end);
+  addEventListener('pointercancel', end);
+}

@@ -1,0 +1,47 @@
+import { EventEmitter } from 'node:events';
+import type { SystemWindow, WindowState } from '../system/window';
+import type { DevToolsSession } from './pipe';
+
+/** The window with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
+export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implements SystemWindow {
+  constructor(private readonly page: DevToolsSession) {
+    super();
+  }
+
+  minimize(): void {
+    void this.setState('minimized');
+  }
+
+  maximize(): void {
+    void this.setState('maximized');
+  }
+
+  unmaximize(): void {
+    void this.setState('normal');
+  }
+
+  restore(): void {
+    void this.setState('normal');
+  }
+
+  hide(): void {
+    void this.setState('minimized');
+  }
+
+  show(): void {
+    void this.setState('normal');
+  }
+
+  focus(): void {
+    void this.page.attempt('Page.bringToFront');
+  }
+
+  follow(): void {}
+
+  private async setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
+    const found = await this.page.attempt<{ windowId: number }>('Browser.getWindowForTarget');
+    if (!found) return;
+    await this.page.attempt('Browser.setWindowBounds', { windowId: found.windowId, bounds: { windowState } });
+    this.emit('state', { minimized: windowState === 'minimized', maximized: windowState === 'maximized' });
+  }
+}

@@ -1,0 +1,50 @@
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+
+/** The window offers nothing that a browser offers, and shows no frame of the browser's own. */
+const PREFERENCES = {
+  browser: { custom_chrome_frame: false, enable_spellchecking: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  background_mode: { enabled: false },
+};
+
+/** How long a browser gets to end after the program that it belonged to. */
+const LEAVING_MS = 3000;
+
+export async function prepareProfile(profile: string): Promise<void> {
+  mkdirSync(join(profile, 'Default'), { recursive: true });
+  try {
+    writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' });
+  } catch {
+    // A profile that has been used keeps its own.
+  }
+  await release(profile);
+}
+
+/**
+ * A browser that still holds the profile would take the new window over and leave us without one.
+ * Only one program at a time has this data folder, so such a browser has outlived a killed one.
+ */
+async function release(profile: string): Promise<void> {
+  const until = performance.now() + LEAVING_MS;
+  for (let pid = holder(profile); pid !== null; pid = holder(profile)) {
+    if (performance.now() > until) process.kill(pid, 'SIGKILL');
+    await wait(20);
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(profile, name), { force: true });
+  }
+}
+
+/** The lock names its holder as "host-pid"; after a crash that pid may be anybody's by now. */
+function holder(profile: string): number | null {
+  try {
+    const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile) ? pid : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,48 @@
+import { spawn } from 'node:child_process';
+
+export interface ToolOptions {
+  /** Counts as done when the tool is still running after this time: it has become the program it started. */
+  acceptAfterMs?: number;
+}
+
+/** Runs a program of the desktop's, never through a shell, and gives what it writes. */
+export type RunTool = (command: string, args: string[], options?: ToolOptions) => Promise<string>;
+
+export class ToolError extends Error {
+  constructor(
+    readonly command: string,
+    /** Null when the tool could not be started at all. */
+    readonly status: number | null,
+    message: string,
+  ) {
+    super(message.trim() || `${command}: ${status}`);
+  }
+}
+
+export const runTool: RunTool = (command, args, { acceptAfterMs } = {}) =>
+  new Promise((resolve, reject) => {
+    // Detached, since what it opens must outlive us.
+    const tool = spawn(command, args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: acceptAfterMs !== undefined,
+    });
+    let output = '';
+    let errors = '';
+    tool.stdout.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+    tool.stderr.setEncoding('utf8').on('data', (text) => {
+      errors += text;
+    });
+    tool.once('error', (error) => reject(new ToolError(command, null, error.message)));
+    tool.once('close', (status) => {
+      if (status === 0) resolve(output);
+      else reject(new ToolError(command, status, errors));
+    });
+    if (acceptAfterMs !== undefined) {
+      setTimeout(() => {
+        tool.unref();
+        resolve(output);
+      }, acceptAfterMs).unref();
+    }
+  });

@@ -1,0 +1,22 @@
+import type { EventEmitter } from 'node:events';
+import type { GripMove } from '../../bridge/window_grip';
+
+export interface WindowState {
+  minimized: boolean;
+  maximized: boolean;
+}
+
+/** The browser's window as the system sees it. */
+export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
+  minimize(): void;
+  maximize(): void;
+  /** Undoes both. */
+  restore(): void;
+  unmaximize(): void;
+  /** Out of sight and out of the taskbar; the page goes on. */
+  hide(): void;
+  show(): void;
+  focus(): void;
+  /** Moves or resizes the window after the pointer. */
+  follow(move: GripMove): void;
+}

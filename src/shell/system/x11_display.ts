@@ -1,0 +1,94 @@
+import x11, { type XClient, type XEvent } from 'x11';
+
+const ANY_TYPE = 0;
+/** More than any property holds, in units of four bytes. */
+const WHOLE = 0x1fffffff;
+
+export interface XProperty {
+  type: number;
+  data: Buffer;
+}
+
+/** One connection to the X server, with promises for its answers and names for its atoms. */
+export class XDisplay {
+  private readonly atoms = new Map<string, Promise<number>>();
+
+  private constructor(
+    readonly client: XClient,
+    readonly root: number,
+  ) {
+    // A window that closes while it is asked about is no failure of ours; its questions answer null.
+    client.on('error', () => {});
+  }
+
+  static open(): Promise<XDisplay> {
+    return new Promise((resolve, reject) => {
+      const client = x11.createClient({ shm: false }, (error, display) => {
+        const root = display?.screen[0]?.root;
+        if (error || root === undefined) reject(error ?? new Error('The X server has no screen.'));
+        else resolve(new XDisplay(display.client, root));
+      });
+      // The package reports a refused connection both ways.
+      client.once('error', reject);
+    });
+  }
+
+  atom(name: string): Promise<number> {
+    const known = this.atoms.get(name);
+    if (known) return known;
+    const atom = this.ask<number>((answer) => this.client.InternAtom(false, name, answer)).then(
+      (number) => number ?? 0,
+    );
+    this.atoms.set(name, atom);
+    return atom;
+  }
+
+  atomName(atom: number): Promise<string | null> {
+    return this.ask((answer) => this.client.GetAtomName(atom, answer));
+  }
+
+  /** Null when the window or the property doesn't exist. */
+  async property(window: number, name: string, remove = false): Promise<XProperty | null> {
+    const atom = await this.atom(name);
+    const found = await this.ask<XProperty>((answer) =>
+      this.client.GetProperty(remove ? 1 : 0, window, atom, ANY_TYPE, 0, WHOLE, answer),
+    );
+    return found && found.type !== 0 ? found : null;
+  }
+
+  /** The property's 32-bit values, none when it is missing. */
+  async numbers(window: number, name: string): Promise<number[]> {
+    const { data } = (await this.property(window, name)) ?? { data: Buffer.alloc(0) };
+    return Array.from({ length: data.length / 4 }, (_, at) => data.readUInt32LE(at * 4));
+  }
+
+  async setNumbers(window: number, name: string, type: string, values: number[]): Promise<void> {
+    const [property, kind] = await Promise.all([this.atom(name), this.atom(type)]);
+    this.client.ChangeProperty(0, window, property, kind, 32, values);
+  }
+
+  /** Asks the window manager to do something with a window. */
+  async tellManager(window: number, message: string, data: number[]): Promise<void> {
+    this.client.SendClientMessage(this.root, window, await this.atom(message), 32, data);
+  }
+
+  /** Calls back for each event about one window, until the returned function is called. */
+  watch(window: number, events: number, listener: (event: XEvent) => void): () => void {
+    this.client.ChangeWindowAttributes(window, { eventMask: events });
+    const only = (event: XEvent) => {
+      if (event.wid === window) listener(event);
+    };
+    this.client.on('event', only);
+    return () => this.client.off('event', only);
+  }
+
+  /** Null when the server refuses, which it does when the window has gone. */
+  ask<T>(request: (answer: (error: Error | null, value: T) => true) => void): Promise<T | null> {
+    return new Promise((resolve) => {
+      request((error, value) => {
+        resolve(error ? null : value);
+        return true;
+      });
+    });
+  }
+}

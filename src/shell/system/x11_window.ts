@@ -1,0 +1,235 @@
+import { EventEmitter } from 'node:events';
+import x11, { type XEvent } from 'x11';
+import type { Grip, GripMove } from '../../bridge/window_grip';
+import type { SystemWindow, WindowState } from './window';
+import type { XDisplay } from './x11_display';
+
+/** Places, flags and codes in properties and messages, as their conventions fix them. */
+const DECORATIONS_GIVEN = 2;
+const SIZE_HINTS = 18;
+const MINIMUM_GIVEN = 16;
+const MINIMUM_AT = 5;
+const ICONIC = 3;
+const REMOVE = 0;
+const ADD = 1;
+/** We speak for the person at the screen, from whom no window manager keeps a window back. */
+const FROM_PERSON = 2;
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+interface Place extends Size {
+  x: number;
+  y: number;
+}
+
+/** The browser's window under an X11 window manager. */
+export class X11Window extends EventEmitter<{ state: [WindowState] }> implements SystemWindow {
+  private state: WindowState = { minimized: false, maximized: false };
+  /** Where the window stood when it was hidden, or taken by its title bar or edge. */
+  private place: Place | null = null;
+  private hidden = false;
+  private least: Size = { width: 1, height: 1 };
+  private icon: number[] | undefined;
+
+  private constructor(
+    private readonly display: XDisplay,
+    private readonly id: number,
+    private readonly frameless: boolean,
+  ) {
+    super();
+  }
+
+  /** Waits for the first window of a process. */
+  static async find(
+    display: XDisplay,
+    pid: number,
+    { frameless }: { frameless: boolean },
+  ): Promise<X11Window> {
+    const window = new X11Window(display, await findWindow(display, pid), frameless);
+    display.watch(window.id, x11.eventMask.PropertyChange, (event) => void window.onProperty(event));
+    await Promise.all([window.takeFrameAway(), window.readState()]);
+    return window;
+  }
+
+  /** In the screen's own pixels. */
+  async limitSize(width: number, height: number): Promise<void> {
+    this.least = { width, height };
+    await this.writeLeastSize();
+  }
+
+  /** For each size its width, its height and its pixels, one after the other. */
+  async setIcon(icon: number[]): Promise<void> {
+    this.icon = icon;
+    await this.writeIcon();
+  }
+
+  minimize(): void {
+    void this.display.tellManager(this.id, 'WM_CHANGE_STATE', [ICONIC]);
+  }
+
+  /** Mapping a minimised window is how its manager is asked to bring it back. */
+  restore(): void {
+    this.display.client.MapWindow(this.id);
+  }
+
+  maximize(): void {
+    void this.tellMaximized(ADD);
+  }
+
+  unmaximize(): void {
+    void this.tellMaximized(REMOVE);
+  }
+
+  async hide(): Promise<void> {
+    this.hidden = true;
+    this.place = await this.readPlace();
+    const { client, root } = this.display;
+    client.UnmapWindow(this.id);
+    // A minimised window is unmapped already; only this tells the manager to forget it.
+    const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+    client.SendEvent(root, 0, SubstructureNotify | SubstructureRedirect, {
+      name: 'UnmapNotify',
+      event: root,
+      wid: this.id,
+      fromConfigure: false,
+    });
+  }
+
+  async show(): Promise<void> {
+    this.hidden = false;
+    const { state, place } = this;
+    // The manager has forgotten everything about a window that was hidden.
+    if (state.maximized) await this.writeMaximized();
+    this.display.client.MapWindow(this.id);
+    if (place && !state.maximized) this.display.client.ConfigureWindow(this.id, place);
+  }
+
+  focus(): void {
+    void this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
+  }
+
+  async follow({ grip, press, x, y }: GripMove): Promise<void> {
+    if (press) {
+      // Moves that come while the window is measured find no place, and the next one makes up for them.
+      this.place = null;
+      this.place = this.state.maximized ? await this.pullOut(press.across) : await this.readPlace();
+    }
+    if (this.place) this.display.client.ConfigureWindow(this.id, moved(this.place, grip, x, y, this.least));
+  }
+
+  /** Leaves the maximised state with the title bar still under the pointer. */
+  private async pullOut(across: number): Promise<Place | null> {
+    const full = await this.readPlace();
+    const restored = new Promise((done) => this.once('state', done));
+    this.unmaximize();
+    await restored;
+    const place = await this.readPlace();
+    return full && place && { ...place, x: full.x + across * (full.width - place.width), y: full.y };
+  }
+
+  private async readPlace(): Promise<Place | null> {
+    const { client, root } = this.display;
+    const [size, corner] = await Promise.all([
+      this.display.ask<{ width: number; height: number }>((answer) => client.GetGeometry(this.id, answer)),
+      this.display.ask<{ destX: number; destY: number }>((answer) =>
+        client.TranslateCoordinates(this.id, root, 0, 0, answer),
+      ),
+    ]);
+    return size && corner && { x: corner.destX, y: corner.destY, width: size.width, height: size.height };
+  }
+
+  /** The browser writes the same properties when it likes; ours must stand again afterwards. */
+  private async onProperty({ atom = 0 }: XEvent): Promise<void> {
+    const name = await this.display.atomName(atom);
+    if (name === '_MOTIF_WM_HINTS') await this.takeFrameAway();
+    if (name === 'WM_NORMAL_HINTS') await this.writeLeastSize();
+    if (name === '_NET_WM_ICON') await this.writeIcon();
+    if (name === '_NET_WM_STATE') await this.readState();
+  }
+
+  private async takeFrameAway(): Promise<void> {
+    const wanted = [DECORATIONS_GIVEN, 0, 0, 0, 0];
+    const hints = await this.display.numbers(this.id, '_MOTIF_WM_HINTS');
+    if (!this.frameless || hints.join() === wanted.join()) return;
+    await this.display.setNumbers(this.id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', wanted);
+  }
+
+  private async writeLeastSize(): Promise<void> {
+    const { width, height } = this.least;
+    const hints = await this.display.numbers(this.id, 'WM_NORMAL_HINTS');
+    const [flags = 0, ...fields] = hints.length === SIZE_HINTS ? hints : Array<number>(SIZE_HINTS).fill(0);
+    if (flags & MINIMUM_GIVEN && fields[MINIMUM_AT - 1] === width) return;
+    fields.splice(MINIMUM_AT - 1, 2, width, height);
+    const limited = [flags | MINIMUM_GIVEN, ...fields];
+    await this.display.setNumbers(this.id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', limited);
+  }
+
+  private async writeIcon(): Promise<void> {
+    const { icon } = this;
+    if (!icon || (await this.display.numbers(this.id, '_NET_WM_ICON')).length === icon.length) return;
+    await this.display.setNumbers(this.id, '_NET_WM_ICON', 'CARDINAL', icon);
+  }
+
+  private async readState(): Promise<void> {
+    // The manager takes the state from a hidden window; it comes back as it was.
+    if (this.hidden) return;
+    const [present, hidden, vertical] = await Promise.all([
+      this.display.numbers(this.id, '_NET_WM_STATE'),
+      this.display.atom('_NET_WM_STATE_HIDDEN'),
+      this.display.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
+    ]);
+    this.state = { minimized: present.includes(hidden), maximized: present.includes(vertical) };
+    this.emit('state', this.state);
+  }
+
+  private async tellMaximized(action: number): Promise<void> {
+    const directions = await this.maximizedAtoms();
+    await this.display.tellManager(this.id, '_NET_WM_STATE', [action, ...directions, FROM_PERSON]);
+  }
+
+  private async writeMaximized(): Promise<void> {
+    await this.display.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', await this.maximizedAtoms());
+  }
+
+  private maximizedAtoms(): Promise<number[]> {
+    return Promise.all([
+      this.display.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
+      this.display.atom('_NET_WM_STATE_MAXIMIZED_HORZ'),
+    ]);
+  }
+}
+
+/** Resolves once the process has a window that the manager knows. */
+async function findWindow(display: XDisplay, pid: number): Promise<number> {
+  for (;;) {
+    const change = new Promise<void>((changed) => {
+      const stop = display.watch(display.root, x11.eventMask.PropertyChange, () => {
+        stop();
+        changed();
+      });
+    });
+    for (const window of await display.numbers(display.root, '_NET_CLIENT_LIST')) {
+      const [owner] = await display.numbers(window, '_NET_WM_PID');
+      if (owner === pid) return window;
+    }
+    await change;
+  }
+}
+
+function moved(from: Place, grip: Grip, dx: number, dy: number, least: Size): Place {
+  const { x, y, width, height } = from;
+  if (grip === '') return { x: x + dx, y: y + dy, width, height };
+  const wider = grip.includes('e') ? dx : grip.includes('w') ? -dx : 0;
+  const taller = grip.includes('s') ? dy : grip.includes('n') ? -dy : 0;
+  const newWidth = Math.max(least.width, width + wider);
+  const newHeight = Math.max(least.height, height + taller);
+  return {
+    x: grip.includes('w') ? x + width - newWidth : x,
+    y: grip.includes('n') ? y + height - newHeight : y,
+    width: newWidth,
+    height: newHeight,
+  };
+}

@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+beforeEach(async () => {
+  program = await startProgram();
+});
+afterEach(() => program.stop());
+
+/** Nobody has clicked or typed in the page, as after a start with restored drafts. */
+async function holdUnsavedWork(): Promise<void> {
+  await program.page.evaluate(() => {
+    const guard = (event: BeforeUnloadEvent) => event.preventDefault();
+    addEventListener('beforeunload', guard);
+    Object.assign(window, { vetoes: 0, saveWork: () => removeEventListener('beforeunload', guard) });
+    addEventListener('beforeunload', () => {
+      (window as unknown as { vetoes: number }).vetoes++;
+    });
+  });
+}
+
+const vetoes = () => program.page.evaluate(() => (window as unknown as { vetoes: number }).vetoes);
+const saveWork = () => program.page.evaluate(() => (window as unknown as { saveWork(): void }).saveWork());
+
+test('the close button asks the page, whose yes ends the program', async () => {
+  const { page, display, ended } = program;
+  await page.evaluate(async () => {
+    const asked: object[] = [];
+    Object.assign(window, { asked });
+    window.window_callbacks.on((event) => asked.push(event));
+    await window.app.setClosePromptReady(true);
+  });
+  await display.run('wmctrl', '-c', 'Kelvo');
+  await page.waitForFunction(() => (window as unknown as { asked: object[] }).asked.length === 1);
+  await page.evaluate(() => window.app.confirmClose()).catch(() => {});
+  expect(await ended).toBe(0);
+});
+
+test('unsaved work stops a reload, the close button and a quit, until it is saved', async () => {
+  const { page, display, ended } = program;
+  await holdUnsavedWork();
+  await page.evaluate(() => location.reload());
+  await expect.poll(vetoes).toBe(1);
+  await display.run('wmctrl', '-c', 'Kelvo');
+  await expect.poll(vetoes).toBe(2);
+  program.process.kill('SIGTERM');
+  await expect.poll(vetoes).toBe(3);
+  // No question of the browser's own stands anywhere.
+  expect((await display.run('wmctrl', '-l')).split('\n')).toHaveLength(1);
+  await saveWork();
+  await page.evaluate(() => window.app.resumeUnload());
+  expect(await ended).toBe(0);
+});
