@@ -5,8 +5,6 @@ export default defineConfig({
   publicDir: false,
   build: {
     lib: { entry: 'src/bridge/page.ts', formats: ['iife'], name: 'kvBridge', fileName: () => 'bridge.js' },
-    outDir: 'dist/main',
-    emptyOutDir: false,
     target: 'chrome120',
   },
 });

@@ -14,6 +14,6 @@ export default defineConfig({
     __VUE_I18N_LEGACY_API__: false,
     __INTLIFY_PROD_DEVTOOLS__: false,
   },
-  build: { outDir: '../../dist/web', emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 2000 },
+  build: { target: 'chrome120', chunkSizeWarningLimit: 2000 },
   server: { port: 3008, strictPort: true },
 });

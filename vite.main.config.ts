@@ -5,12 +5,16 @@ export default defineConfig({
   publicDir: false,
   build: {
     ssr: 'src/main.ts',
-    outDir: 'dist/main',
-    emptyOutDir: false,
     target: 'node20',
     minify: false,
-    // Class names are channel names, and a bundle renames what stands twice.
-    rolldownOptions: { output: { keepNames: true } },
+    rolldownOptions: {
+      output: {
+        // Class names are channel names, and a bundle renames what stands twice.
+        keepNames: true,
+        // Beside the entry, so that `import.meta.dirname` is the same folder everywhere.
+        chunkFileNames: '[name]-[hash].js',
+      },
+    },
   },
   ssr: { noExternal: ['drizzle-orm'] },
 });

@@ -1,24 +1,41 @@
 // Builds the main process, its bridge into the page, and the page, side by side.
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
 import { writeServiceList } from './service_list.mjs';
 
-const CONFIGS = ['vite.main.config.ts', 'vite.bridge.config.ts', 'vite.config.ts'];
+const PARTS = [
+  { configFile: 'vite.main.config.ts', folder: 'main' },
+  { configFile: 'vite.bridge.config.ts', folder: 'main' },
+  { configFile: 'vite.config.ts', folder: 'web' },
+];
+/** A program that runs goes on reading its own build while newer ones are made. */
+const KEPT_BUILDS = 5;
 
+const dist = fileURLToPath(new URL('../dist/', import.meta.url));
+
+/** Each build has a folder of its own, named by its time; the launcher takes the one that `current` names. */
 export async function buildAll() {
+  const name = String(Date.now());
+  const folder = join(dist, name);
+  mkdirSync(folder, { recursive: true });
   writeServiceList();
   process.env.NODE_ENV = 'production';
-  await Promise.all(CONFIGS.map((configFile) => build({ configFile, logLevel: 'warn' })));
-  linkNode();
-}
-
-/** The launcher starts the Node that the native packages were built for, whatever the desktop's PATH. */
-function linkNode() {
-  const dist = fileURLToPath(new URL('../dist/', import.meta.url));
-  mkdirSync(dist, { recursive: true });
-  rmSync(`${dist}node`, { force: true });
-  symlinkSync(process.execPath, `${dist}node`);
+  await Promise.all(
+    PARTS.map((part) =>
+      build({
+        configFile: part.configFile,
+        logLevel: 'warn',
+        build: { outDir: join(folder, part.folder), emptyOutDir: false },
+      }),
+    ),
+  );
+  // The launcher starts the Node that the native packages were built for, whatever the desktop's PATH.
+  writeFileSync(join(folder, 'current'), `${process.execPath}\n${name}\n`);
+  renameSync(join(folder, 'current'), join(dist, 'current'));
+  const builds = readdirSync(dist).filter((entry) => /^\d+$/.test(entry));
+  for (const old of builds.sort().slice(0, -KEPT_BUILDS)) rmSync(join(dist, old), { recursive: true });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

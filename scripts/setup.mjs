@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { requireSystem } from './system.mjs';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 const BUILT_FROM = [
@@ -22,25 +23,34 @@ export function run(command, args, options = {}) {
   if (status !== 0) process.exit(status ?? 1);
 }
 
+/** Packages first, then the build: each only when what it is made from has changed. */
+export async function prepare() {
+  installPackages();
+  await buildIfChanged();
+}
+
 export function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   const stamp = join(root, 'node_modules', '.installed-lock');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  requireSystem(['compiler', 'browser', 'fonts', 'desktop']);
   console.log('Installing packages …');
   run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci']);
   writeFileSync(stamp, lock);
 }
 
-export async function buildIfChanged() {
-  const stamp = join(root, 'dist', '.built');
-  if (existsSync(stamp) && statSync(stamp).mtimeMs > newest(BUILT_FROM.map((name) => join(root, name))))
-    return;
+async function buildIfChanged() {
+  const [, build] = readIfPresent(join(root, 'dist', 'current')).split('\n');
+  if (Number(build) > newest(BUILT_FROM.map((name) => join(root, name)))) return;
   console.log('Building …');
   const { buildAll } = await import('./build.mjs');
   await buildAll();
-  writeFileSync(stamp, '');
+}
+
+function readIfPresent(file) {
+  return existsSync(file) ? readFileSync(file, 'utf8') : '';
 }
 
 function newest(paths) {

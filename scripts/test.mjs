@@ -1,7 +1,9 @@
 // npm test: sets everything up, checks the code and runs every test.
-import { buildIfChanged, installPackages, run } from './setup.mjs';
+import { installPackages, prepare, run } from './setup.mjs';
+import { requireSystem } from './system.mjs';
 
+requireSystem(['display', 'servers']);
 installPackages();
 run('node', ['scripts/check.mjs']);
-await buildIfChanged();
+await prepare();
 run('npx', ['vitest', 'run', ...process.argv.slice(2)]);

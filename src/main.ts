@@ -1,3 +1,4 @@
+import { localTerminalErrorLog } from './class/local_terminal_error_log';
 import { common } from './common/common';
 import { Core } from './core/core';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
@@ -13,6 +14,7 @@ shell.declareScheme(PREVIEW_SCHEME, ['standard', 'secure', 'fetch', 'cors', 'str
 
 try {
   if (await shell.takeInstanceLock()) {
+    localTerminalErrorLog.initialize(shell.facts);
     common.core = new Core(shell);
     await common.core.run();
   } else shell.exitNow(0);

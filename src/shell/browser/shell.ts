@@ -49,7 +49,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   constructor(args: string[]) {
     super();
-    const root = resolve(import.meta.dirname, '../..');
+    const root = resolve(import.meta.dirname, '../../..');
     const option = (name: string) => args.find((one) => one.startsWith(`--${name}=`))?.slice(name.length + 3);
     const port = option('inspect-page');
     this.inspectPort = port === undefined ? undefined : Number(port);
