@@ -1,3 +1,6 @@
+import type { HostKeyNotice } from '../types/host_key';
+import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
+
 /** The page's subscription objects and the channel each one listens on. */
 export const EVENT_BRIDGES = {
   local_terminal_callbacks: 'local_terminal',
@@ -18,6 +21,7 @@ export const EVENT_BRIDGES = {
   sync_callbacks: 'sync',
   agent_callbacks: 'agent',
   panel_loads_callbacks: 'panel_loads',
+  host_key_callbacks: 'host_key',
 } as const;
 
 export type EventBridgeName = keyof typeof EVENT_BRIDGES;
@@ -27,6 +31,11 @@ export type EventChannel = (typeof EVENT_BRIDGES)[EventBridgeName];
 export interface EventPayloads {
   window_event: WindowEvent;
   cloud_login: { type: 'success' | 'error'; message: string };
+  ssh: SshEvent;
+  sftp: SshStatusEvent;
+  monitoring: SshStatusEvent;
+  /** All questions that are open now, and nothing else. */
+  host_key: HostKeyNotice[];
 }
 
 export type WindowEvent =

@@ -3,9 +3,12 @@
  */
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { CloudSync } from './cloud_sync';
+import { SavedProxy } from './proxy';
+import { Terminal } from './terminal';
+import { TerminalCredential } from './terminal_credential';
 
 /** `db/app.db`: the saved configuration, which takes part in cloud sync. */
-export const APP_ENTITIES: SQLiteTable[] = [CloudSync];
+export const APP_ENTITIES: SQLiteTable[] = [CloudSync, SavedProxy, Terminal, TerminalCredential];
 
 /** `db/agent.db`: the agent's run data, which never leaves this machine. */
 export const AGENT_ENTITIES: SQLiteTable[] = [];

@@ -1,4 +1,5 @@
-import type { ServiceFailure, ServiceSuccess } from '../types/service_result';
+import { CodedError } from '../class/coded_error';
+import type { ServiceFailure, ServiceResult, ServiceSuccess } from '../types/service_result';
 
 /**
  * Base of every class that the page may call. Own static functions whose name has no leading
@@ -22,3 +23,16 @@ export abstract class ServiceBase {
 }
 
 export type ServiceClass = typeof ServiceBase;
+
+/** What a result carries: null stands for nothing. */
+type Data<T> = T extends void ? null : T;
+
+/** The result of one operation: what `work` gives, or what it throws as a failure. */
+export async function answer<T>(work: () => T | Promise<T>): Promise<ServiceResult<Data<T>>> {
+  try {
+    return ServiceBase.ok(((await work()) ?? null) as Data<T>);
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    return ServiceBase.err(message, error instanceof CodedError ? error.code : undefined);
+  }
+}

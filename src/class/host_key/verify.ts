@@ -1,0 +1,55 @@
+import { fingerprint, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
+
+/** `level` of a connection that was refused for its server's key. */
+const HOST_KEY_LEVEL = 'host-key';
+
+export class HostKeyError extends Error {
+  readonly level = HOST_KEY_LEVEL;
+}
+
+/** Nobody could or would vouch for the server. */
+export class UntrustedHostKeyError extends HostKeyError {
+  constructor(key: Buffer) {
+    super(`服务器的主机密钥未获信任，连接已拒绝。指纹：${fingerprint(key)}`);
+  }
+}
+
+/** The server shows another key than the ones it is known by. */
+export class ChangedHostKeyError extends HostKeyError {
+  constructor(
+    key: Buffer,
+    readonly known: KnownKey[],
+  ) {
+    const before = known.map((one) => fingerprint(one.key)).join('、');
+    super(`服务器的主机密钥已改变，连接已拒绝。已知指纹：${before}；当前指纹：${fingerprint(key)}`);
+  }
+}
+
+/** The types of key that a server is known by; asked for another one, it would look like a stranger. */
+export function knownKeyTypes(address: ServerAddress): string[] {
+  return trustedKeys(address).map((one) => one.type);
+}
+
+/** True for the key that the server is known by, false for a server never met; fails for any other. */
+export function isKnownHostKey(address: ServerAddress, key: Buffer): boolean {
+  if (readKeys(address).some((one) => one.revoked && one.key.equals(key))) {
+    throw new HostKeyError('服务器使用了已吊销的主机密钥，连接已拒绝。');
+  }
+  const known = trustedKeys(address);
+  if (known.some((one) => one.key.equals(key))) return true;
+  if (known.length > 0) throw new ChangedHostKeyError(key, known);
+  return false;
+}
+
+function trustedKeys(address: ServerAddress): KnownKey[] {
+  return readKeys(address).filter((one) => !one.revoked);
+}
+
+function readKeys(address: ServerAddress): KnownKey[] {
+  try {
+    return knownHosts().find(address);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : error;
+    throw new HostKeyError(`无法读取已知主机密钥，连接已拒绝：${reason}`);
+  }
+}

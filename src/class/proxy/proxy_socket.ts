@@ -1,0 +1,112 @@
+import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
+import { connect as connectTls } from 'node:tls';
+import { SocksClient } from 'socks';
+
+export interface ProxyServer {
+  type: 'socks5' | 'http' | 'https';
+  host: string;
+  port: number;
+  username: string;
+  password: string;
+}
+
+/** Connecting to the proxy, its login and its way to the target together. */
+const HANDSHAKE_LIMIT_MS = 5000;
+/** An answer without an end is no answer of a proxy. */
+const LONGEST_ANSWER = 16 * 1024;
+
+/**
+ * Opens a byte stream that reaches its target through a proxy server. It is the caller's, and nothing that
+ * the target has sent so far is lost.
+ */
+export async function createProxySocket(
+  proxy: ProxyServer,
+  targetHost: string,
+  targetPort: number,
+): Promise<Socket> {
+  switch (proxy.type) {
+    case 'socks5':
+      return openSocksTunnel(proxy, targetHost, targetPort);
+    case 'http':
+    case 'https':
+      return openHttpTunnel(proxy, targetHost, targetPort);
+    default:
+      throw new Error(`Unsupported proxy type: ${proxy.type}`);
+  }
+}
+
+async function openSocksTunnel(proxy: ProxyServer, host: string, port: number): Promise<Socket> {
+  const { username, password } = proxy;
+  const { socket } = await SocksClient.createConnection({
+    proxy: { host: proxy.host, port: proxy.port, type: 5, userId: username, password },
+    command: 'connect',
+    destination: { host, port },
+    timeout: HANDSHAKE_LIMIT_MS,
+  }).catch((error: Error) => {
+    // The library's error carries the whole configuration, password included.
+    throw new Error(error.message);
+  });
+  return holdStill(socket);
+}
+
+/** The library lets the stream flow one turn later, whether or not anybody listens by then. */
+async function holdStill(socket: Socket): Promise<Socket> {
+  const early: Buffer[] = [];
+  const keep = (block: Buffer) => early.push(block);
+  absorbErrors(socket).on('data', keep);
+  await new Promise((turn) => setImmediate(turn));
+  socket.off('data', keep).pause();
+  if (early.length > 0) socket.unshift(Buffer.concat(early));
+  return socket;
+}
+
+function openHttpTunnel(proxy: ProxyServer, host: string, port: number): Promise<Socket> {
+  const request = connectRequest(proxy, host, port);
+  return new Promise((resolve, reject) => {
+    const address = { host: proxy.host, port: proxy.port };
+    const socket =
+      proxy.type === 'https'
+        ? connectTls({ ...address, servername: proxy.host }, () => socket.write(request))
+        : connectTcp(address, () => socket.write(request));
+    const limit = setTimeout(() => fail(new Error('Proxy connection timed out')), HANDSHAKE_LIMIT_MS);
+    let answer = '';
+
+    const read = (block: Buffer) => {
+      answer += block.toString('latin1');
+      const end = answer.indexOf('\r\n\r\n');
+      if (end < 0 && answer.length < LONGEST_ANSWER) return;
+      if (end < 0 || !/\b200\s+connection established/i.test(answer.slice(0, end))) return refuse();
+      clearTimeout(limit);
+      socket.off('data', read).off('end', refuse).off('error', fail).pause();
+      const rest = answer.slice(end + 4);
+      if (rest) socket.unshift(Buffer.from(rest, 'latin1'));
+      resolve(absorbErrors(socket));
+    };
+    const refuse = () => fail(new Error(`${proxy.type.toUpperCase()} proxy CONNECT failed: ${answer}`));
+    const fail = (error: Error) => {
+      clearTimeout(limit);
+      socket.destroy();
+      reject(error);
+    };
+    socket.on('data', read).on('end', refuse).on('error', fail);
+  });
+}
+
+function connectRequest({ username, password }: ProxyServer, host: string, port: number): string {
+  const target = addressOf(host, port);
+  // A line break in a saved address would add lines of its own to the request.
+  if (/\s/.test(target)) throw new Error(`Invalid target address: ${target}`);
+  const login = username && password && Buffer.from(`${username}:${password}`).toString('base64');
+  const headers = [`Host: ${target}`, ...(login ? [`Proxy-Authorization: Basic ${login}`] : [])];
+  return [`CONNECT ${target} HTTP/1.1`, ...headers, '', ''].join('\r\n');
+}
+
+/** Host and port as addresses spell them. */
+export function addressOf(host: string, port: number): string {
+  return `${isIPv6(host) ? `[${host}]` : host}:${port}`;
+}
+
+/** An error before the stream's owner listens must not end the program; the owner still sees the close. */
+function absorbErrors(socket: Socket): Socket {
+  return socket.on('error', () => {});
+}

@@ -1,0 +1,182 @@
+import { connect, Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
+import ssh2, { type Client, type ServerHostKeyAlgorithm } from 'ssh2';
+import { askToTrust, reportChangedKey } from '../host_key/notices';
+import {
+  ChangedHostKeyError,
+  isKnownHostKey,
+  knownKeyTypes,
+  UntrustedHostKeyError,
+} from '../host_key/verify';
+import { Countdown } from './countdown';
+import { loginMethods } from './login_methods';
+import type { SshConnectOptions } from './options';
+
+export interface ConnectionEvents {
+  /** The server has accepted the login. */
+  ready(): void;
+  /**
+   * Comes at most once and never after `destroy` or `close`: with what went wrong, or with null when the
+   * other side has closed the connection.
+   */
+  ended(error: ConnectionError | null): void;
+  /** A person is being asked about the server's key; time limits of the owner stand still meanwhile. */
+  asking?(open: boolean): void;
+}
+
+/** `level` tells kinds of failure apart; "client-authentication" is a refused login. */
+export type ConnectionError = Error & { level?: string };
+
+/** After a polite end the server gets this long to close its side. */
+const CLOSE_GRACE_MS = 2000;
+
+/** In order of preference; one type of key can sign in several ways. */
+const HOST_KEY_ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
+  { type: 'ssh-ed25519', algorithm: 'ssh-ed25519' },
+  { type: 'ecdsa-sha2-nistp256', algorithm: 'ecdsa-sha2-nistp256' },
+  { type: 'ecdsa-sha2-nistp384', algorithm: 'ecdsa-sha2-nistp384' },
+  { type: 'ecdsa-sha2-nistp521', algorithm: 'ecdsa-sha2-nistp521' },
+  { type: 'ssh-rsa', algorithm: 'rsa-sha2-512' },
+  { type: 'ssh-rsa', algorithm: 'rsa-sha2-256' },
+  { type: 'ssh-rsa', algorithm: 'ssh-rsa' },
+];
+
+/** An SSH connection to one server, whose key is checked before any secret leaves. */
+export class SshConnection {
+  readonly client: Client = new ssh2.Client();
+  private socket: Duplex | undefined;
+  private readonly limit: Countdown | undefined;
+  private readonly over = new AbortController();
+  /** The server shows its key again whenever the session's keys are renewed. */
+  private acceptedKey: Buffer | undefined;
+  private asking = false;
+  private hungUp = false;
+
+  /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
+  constructor(
+    private readonly options: SshConnectOptions,
+    private readonly events: ConnectionEvents,
+  ) {
+    // These listeners stay for good: a socket can still fail while it winds down.
+    this.client
+      .on('ready', () => {
+        this.limit?.stop();
+        if (!this.over.signal.aborted) events.ready();
+      })
+      .on('error', (error) => this.end(withMessage(error)))
+      .on('close', () => this.end(null));
+    this.connect(options.transport);
+    if (options.handshakeLimitMs > 0) {
+      this.limit = new Countdown(options.handshakeLimitMs, () => {
+        const error = new Error('Timed out while waiting for handshake');
+        this.end(Object.assign(error, { level: 'client-timeout' }));
+      });
+    }
+  }
+
+  /** Cuts the connection at once, without a word to the server. */
+  destroy(): void {
+    this.over.abort();
+    this.limit?.stop();
+    this.socket?.destroy();
+  }
+
+  /** Takes leave of the server first. */
+  close(): void {
+    this.over.abort();
+    this.limit?.stop();
+    this.client.end();
+    setTimeout(() => this.socket?.destroy(), CLOSE_GRACE_MS).unref();
+  }
+
+  private connect(transport: Duplex | undefined): void {
+    const { options } = this;
+    try {
+      this.socket = transport ?? openSocket(options.host, options.port);
+      this.client.connect({
+        sock: this.socket,
+        username: options.username,
+        password: options.password,
+        privateKey: options.privateKey,
+        passphrase: options.passphrase,
+        // Ours stands still while a person is being asked.
+        readyTimeout: 0,
+        keepaliveInterval: options.keepaliveIntervalMs,
+        keepaliveCountMax: options.keepaliveCountMax,
+        algorithms: { serverHostKey: hostKeyAlgorithms(knownKeyTypes(options)) },
+        hostVerifier: (key: Buffer, accept: (valid: boolean) => void) => void this.checkHostKey(key, accept),
+        authHandler: loginMethods(options),
+        debug: options.trace,
+      });
+    } catch (error) {
+      transport?.destroy();
+      throw error;
+    }
+  }
+
+  private end(error: ConnectionError | null): void {
+    if (this.over.signal.aborted) return;
+    // Servers hang up on a person who reads carefully; the answer decides how it goes on.
+    if (this.asking) {
+      this.hungUp = error === null;
+      return;
+    }
+    this.destroy();
+    this.events.ended(error);
+  }
+
+  private async checkHostKey(key: Buffer, accept: (valid: boolean) => void): Promise<void> {
+    try {
+      if (!this.acceptedKey?.equals(key) && !isKnownHostKey(this.options, key)) await this.askToTrust(key);
+      this.acceptedKey = key;
+      if (this.hungUp) await this.connectAgain();
+      else accept(true);
+    } catch (error) {
+      if (error instanceof ChangedHostKeyError && this.options.unknownHostKey === 'ask') {
+        reportChangedKey(this.options, key, error.known);
+      }
+      this.end(error as Error);
+    }
+  }
+
+  private async askToTrust(key: Buffer): Promise<void> {
+    if (this.options.unknownHostKey === 'refuse') throw new UntrustedHostKeyError(key);
+    this.asking = true;
+    this.limit?.pause();
+    this.events.asking?.(true);
+    const trusted = await askToTrust(this.options, key, this.over.signal);
+    this.asking = false;
+    if (!trusted) throw new UntrustedHostKeyError(key);
+    this.limit?.resume();
+    this.events.asking?.(false);
+  }
+
+  private async connectAgain(): Promise<void> {
+    this.hungUp = false;
+    const transport = await this.options.reopenTransport?.();
+    if (this.over.signal.aborted) transport?.destroy();
+    else this.connect(transport);
+  }
+}
+
+/** The key types that the server is known by come first, or it would show one that we don't know. */
+function hostKeyAlgorithms(knownTypes: string[]): ServerHostKeyAlgorithm[] {
+  const known = HOST_KEY_ALGORITHMS.filter(({ type }) => knownTypes.includes(type));
+  return [...new Set([...known, ...HOST_KEY_ALGORITHMS])].map(({ algorithm }) => algorithm);
+}
+
+/** Small pieces leave at once: whoever types sees each key. */
+function openSocket(host: string, port: number): Socket {
+  // Left to itself, an empty address would mean this machine.
+  if (!host || !(port > 0 && port < 65_536)) {
+    return new Socket().destroy(new Error(`无效的服务器地址：${host}:${port}`));
+  }
+  return connect({ host, port, noDelay: true });
+}
+
+/** A host with several addresses fails with one error for each, and an empty message for all. */
+function withMessage(error: ConnectionError): ConnectionError {
+  if (!(error instanceof AggregateError) || error.message) return error;
+  error.message = error.errors.map((one: Error) => one.message).join('；');
+  return error;
+}

@@ -1,0 +1,26 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+
+/** Reads private key files of this machine. */
+export class SSHKeyLoader {
+  /** Searched in this order in the home folder's `.ssh`. */
+  static readonly defaultKeyFiles = ['id_ed25519', 'id_rsa', 'id_ecdsa', 'id_dsa'];
+
+  /** Without a path, the first default key there is, or null. */
+  static async loadPrivateKey(customPath?: string): Promise<string | null> {
+    if (customPath) {
+      const file = SSHKeyLoader.resolvePath(customPath);
+      if (!existsSync(file)) throw new Error(`私钥文件不存在: ${file}`);
+      return readFile(file, 'utf8');
+    }
+    const candidates = SSHKeyLoader.defaultKeyFiles.map((name) => join(homedir(), '.ssh', name));
+    const file = candidates.find((candidate) => existsSync(candidate));
+    return file ? readFile(file, 'utf8') : null;
+  }
+
+  static resolvePath(path: string): string {
+    return path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path);
+  }
+}

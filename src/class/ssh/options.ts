@@ -1,0 +1,46 @@
+import type { Duplex } from 'node:stream';
+import { requireHandle } from '../../common/common';
+import { getSshKeepAliveIntervalMs } from './keepalive';
+
+/** All that one SSH connection needs; made anew for each, never stored. */
+export interface SshConnectOptions {
+  host: string;
+  port: number;
+  username: string;
+  password?: string | undefined;
+  privateKey?: string | undefined;
+  passphrase?: string | undefined;
+  /** From the start until the server has accepted the login. */
+  handshakeLimitMs: number;
+  /** What becomes of a server that was never met: "refuse" where no person waits for the connection. */
+  unknownHostKey: 'ask' | 'refuse';
+  /** Zero is off. */
+  keepaliveIntervalMs: number;
+  keepaliveCountMax: number;
+  /** Carries the connection in place of a TCP connection of its own, and belongs to it. */
+  transport?: Duplex | undefined;
+  /** Opens the same way again when the server hung up while a person was being asked. */
+  reopenTransport?: (() => Promise<Duplex>) | undefined;
+  trace?: ((line: string) => void) | undefined;
+}
+
+const HANDSHAKE_LIMIT_MS = 10_000;
+/** So many keepalive requests in a row may stay unanswered. */
+const KEEPALIVE_COUNT_MAX = 3;
+
+/** The keepalive setting is read each time, so a change counts from the next connection on. */
+export function baseOptions(host: string, port: number): SshConnectOptions {
+  const keepAlive = requireHandle('store').get<{ enabled?: unknown; interval?: unknown }>(
+    'app.terminal.keepAlive',
+    {},
+  );
+  return {
+    host,
+    port,
+    username: '',
+    handshakeLimitMs: HANDSHAKE_LIMIT_MS,
+    unknownHostKey: 'refuse',
+    keepaliveIntervalMs: getSshKeepAliveIntervalMs(keepAlive?.enabled, keepAlive?.interval),
+    keepaliveCountMax: KEEPALIVE_COUNT_MAX,
+  };
+}

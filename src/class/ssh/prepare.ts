@@ -1,0 +1,130 @@
+import type { Duplex } from 'node:stream';
+import { createProxySocket } from '../proxy/proxy_socket';
+import type { SshClient } from './client';
+import { baseOptions, type SshConnectOptions } from './options';
+import { findCredential, findHost, findProxy } from './saved_records';
+
+/** How a host is reached and logged in to, as saved hosts hold it; secrets are plain. */
+export interface HostFields {
+  host: string;
+  port: number;
+  /** 0 password, 1 private key, 2 stored credential. */
+  auType: number;
+  user: string;
+  pass: string;
+  privateKey: string;
+  passphrase: string;
+  credentialId: string;
+  /** 0 direct, 1 through a saved proxy, 2 through a jump host. */
+  proxyType: number;
+  proxyId: string;
+  jumpId: string;
+}
+
+/** What differs between those who open connections. */
+export interface Caller {
+  /** Without it an unusable address shows only in the connection. */
+  checksAddress: boolean;
+  keepsAlive: boolean;
+  /** Offers the password that a credential may hold beside its key. */
+  offersSparePassword: boolean;
+  unknownHostKey: SshConnectOptions['unknownHostKey'];
+  missingCredential: string;
+  missingJumpHost: string;
+}
+
+/** A person is waiting for the session. */
+export const PERSON: Caller = {
+  checksAddress: false,
+  keepsAlive: true,
+  offersSparePassword: true,
+  unknownHostKey: 'ask',
+  missingCredential: '数据不存在',
+  missingJumpHost: '终端不存在',
+};
+
+const AGENT: Caller = {
+  checksAddress: true,
+  keepsAlive: true,
+  offersSparePassword: false,
+  unknownHostKey: 'refuse',
+  missingCredential: '终端凭证不存在',
+  missingJumpHost: '跳板必须是SSH终端',
+};
+
+const SOCKS5 = 2;
+const LINUX = 0;
+
+/**
+ * The options of a connection without a person behind it. `owner` holds the way through a jump host:
+ * disconnect it in any case, also after a failure.
+ */
+export function buildSshConnectConfig(params: HostFields, owner: SshClient): Promise<SshConnectOptions> {
+  return prepareConnection(params, owner, AGENT);
+}
+
+/** Checks everything first and opens the way to the server last, so that a mistake costs no network. */
+export async function prepareConnection(
+  fields: HostFields,
+  owner: SshClient,
+  caller: Caller,
+): Promise<SshConnectOptions> {
+  const options = loginOptions(fields, caller);
+  const openTransport = wayTo(fields, owner, caller);
+  if (!openTransport) return options;
+  return { ...options, transport: await openTransport(), reopenTransport: openTransport };
+}
+
+function loginOptions(fields: HostFields, caller: Caller): SshConnectOptions {
+  const { host, port, auType, user, pass, privateKey, passphrase, credentialId } = fields;
+  if (caller.checksAddress) requireAddress(fields);
+  if (![0, 1, 2].includes(auType)) throw new Error('认证方式错误');
+  const options: SshConnectOptions = { ...baseOptions(host, port), unknownHostKey: caller.unknownHostKey };
+  if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
+  if (auType !== 2) {
+    if (!user) throw new Error('用户名不能为空');
+    const key = auType === 1 ? { privateKey, passphrase } : {};
+    return { ...options, username: user, password: pass, ...key };
+  }
+  if (!credentialId) throw new Error('凭证ID不可为空');
+  const credential = findCredential(credentialId);
+  if (!credential) throw new Error(caller.missingCredential);
+  const login = { ...options, username: credential.user, password: credential.pass };
+  if (credential.auType !== 1) return login;
+  if (!caller.offersSparePassword) login.password = '';
+  return { ...login, privateKey: credential.privateKey, passphrase: credential.passphrase };
+}
+
+export function requireAddress({ host, port }: HostFields): void {
+  if (!host) throw new Error('服务器地址不能为空');
+  if (!port) throw new Error('服务器端口不能为空');
+}
+
+/** Undefined is the direct way. */
+function wayTo(fields: HostFields, owner: SshClient, caller: Caller): (() => Promise<Duplex>) | undefined {
+  const { host, port } = fields;
+  switch (fields.proxyType) {
+    case 0:
+      return undefined;
+    case 1: {
+      if (!fields.proxyId) throw new Error('代理ID不可为空');
+      const proxy = findProxy(fields.proxyId);
+      if (!proxy) throw new Error('代理不存在');
+      if (proxy.protocol !== SOCKS5) throw new Error('SSH协议仅支持Socks5代理');
+      const { user: username, pass: password } = proxy;
+      const server = { type: 'socks5', host: proxy.host, port: proxy.port, username, password } as const;
+      return () => createProxySocket(server, host, port);
+    }
+    case 2: {
+      if (!fields.jumpId) throw new Error('跳板ID不可为空');
+      const jump = findHost(fields.jumpId);
+      if (!jump) throw new Error(caller.missingJumpHost);
+      if (jump.osType !== LINUX) throw new Error('跳板必须是SSH终端');
+      // Its own proxy or jump host is not used: the way is one hop.
+      const options = loginOptions(jump, caller);
+      return () => owner.createJumpConn(options, host, port);
+    }
+    default:
+      throw new Error('代理方式错误');
+  }
+}

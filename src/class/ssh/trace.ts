@@ -1,0 +1,14 @@
+/** The answer to the shell's first request: from here on the lines would report the session's own traffic. */
+const SHELL_STANDS = 'CHANNEL_SUCCESS (r:0)';
+
+/** Passes the steps of a handshake on until the shell stands. */
+export function handshakeTrace(send: (line: string) => void): (line: string) => void {
+  let connected = false;
+  return (line) => {
+    if (connected) return;
+    connected = line.includes(SHELL_STANDS);
+    send(
+      line.replace('publickey auth failed', '公钥验证失败').replace('password auth failed', '密码验证失败'),
+    );
+  };
+}

@@ -1,0 +1,26 @@
+import { dismiss, forgetKnownKeys, openNotices, trust } from '../class/host_key/notices';
+import type { HostKeyNotice } from '../types/host_key';
+import type { ServiceResult } from '../types/service_result';
+import { answer, ServiceBase } from './base';
+
+/** The person's word on the keys of servers; what is open arrives on `host_key_callbacks`. */
+export class HostKey extends ServiceBase {
+  static list(): ServiceResult<HostKeyNotice[]> {
+    return HostKey.ok(openNotices());
+  }
+
+  /** From now on the server is known by the key it has shown. */
+  static trust(id: string): Promise<ServiceResult> {
+    return answer(() => trust(id));
+  }
+
+  /** Closes a notice: an unknown key is refused this once. */
+  static dismiss(id: string): Promise<ServiceResult> {
+    return answer(() => dismiss(id));
+  }
+
+  /** Removes the known keys of a server that now shows another one, so that it can be met anew. */
+  static forget(id: string): Promise<ServiceResult> {
+    return answer(() => forgetKnownKeys(id));
+  }
+}

@@ -1,0 +1,55 @@
+import type { HostFields } from '../class/ssh/prepare';
+import { sshSessions } from '../class/ssh/sessions';
+import type { ServiceResult } from '../types/service_result';
+import { answer, ServiceBase } from './base';
+
+/** Terminal sessions on remote hosts; what happens in them arrives on `ssh_callbacks`. */
+export class Ssh extends ServiceBase {
+  /** Answers with the session's id while the handshake is still running; events may come before it. */
+  static connection(params: HostFields): Promise<ServiceResult<string>> {
+    return answer(() => sshSessions.open(params));
+  }
+
+  static connectionById(hostId: string): Promise<ServiceResult<string>> {
+    return answer(() => sshSessions.openSaved(hostId));
+  }
+
+  /** Logs in once, to see whether the fields are right. */
+  static test(params: HostFields): Promise<ServiceResult<string>> {
+    return answer(() => sshSessions.test(params));
+  }
+
+  /** What is typed before the shell is open goes nowhere. */
+  static input(termId: string, cmd: string): ServiceResult {
+    const session = sshSessions.get(termId);
+    if (!session) return Ssh.err('未找到连接');
+    session.write(cmd);
+    return Ssh.ok();
+  }
+
+  /** Without this for each piece of output, a session rests after the first mebibyte. */
+  static acknowledgeOutput(termId: string, characters: number): ServiceResult {
+    sshSessions.get(termId)?.acknowledgeOutput(characters);
+    return Ssh.ok();
+  }
+
+  /** The terminal's size in character cells and in pixels. */
+  static setWindow(termId: string, rows: number, cols: number, width: number, height: number): ServiceResult {
+    const resized = sshSessions.get(termId)?.resize(rows, cols, width, height);
+    return resized ? Ssh.ok() : Ssh.err('未找到连接');
+  }
+
+  static setWindows(rows: number, cols: number, width: number, height: number): ServiceResult {
+    for (const session of sshSessions.all()) session.resize(rows, cols, width, height);
+    return Ssh.ok();
+  }
+
+  static disconnect(termId: string): ServiceResult {
+    sshSessions.close(termId);
+    return Ssh.ok();
+  }
+
+  static async _disconnectAll(): Promise<void> {
+    sshSessions.closeAll();
+  }
+}

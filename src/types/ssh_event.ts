@@ -1,0 +1,31 @@
+/** Where a session's connection stands. */
+export const sshStatus = {
+  CONNECTING: 0,
+  CONNECTED: 1,
+  /** The connection was closed by the network or the server. */
+  DISCONNECTED: 2,
+  /** The session's channel was closed while the connection was up. */
+  CHANNEL_DISCONNECTED: 3,
+  ERROR: 4,
+} as const;
+
+export type SshStatus = (typeof sshStatus)[keyof typeof sshStatus];
+
+/** The `level` of a refused login. Test this, never the message. */
+export const SSH_AUTH_FAILED_LEVEL = 'client-authentication';
+
+export interface SshStatusEvent {
+  termId: string;
+  type: 'status';
+  status: SshStatus;
+  /** The kind of failure, where it has one. */
+  level?: string;
+  message: string;
+}
+
+export type SshEvent =
+  | SshStatusEvent
+  /** Output of the shell; whoever shows it tells `ssh.acknowledgeOutput` how much it has taken. */
+  | { termId: string; type: 'data'; message: string }
+  /** A step of the handshake. */
+  | { termId: string; type: 'debug'; message: string };
