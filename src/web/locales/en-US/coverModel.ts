@@ -1,12 +1,12 @@
 export default {
   summary:
     'The target folder already contains {count} item(s) with the same name. Choose what to do with each.',
-  bulkLabel: 'Bulk label',
+  bulkLabel: 'Apply to all',
   footTip: 'Replacing {cover} item(s), skipping {skip}',
-  allSkip: 'All skip',
-  allCover: 'All cover',
+  allSkip: 'Skip all',
+  allCover: 'Replace all',
   skip: 'Skip',
-  cover: 'Cover',
+  cover: 'Replace',
   table: {
     path: 'Name',
     handel: 'Action',

@@ -1,5 +1,5 @@
 export default {
   tit: 'Deleting File/Folder',
-  txt: 'Txt',
+  txt: 'Click every letter of “Delete” to delete the data permanently. It cannot be recovered.',
   handle: 'Delete',
 };

@@ -4,11 +4,11 @@ export default {
   suMessage: 'Download complete',
   errMessage: 'No Task',
   errUploadMessage: 'No Task',
-  closeModal: 'Close modal',
+  closeModal: 'Hide',
   speed: 'Speed',
   target: 'Path',
   close: {
-    tit: 'Tit',
-    txt: 'Txt',
+    tit: 'Cancel task',
+    txt: 'Task will be aborted',
   },
 };

@@ -1,11 +1,11 @@
 export default {
-  actions: 'Actions',
-  create: 'Create',
+  actions: 'File actions',
+  create: 'New',
   upload: 'Upload',
-  addDir: 'Add dir',
-  addFile: 'Add file',
-  uploadFile: 'Upload file',
-  uploadDir: 'Upload dir',
+  addDir: 'Folder',
+  addFile: 'File',
+  uploadFile: 'Files',
+  uploadDir: 'Folder',
   dropTip: 'Drop to upload to the current directory',
   dropInvalid: 'Could not read the dropped items, please try again',
 };

@@ -1,10 +1,10 @@
 export default {
   kvDetails: {
-    title: 'Title',
-    description: 'Description',
+    title: 'KV Terminal',
+    description: 'One workspace for your servers and this computer',
   },
   setting: 'Settings',
-  clearPassword: 'clearPassword',
+  clearPassword: 'Clear password',
   operation: 'Options',
   suMessage: 'Done',
   suCopy: 'Copy completed',

@@ -1,5 +1,5 @@
 export default {
-  panel: 'Kvpanel',
+  panel: 'KvPanel',
   terminal: 'SSH',
   ftp: 'FTP',
   sftp: 'SFTP',

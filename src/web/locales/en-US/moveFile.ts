@@ -1,6 +1,6 @@
 export default {
-  tit: 'Tit',
-  subtitle: 'Subtitle',
-  path: 'Path',
-  pla: 'Pla',
+  tit: 'Move files',
+  subtitle: 'Move the selected items to a path',
+  path: 'Destination path',
+  pla: 'Enter the destination path',
 };

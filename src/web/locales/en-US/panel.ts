@@ -35,7 +35,7 @@ export default {
     },
     del: {
       title: 'Delete group',
-      text: 'Text',
+      text: 'All KvPanel links in this group will be removed with it. Continue?',
     },
   },
   popup: {

@@ -1,4 +1,4 @@
 export default {
-  compress: 'Compress',
-  uncompress: 'Uncompress',
+  compress: 'Compressing',
+  uncompress: 'Extracting',
 };

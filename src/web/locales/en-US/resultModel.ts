@@ -4,8 +4,8 @@ export default {
     result: 'Result',
   },
   total: 'Total',
-  succeed: 'Succeed',
+  succeed: 'Succeeded',
   error: 'Failed',
-  unit: 'Unit',
-  resultTit: 'Result tit',
+  unit: '',
+  resultTit: 'Result',
 };

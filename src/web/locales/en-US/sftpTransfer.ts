@@ -2,13 +2,15 @@ export default {
   historyTitle: 'Upload and download history',
   historyDescription: 'View upload and download records saved on this device without connecting to a server.',
   historySources: 'History sources',
-  noSources: 'No sources',
-  chooseSource: 'Choose source',
+  noSources: 'No upload or download history yet',
+  chooseSource: 'Choose a history source',
   sourceUnavailable: 'This history source is unavailable. Refresh the source list.',
-  unknownNote: 'Unknown note',
-  stoppedTrackingNote: 'Stopped tracking note',
-  sizePending: 'Size pending',
-  directoryBytes: 'Directory bytes',
+  unknownNote:
+    'The transfer result is unconfirmed. Check the source and destination. You can end tracking; to retry, start a new transfer.',
+  stoppedTrackingNote:
+    'Tracking has ended and the result remains unknown. Clearing the record does not delete transferred or incomplete files.',
+  sizePending: 'Calculating',
+  directoryBytes: 'Directory size is the compressed size that is transferred',
   cancelConfirm: 'Cancel “{name}”? The transfer will stop. Transferred or incomplete files may remain.',
   clearConfirm:
     'Clear the history record for “{name}”? Only the record is removed; local and server files are kept.',

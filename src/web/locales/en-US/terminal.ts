@@ -1,7 +1,7 @@
 export default {
   recentConnections: 'Recent connections',
   removeRecentConnection: 'Remove from recent connections',
-  doubleClick: 'Double click',
+  doubleClick: 'Double-click to connect',
   btn1: 'SSH',
   btn2: 'SFTP',
   empty: {
@@ -30,9 +30,9 @@ export default {
     connectionSummary: '{total} total / {connected}',
     connectionSummaryLabel: '{connected} of {total} servers connected',
     ipValuePlo: 'session name',
-    groupingTit: 'Grouping tit',
+    groupingTit: 'Groups',
     grouping: 'Group',
-    addGrouping: 'Add grouping',
+    addGrouping: 'Add group',
     importList: 'Imported',
     handle1: 'SSH',
     handle2: 'SFTP',
@@ -42,7 +42,7 @@ export default {
     importTxt: 'Importing may overwrite existing data. Continue?',
   },
   monitor: {
-    system: 'System',
+    system: 'OS',
     uptimeDays: 'Uptime',
     more: 'More',
     upMore: 'Hide',
@@ -62,7 +62,7 @@ export default {
     networkTrend: 'Network activity',
     lastMinute: 'Last 60 seconds',
     loading: 'Loading...',
-    error: 'Error',
+    error: 'Connection failed. Please try again.',
     errorBtn: 'Refresh',
     connecting: 'Connecting',
     connectingTo: 'Connecting to {host}',
@@ -83,7 +83,7 @@ export default {
   },
   model: {
     addTit: 'Add Session',
-    editTit: 'Edit tit',
+    editTit: 'Edit Session',
     connectionSubtitle: 'Configure SSH connection details',
     form: {
       label: {
@@ -99,7 +99,7 @@ export default {
         group: 'Group',
         jumpId: 'SSH Tunnel',
         remark: 'Notes',
-        isSave: 'Is save',
+        isSave: 'Save session',
         homeDir: 'Working Directory',
       },
       provider: {
@@ -125,7 +125,7 @@ export default {
         credentialId: 'Credentials',
         jumpId: 'SSH Tunnels',
         remark: 'Notes',
-        isSave: 'Is save',
+        isSave: 'Keep in the server list',
         homeDir: 'Working Directory',
       },
       rules: {
@@ -139,7 +139,7 @@ export default {
         jumpId: 'Please ssh tunnel',
       },
       handel: {
-        privateKey: 'Private key',
+        privateKey: 'Import Private Key',
         credentialId: 'Add Credential',
       },
       auType: {
@@ -154,8 +154,8 @@ export default {
   },
   groupModel: {
     addTit: 'Add Group',
-    editTit: 'Edit tit',
-    plo: 'Plo',
+    editTit: 'Edit Group',
+    plo: 'Select a group',
     defaultName: 'Default',
     form: {
       label: {
@@ -181,27 +181,27 @@ export default {
     title: 'Edit',
   },
   command: {
-    tit: 'Tit',
+    tit: 'Command',
     empty: {
       title: 'No common commands',
       description: 'Add a common command to run it quickly in the terminal.',
     },
     delModel: {
-      tit: 'Tit',
-      txt: 'Txt',
+      tit: 'Delete command',
+      txt: 'Deleting command, Confirmed?',
     },
     model: {
-      add: 'Add',
-      edit: 'Edit',
-      subtitle: 'Subtitle',
+      add: 'Add common command',
+      edit: 'Edit common command',
+      subtitle: 'Manage reusable terminal commands',
       form: {
         label: {
           name: 'Name',
-          cmd: 'Cmd',
+          cmd: 'Command',
         },
         ploList: {
-          name: 'Name',
-          cmd: 'Cmd',
+          name: 'Command name',
+          cmd: 'Command to run',
         },
         rules: {
           name: 'Commands name required',
@@ -210,24 +210,24 @@ export default {
       },
     },
     groupModal: {
-      add: 'Add',
-      edit: 'Edit',
-      subtitle: 'Subtitle',
+      add: 'Add command group',
+      edit: 'Edit command group',
+      subtitle: 'Manage groups of common commands',
     },
     delGroup: {
-      tit: 'Tit',
+      tit: 'Delete command group',
       txt: 'Deleting command group, Confirmed?',
     },
   },
   downloadList: {
-    tit: 'Tit',
+    tit: 'Downloads',
     subtitle: 'Manage downloads from the current server',
-    noData: 'No data',
+    noData: 'No downloads',
   },
   uploadingList: {
-    tit: 'Tit',
+    tit: 'Uploads',
     subtitle: 'Manage uploads to the current server',
-    noData: 'No data',
+    noData: 'No uploads',
   },
   tabs: {
     backToMenu: 'Back to tab actions',
@@ -268,13 +268,13 @@ export default {
     depthLimit: 'Maximum split nesting depth reached',
     unavailable: 'This tab does not support splitting',
     dragHint: {
-      paneIdle: 'Pane idle',
-      tabIdle: 'Tab idle',
-      movePane: 'Move pane',
-      mergeTab: 'Merge tab',
-      newTab: 'New tab',
-      paneRejected: 'Pane rejected',
-      tabRejected: 'Tab rejected',
+      paneIdle: 'Drop on a tab to move, on empty space for a new tab',
+      tabIdle: 'Drop on another tab to merge into a split view',
+      movePane: 'Release to move into this tab',
+      mergeTab: 'Release to merge as a split view here',
+      newTab: 'Release to open in a new tab',
+      paneRejected: 'This tab has reached its pane limit',
+      tabRejected: 'Switch to this tab once before merging',
     },
   },
 };

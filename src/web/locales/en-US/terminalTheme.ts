@@ -49,7 +49,7 @@ export default {
   unsupported: 'These theme settings require a newer app version. Please update the app.',
   unavailable: 'This client does not support saving terminal themes. Update the client and retry.',
   invalidSettings: 'Terminal appearance settings are invalid. Check the names, colors and fonts, then retry.',
-  busy: 'Busy',
+  busy: 'Please wait for the current change to finish.',
   recovered:
     'Terminal appearance settings were damaged. Valid settings have been recovered. Saving will replace the invalid settings.',
   reload: 'Reload settings',
@@ -62,8 +62,8 @@ export default {
   livePreview: 'Live preview',
   editorHint:
     'Click a color swatch or enter a HEX value. Confirm saves and switches to this theme; Cancel discards changes.',
-  autoSaveHint: 'Auto save hint',
-  saving: 'Saving',
+  autoSaveHint: 'Changes save automatically.',
+  saving: 'Saving…',
   edit: 'Edit theme',
   cancel: 'Cancel',
   confirm: 'Confirm',

@@ -4,11 +4,11 @@ export default {
   suMessage: '下载完成',
   errMessage: '暂无下载任务',
   errUploadMessage: '暂无上传任务',
-  closeModal: 'Close modal',
+  closeModal: '收起',
   speed: '速度',
   target: '目标',
   close: {
-    tit: 'Tit',
-    txt: 'Txt',
+    tit: '取消任务',
+    txt: '取消后将终止下载任务',
   },
 } as const;

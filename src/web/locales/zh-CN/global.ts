@@ -1,7 +1,7 @@
 export default {
   kvDetails: {
-    title: 'Title',
-    description: 'Description',
+    title: 'Kelvo终端',
+    description: '服务器与本机的一体化运维工作台',
   },
   setting: '设置',
   clearPassword: '清除密码',

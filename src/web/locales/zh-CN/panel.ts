@@ -35,12 +35,12 @@ export default {
     },
     del: {
       title: '删除分组',
-      text: 'Text',
+      text: '删除分组会同时删除其中的所有面板，是否继续？',
     },
   },
   popup: {
     addTit: '添加面板',
-    editTit: '添加面板',
+    editTit: '编辑面板',
     configurationSubtitle: '配置面板连接与安装信息',
     verify: {
       tit: '确认操作',

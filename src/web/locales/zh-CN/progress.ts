@@ -1,4 +1,4 @@
 export default {
-  compress: 'Compress',
-  uncompress: 'Uncompress',
+  compress: '压缩中',
+  uncompress: '解压中',
 } as const;

@@ -1,11 +1,11 @@
 export default {
   table: {
-    name: '结果',
-    result: 'Result',
+    name: '名称',
+    result: '结果',
   },
-  total: '个',
-  succeed: 'Succeed',
+  total: '共计',
+  succeed: '成功',
   error: '失败',
-  unit: 'Unit',
-  resultTit: 'Result tit',
+  unit: '个',
+  resultTit: '操作结果',
 } as const;

@@ -3,7 +3,7 @@ export default {
   historyDescription: '查看此设备保存的上传下载记录，无需连接服务器。',
   historySources: '历史来源',
   noSources: '暂无上传下载历史来源',
-  chooseSource: 'Choose source',
+  chooseSource: '选择历史来源',
   sourceUnavailable: '当前历史来源不可用，请刷新来源列表。',
   unknownNote: '实际传输结果尚未确认，请核查来源与目标。可以结束跟踪，重试需重新发起传输。',
   stoppedTrackingNote: '已结束跟踪，实际结果仍未知；记录清除不会删除已传输或未完成的文件。',

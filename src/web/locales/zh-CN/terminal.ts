@@ -1,7 +1,7 @@
 export default {
   recentConnections: '最近连接',
   removeRecentConnection: '从最近连接中移除',
-  doubleClick: 'Double click',
+  doubleClick: '双击连接',
   btn1: '终端',
   btn2: '文件',
   empty: {
@@ -18,8 +18,8 @@ export default {
     sftpDescription: '浏览和传输服务器文件',
   },
   side: {
-    localResources: 'Local resources',
-    localDevice: 'This device',
+    localResources: '本机资源',
+    localDevice: '本机',
     addBtn: '服务器',
     handle: '操作',
     handleDropdown1: '导入',
@@ -30,9 +30,9 @@ export default {
     connectionSummary: '共 {total} 台 / {connected} 台',
     connectionSummaryLabel: '已连接 {connected} 台，共 {total} 台',
     ipValuePlo: '请输入名称或服务器IP',
-    groupingTit: 'Grouping tit',
+    groupingTit: '分组管理',
     grouping: '分组',
-    addGrouping: 'Add grouping',
+    addGrouping: '添加分组',
     importList: '导入列表',
     handle1: '终端',
     handle2: '文件',
@@ -42,7 +42,7 @@ export default {
     importTxt: '已存在数据可能会被即将导入数据覆盖，继续吗？',
   },
   monitor: {
-    system: 'System',
+    system: '系统',
     uptimeDays: '运行时间',
     more: '更多',
     upMore: '收起',
@@ -99,7 +99,7 @@ export default {
         group: '分组',
         jumpId: 'SSH隧道',
         remark: '备注',
-        isSave: 'Is save',
+        isSave: '保存服务器',
         homeDir: '工作目录',
       },
       provider: {
@@ -125,7 +125,7 @@ export default {
         credentialId: '选择登录凭证',
         jumpId: '选择SSH隧道',
         remark: '请输入备注',
-        isSave: 'Is save',
+        isSave: '保存到服务器列表',
         homeDir: '请输入工作目录',
       },
       rules: {
@@ -139,7 +139,7 @@ export default {
         jumpId: 'SSH隧道不能为空',
       },
       handel: {
-        privateKey: 'Private key',
+        privateKey: '加载本地私钥',
         credentialId: '添加登录凭证',
       },
       auType: {
@@ -148,14 +148,14 @@ export default {
         text3: '登录凭证',
       },
       selectData: {
-        default: 'Default',
+        default: '默认',
       },
     },
   },
   groupModel: {
     addTit: '新建分组',
     editTit: '修改分组',
-    plo: 'Plo',
+    plo: '请选择分组',
     defaultName: '不分组',
     form: {
       label: {
@@ -222,12 +222,12 @@ export default {
   downloadList: {
     tit: '下载',
     subtitle: '管理当前服务器的下载任务',
-    noData: 'No data',
+    noData: '暂无下载任务',
   },
   uploadingList: {
     tit: '上传',
     subtitle: '管理当前服务器的上传任务',
-    noData: 'No data',
+    noData: '暂无上传任务',
   },
   tabs: {
     backToMenu: '返回标签操作',
@@ -268,13 +268,13 @@ export default {
     depthLimit: '已达到分屏嵌套层数上限',
     unavailable: '当前标签页不支持分屏',
     dragHint: {
-      paneIdle: 'Pane idle',
-      tabIdle: 'Tab idle',
-      movePane: 'Move pane',
-      mergeTab: 'Merge tab',
-      newTab: 'New tab',
-      paneRejected: 'Pane rejected',
-      tabRejected: 'Tab rejected',
+      paneIdle: '拖到标签页可移入，拖到空白处新建',
+      tabIdle: '拖到另一个标签页可合并为分屏',
+      movePane: '松开移入此标签页',
+      mergeTab: '松开合并为此标签页的分屏',
+      newTab: '松开独立成新标签页',
+      paneRejected: '此标签页已达分屏上限',
+      tabRejected: '请先切换到此标签页再合并',
     },
   },
 } as const;

@@ -1,7 +1,7 @@
 export default {
-  connectNow: '立即连接',
-  testConnect: '测试连接',
+  connectNow: '立即連線',
+  testConnect: '測試連線',
   cancel: '取消',
-  save: '保存',
-  login: '确认',
+  save: '儲存',
+  login: '確認',
 };

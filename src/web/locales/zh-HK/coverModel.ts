@@ -1,13 +1,13 @@
 export default {
-  summary: '目标目录中有 {count} 个同名项，请选择对每一项的处理方式。',
-  bulkLabel: '批量设置',
-  footTip: '将覆盖 {cover} 项，跳过 {skip} 项',
-  allSkip: '全部跳过',
-  allCover: '全部覆盖',
-  skip: '跳过',
-  cover: '覆盖',
+  summary: '目標目錄中有 {count} 個同名項，請選擇對每一項的處理方式。',
+  bulkLabel: '批量設定',
+  footTip: '將覆蓋 {cover} 項，跳過 {skip} 項',
+  allSkip: '全部跳過',
+  allCover: '全部覆蓋',
+  skip: '跳過',
+  cover: '覆蓋',
   table: {
-    path: '名称',
+    path: '名稱',
     handel: '操作',
   },
 };

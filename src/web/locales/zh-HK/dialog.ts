@@ -2,8 +2,8 @@ export default {
   tips: '提示',
   warning: '警告',
   cancel: '取消',
-  confirm: '确定',
-  continue: '继续',
-  break: '终止',
-  system: '系统设置 → 隐私与安全性 → 自动化 → Kelvo终端 → 启用 “System Events”',
+  confirm: '確定',
+  continue: '繼續',
+  break: '終止',
+  system: '系統設定 → 隱私與安全性 → 自動化 → Kelvo終端 → 啟用「System Events」',
 };

@@ -1,14 +1,14 @@
 export default {
-  download: '下载',
-  upload: '上传',
-  suMessage: '下载完成',
-  errMessage: '暂无下载任务',
-  errUploadMessage: '暂无上传任务',
-  closeModal: 'Close modal',
+  download: '下載',
+  upload: '上傳',
+  suMessage: '下載完成',
+  errMessage: '暫無下載任務',
+  errUploadMessage: '暫無上傳任務',
+  closeModal: '收起',
   speed: '速度',
-  target: '目标',
+  target: '目標',
   close: {
-    tit: 'Tit',
-    txt: 'Txt',
+    tit: '取消任務',
+    txt: '取消後將終止下載任務',
   },
 };

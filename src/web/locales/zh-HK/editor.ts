@@ -1,5 +1,5 @@
 export default {
-  loadFailed: '文件内容加载失败，请重试。',
-  saveFailed: '保存失败，修改内容已保留。',
-  modified: '未保存修改',
+  loadFailed: '檔案內容載入失敗，請重試。',
+  saveFailed: '儲存失敗，修改內容已保留。',
+  modified: '未儲存修改',
 };

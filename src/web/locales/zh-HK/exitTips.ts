@@ -1,6 +1,6 @@
 export default {
   tit: '提示',
-  message1: '连接成功',
-  message2: '测试成功',
-  welcome: '输入安全密码',
+  message1: '連線成功',
+  message2: '測試成功',
+  welcome: '輸入安全密碼',
 };

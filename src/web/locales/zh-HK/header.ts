@@ -1,10 +1,10 @@
 export default {
   panel: '面板',
-  terminal: '终端',
+  terminal: '終端',
   ftp: 'FTP',
-  sftp: '文件',
-  terminalSftp: '聚合',
+  sftp: '檔案',
+  terminalSftp: '整合',
   command: '工具箱',
   packUp: '收起',
-  unfold: '展开',
+  unfold: '展開',
 };

@@ -1,6 +1,6 @@
 export default {
-  tit: '移动文件',
-  subtitle: '将所选项目移动到指定路径',
-  path: '目标路径',
-  pla: '请输入目标路径',
+  tit: '移動檔案',
+  subtitle: '將所選項目移動到指定路徑',
+  path: '目標路徑',
+  pla: '請輸入目標路徑',
 };

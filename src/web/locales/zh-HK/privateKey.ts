@@ -1,4 +1,4 @@
 export default {
-  loadPrivateKey: '加载本地私钥',
-  handleUpload: '点击/拖拽文件上传私钥',
+  loadPrivateKey: '載入本地私鑰',
+  handleUpload: '點擊/拖曳檔案上傳私鑰',
 };

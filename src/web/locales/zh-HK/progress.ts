@@ -1,4 +1,4 @@
 export default {
-  compress: 'Compress',
-  uncompress: 'Uncompress',
+  compress: '壓縮中',
+  uncompress: '解壓中',
 };

@@ -4,17 +4,17 @@ export default {
     proxyId: '代理',
   },
   rules: {
-    proxyId: '请选择代理',
+    proxyId: '請選擇代理',
   },
   pla: {
-    proxyId: '请选择代理',
+    proxyId: '請選擇代理',
   },
   handel: {
-    test: '测试',
-    add: '添加代理',
+    test: '測試',
+    add: '新增代理',
   },
   proxyType: {
-    text1: '暂不使用',
+    text1: '暫不使用',
     text2: '代理',
     text3: 'SSH隧道',
   },

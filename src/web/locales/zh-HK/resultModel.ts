@@ -1,11 +1,11 @@
 export default {
   table: {
-    name: '结果',
-    result: 'Result',
+    name: '名稱',
+    result: '結果',
   },
-  total: '个',
-  succeed: 'Succeed',
-  error: '失败',
-  unit: 'Unit',
-  resultTit: 'Result tit',
+  total: '共計',
+  succeed: '成功',
+  error: '失敗',
+  unit: '個',
+  resultTit: '操作結果',
 };
