@@ -1,3 +1,4 @@
+import type { SyncEvent } from '../types/cloud_account';
 import type { HostKeyNotice } from '../types/host_key';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 
@@ -29,6 +30,7 @@ export type EventChannel = (typeof EVENT_BRIDGES)[EventBridgeName];
 
 /** What travels on each channel; a domain adds its payload here when it starts to send. */
 export interface EventPayloads {
+  sync: SyncEvent;
   window_event: WindowEvent;
   cloud_login: { type: 'success' | 'error'; message: string };
   ssh: SshEvent;

@@ -1,8 +1,31 @@
+import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './App.vue';
 import { kitLocale, lastLocale, setLocale } from './locales';
+import { router } from './router';
+import { useCloudAccountStore } from './stores/cloud_account';
+import { useMonitorStore } from './stores/monitor';
 import './styles/index.css';
+import InteractiveDiv from './widgets/InteractiveDiv.vue';
+import { showErrorToast } from './widgets/toasts';
 
 await setLocale(lastLocale());
 
-createApp(App).use(kitLocale).mount('#app');
+const app = createApp(App).component('InteractiveDiv', InteractiveDiv);
+app.use(kitLocale).use(createPinia()).use(router);
+
+const account = useCloudAccountStore();
+window.sync_callbacks.on(useMonitorStore().updateSync);
+window.cloud_login_callbacks.on((event) => {
+  if (event.type === 'error') {
+    account.stopLoginMonitoring();
+    showErrorToast(event.message);
+  } else {
+    void account.refreshAccount({ force: true, refreshSubscription: true });
+  }
+});
+
+app.mount('#app');
+account.startAccountStateMonitoring();
+// The last event of a document. An unload that was only asked about may still be refused.
+window.addEventListener('pagehide', account.stopAccountStateMonitoring, { once: true });

@@ -2,7 +2,7 @@ import { usePreferredDark } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, watch } from 'vue';
 import type { ServiceResult } from '../../types/service_result';
-import { errorText } from '../error_text';
+import { failedResult } from '../failure';
 
 export const THEMES = ['light', 'dark', 'system'] as const;
 export type Theme = (typeof THEMES)[number];
@@ -54,7 +54,7 @@ export const useConfigStore = defineStore('CONFIG', () => {
   async function saveTheme(next: Theme): Promise<ServiceResult> {
     themeSaveVersion.value += 1;
     const version = themeSaveVersion.value;
-    const save = lastSave.then(() => window.settings.setTheme(next)).catch(failure);
+    const save = lastSave.then(() => window.settings.setTheme(next)).catch(failedResult);
     lastSave = save;
     savesInFlight.value += 1;
     const result = await save;
@@ -83,7 +83,3 @@ export const useConfigStore = defineStore('CONFIG', () => {
     updateModel: ref(false),
   };
 });
-
-function failure(error: unknown): ServiceResult {
-  return { ok: false, error: errorText(error) };
-}

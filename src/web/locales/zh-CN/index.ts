@@ -13,6 +13,7 @@ import ftp from './ftp';
 import global from './global';
 import header from './header';
 import hostKey from './hostKey';
+import layout from './layout';
 import localWorkspace from './localWorkspace';
 import moveFile from './moveFile';
 import panel from './panel';
@@ -66,6 +67,7 @@ export default {
   panel,
   extra,
   localWorkspace,
+  layout,
   setting,
   aiAgentPanel,
   hostKey,

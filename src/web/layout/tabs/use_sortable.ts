@@ -1,0 +1,35 @@
+import type Sortable from 'sortablejs';
+import { nextTick, onBeforeUnmount, onMounted, type Ref } from 'vue';
+
+/** Lets the children of a list be dragged into another order, which the owner then gives its data. */
+export function useSortable(
+  list: Readonly<Ref<HTMLElement | null>>,
+  move: (from: number, to: number) => void,
+): void {
+  let sortable: Sortable | undefined;
+  let gone = false;
+
+  onMounted(async () => {
+    const [{ default: library }] = await Promise.all([import('sortablejs'), nextTick()]);
+    if (gone || !list.value) return;
+    sortable = library.create(list.value, {
+      animation: 150,
+      onEnd({ item, from, oldIndex, newIndex }) {
+        if (oldIndex === undefined || newIndex === undefined || oldIndex === newIndex) return;
+        // Vue moves the element itself once the data has changed, so it must find it where it was.
+        item.remove();
+        from.insertBefore(item, from.children[oldIndex] ?? null);
+        move(oldIndex, newIndex);
+      },
+    });
+  });
+  onBeforeUnmount(() => {
+    gone = true;
+    sortable?.destroy();
+  });
+}
+
+/** The new order of a list after one of its entries was dragged. */
+export function moveEntry<Entry>(list: Entry[], from: number, to: number): void {
+  list.splice(to, 0, ...list.splice(from, 1));
+}

@@ -1,0 +1,46 @@
+import { ref, watch } from 'vue';
+import { useRoute } from 'vue-router';
+import { t } from '../locales';
+import { withSettingsTimeout } from '../stores/settings_timeout';
+import { useTerminalStore } from '../stores/terminal';
+import { showErrorToast } from '../widgets/toasts';
+
+/** Where this device starts: with the servers, or with the terminal of the machine itself. */
+export function useStartupPage(signal: AbortSignal) {
+  const route = useRoute();
+  const terminal = useTerminalStore();
+  const page = ref<'local' | 'remote'>('remote');
+
+  /** Whoever has gone somewhere already is not taken elsewhere. */
+  const moved = ref(false);
+  const stopWatching = watch(
+    () => [route.fullPath, terminal.localResourceOpened, terminal.serverConnectionActivation.sequence],
+    () => {
+      moved.value = true;
+    },
+    { flush: 'sync' },
+  );
+
+  async function read(): Promise<void> {
+    const answer = await withSettingsTimeout(() => window.settings.getStartupPage(), signal).catch(
+      () => undefined,
+    );
+    if (signal.aborted) return;
+    if (answer?.ok && (answer.data === 'local' || answer.data === 'remote')) page.value = answer.data;
+    else showErrorToast(t('setting.startupPage.startupFailed'));
+  }
+
+  /** Counts once; later calls do nothing. */
+  function open(): void {
+    stopWatching();
+    const isFree =
+      !moved.value &&
+      route.name === 'terminal' &&
+      !terminal.localResourceOpened &&
+      terminal.serverList.length === 0;
+    if (page.value === 'local' && isFree) terminal.activateLocalResource();
+    moved.value = true;
+  }
+
+  return { read, open };
+}

@@ -1,0 +1,9 @@
+export default {
+  navigation: '主導覽',
+  moreTabs: '更多分頁',
+  minimise: '最小化',
+  maximise: '最大化',
+  restore: '還原',
+  close: '關閉',
+  reload: '重新載入',
+} as const;

@@ -1,0 +1,50 @@
+import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue';
+import { useConfigStore } from '../stores/config';
+
+/** What a section's page may offer: whether it can be left now. */
+export interface LeavablePage {
+  canLeave?(): Promise<boolean>;
+}
+
+/**
+ * The section that the settings dialog shows. It follows `settingPath`, unless the page on screen refuses
+ * to be left; then the path goes back to what is shown. One page is asked at a time.
+ */
+export function useSection<Section extends { value: string }>(
+  sections: readonly Section[],
+  page: Readonly<Ref<LeavablePage | null>>,
+) {
+  const config = useConfigStore();
+  const current = shallowRef(sections[0]);
+  const asking = ref(false);
+  let gone = false;
+  onScopeDispose(() => {
+    gone = true;
+  });
+
+  /** Runs the step when the page may be left. */
+  async function leave(step: () => void): Promise<void> {
+    if (asking.value) return;
+    asking.value = true;
+    try {
+      const mayLeave = (await page.value?.canLeave?.()) ?? true;
+      if (mayLeave && !gone) step();
+    } finally {
+      asking.value = false;
+    }
+  }
+
+  async function follow(): Promise<void> {
+    const target = sections.find(({ value }) => value === config.settingPath) ?? sections[0];
+    if (target !== current.value) {
+      await leave(() => {
+        current.value = target;
+      });
+    }
+    if (!gone && current.value) config.settingPath = current.value.value;
+  }
+
+  watch(() => config.settingPath, follow, { immediate: true });
+
+  return { current, asking, leave };
+}

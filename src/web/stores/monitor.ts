@@ -1,0 +1,151 @@
+import { defineStore } from 'pinia';
+import { computed, ref } from 'vue';
+import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
+import {
+  applySyncEvent,
+  failStep,
+  isFinished,
+  newStep,
+  SYNC_STEPS,
+  type SyncStep,
+  type SyncStepName,
+  settleStep,
+  stepProgress,
+} from '../account/sync_step';
+import { errorText } from '../failure';
+import { t } from '../locales';
+import { showErrorToast } from '../widgets/toasts';
+import { useCloudAccountStore } from './cloud_account';
+
+export interface SyncProgressState {
+  phase: 'idle' | SyncStepName | 'success' | 'latest' | 'error';
+  pull: SyncStep;
+  push: SyncStep;
+}
+
+const newProgress = (): SyncProgressState => ({ phase: 'idle', pull: newStep(), push: newStep() });
+
+/** The sync that the person started, as its progress dialog shows it. */
+export const useMonitorStore = defineStore('monitor', () => {
+  const scheduleShow = ref(false);
+  const scheduleData = ref(newProgress());
+  const isSyncing = ref(false);
+  let running: Promise<void> | undefined;
+  /** The run whose answers and events count; it loses this when the account turns out to be signed out. */
+  let activeRun: symbol | undefined;
+
+  const hasSchedule = computed(() => scheduleData.value.phase !== 'idle');
+  const pullProgress = computed(() => stepProgress(scheduleData.value.pull));
+  const pushProgress = computed(() => stepProgress(scheduleData.value.push));
+  const overallProgress = computed(() => {
+    const { phase } = scheduleData.value;
+    if (phase === 'success' || phase === 'latest') return 100;
+    return Math.round((pullProgress.value + pushProgress.value) / 2);
+  });
+
+  function startManualSync(): Promise<void> {
+    if (running) {
+      openSchedule();
+      return running;
+    }
+    scheduleData.value = newProgress();
+    scheduleShow.value = true;
+    isSyncing.value = true;
+    const run = Symbol('sync');
+    activeRun = run;
+    running = runSteps(run).finally(() => {
+      running = undefined;
+      isSyncing.value = false;
+      if (activeRun === run) activeRun = undefined;
+    });
+    return running;
+  }
+
+  async function runSteps(run: symbol): Promise<void> {
+    for (const name of SYNC_STEPS) {
+      await runStep(run, name);
+      if (activeRun !== run) return;
+      if (scheduleData.value[name].state === 'error') {
+        scheduleData.value.phase = 'error';
+        return;
+      }
+    }
+    const { pull, push } = scheduleData.value;
+    const nothingToDo = pull.state === 'skipped' && push.state === 'skipped';
+    scheduleData.value.phase = nothingToDo ? 'latest' : 'success';
+  }
+
+  async function runStep(run: symbol, name: SyncStepName): Promise<void> {
+    scheduleData.value.phase = name;
+    scheduleData.value[name] = newStep('active');
+    const step = scheduleData.value[name];
+    const failure = await callCloud(name);
+    if (activeRun !== run || step.state === 'error') return;
+    if (failure !== undefined) failStep(step, failure);
+    else if (!isFinished(step)) settleStep(name, step);
+  }
+
+  function updateSync(event: SyncEvent): void {
+    const { phase } = scheduleData.value;
+    if (!activeRun || event.type !== phase) return;
+    if (event.status === SyncStatus.authorizationFailed) endSignedOut(event.type);
+    else applySyncEvent(scheduleData.value[event.type], event);
+  }
+
+  function endSignedOut(name: SyncStepName): void {
+    const message = t('setting.account.syncModal.notLogged');
+    activeRun = undefined;
+    scheduleShow.value = false;
+    failStep(scheduleData.value[name], message);
+    scheduleData.value.phase = 'error';
+    useCloudAccountStore().resetAccount();
+    showErrorToast(message);
+  }
+
+  function openSchedule(): void {
+    if (hasSchedule.value) scheduleShow.value = true;
+  }
+
+  function hideSchedule(): void {
+    scheduleShow.value = false;
+  }
+
+  function closeSchedule(): void {
+    scheduleShow.value = false;
+    if (!isSyncing.value) scheduleData.value = newProgress();
+  }
+
+  return {
+    scheduleShow,
+    scheduleData,
+    isSyncing,
+    hasSchedule,
+    pullProgress,
+    pushProgress,
+    overallProgress,
+    startManualSync,
+    updateSync,
+    openSchedule,
+    hideSchedule,
+    closeSchedule,
+  };
+});
+
+/** What went wrong, possibly without words; undefined when nothing did. */
+async function callCloud(name: SyncStepName): Promise<string | undefined> {
+  let failure: string | undefined;
+  try {
+    const answer: unknown = await window.cloud[name]();
+    if (answer === false) failure = '';
+    else if (isFailedResult(answer)) failure = answer.error;
+  } catch (error) {
+    failure = errorText(error);
+  }
+  // Events sent ahead of the answer may still stand in the queue, and they know more than it does.
+  await new Promise((turn) => setTimeout(turn));
+  return failure;
+}
+
+function isFailedResult(answer: unknown): answer is { error: string } {
+  return typeof answer === 'object' && answer !== null && 'ok' in answer && answer.ok === false;
+}
