@@ -1,5 +1,6 @@
 import { localTerminalErrorLog } from './class/local_terminal_error_log';
 import { common } from './common/common';
+import { messageOf } from './common/errors';
 import { Core } from './core/core';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
 import { openShell } from './shell';
@@ -21,7 +22,7 @@ try {
 } catch (error) {
   await shell.showFatalBox({
     title: '错误提示',
-    text: `应用初始化失败：${error instanceof Error ? error.message : error}`,
+    text: `应用初始化失败：${messageOf(error)}`,
     button: '确定',
   });
   shell.exitNow(0);

@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { messageOf } from '../common/errors';
 import type { Shell } from '../shell/types';
 
 /** Addresses of this scheme are how the browser hands a finished cloud login back to the program. */
@@ -23,7 +24,7 @@ export async function registerAddressScheme(shell: Shell): Promise<void> {
       else await shell.setDefaultHandler(ADDRESS_SCHEME, process.execPath, [process.cwd()]);
     }
   } catch (error) {
-    console.error('登录回调地址注册失败：', error instanceof Error ? error.message : error);
+    console.error('登录回调地址注册失败：', messageOf(error));
   }
 }
 

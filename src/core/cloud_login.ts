@@ -1,5 +1,6 @@
 import { siteSettings } from '../common/build_settings';
 import { sendToPage } from '../common/common';
+import { messageOf } from '../common/errors';
 import type { Shell } from '../shell/types';
 import { ADDRESS_SCHEME } from './address_scheme';
 import { findService } from './domain_services';
@@ -32,7 +33,7 @@ export class CloudLogin {
       this.expectedUntil = 0;
       sendToPage('cloud_login', { type: 'success', message: '登录成功' });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       sendToPage('cloud_login', { type: 'error', message });
     }
   }

@@ -8,6 +8,7 @@ import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
 import { common } from '../common/common';
+import { messageOf } from '../common/errors';
 import { AGENT_ENTITIES, APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
 import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
@@ -159,8 +160,4 @@ async function releaseEverything(): Promise<void> {
     console.error('退出时本机资源未在时限内确认全部释放。');
   }
   clearTimeout(timer);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { buildSettings, isConfigured } from '../common/build_settings';
 import { requireHandle } from '../common/common';
+import { messageOf } from '../common/errors';
 import { findService } from './domain_services';
 
 /** The report is sent while the user already waits for the rest of start-up. */
@@ -19,7 +20,7 @@ export async function recordFirstRun(platform: string): Promise<void> {
     await reportInstallation({ platform, installId });
     await savePanelCommand();
   } catch (error) {
-    console.error(error instanceof Error ? error.message : error);
+    console.error(messageOf(error));
   }
 }
 

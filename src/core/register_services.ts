@@ -1,3 +1,4 @@
+import { messageOf } from '../common/errors';
 import { ServiceBase, type ServiceClass } from '../services/base';
 import { serviceFiles } from '../services/list.generated';
 import type { Shell } from '../shell/types';
@@ -19,7 +20,7 @@ export async function loadServices(): Promise<void> {
     try {
       found.push(...Object.values(await load()).filter(isServiceClass));
     } catch (error) {
-      console.error(`导入文件失败 ${name}: ${error instanceof Error ? error.message : error}`);
+      console.error(`导入文件失败 ${name}: ${messageOf(error)}`);
     }
   }
   classes = found;

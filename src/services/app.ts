@@ -1,4 +1,5 @@
 import { common, requireHandle } from '../common/common';
+import { messageOf } from '../common/errors';
 import { ServiceBase } from './base';
 
 /** The window's controls, and the page's half of the talk about closing. */
@@ -48,7 +49,7 @@ export class App extends ServiceBase {
     try {
       return App.ok(requireHandle('core').window.getRuntimeInfo());
     } catch (error) {
-      return App.err(error instanceof Error ? error.message : String(error));
+      return App.err(messageOf(error));
     }
   }
 }

@@ -1,0 +1,98 @@
+/** The files that the system's file manager has placed on the clipboard. */
+import { execFile } from 'node:child_process';
+import { realpath, stat } from 'node:fs/promises';
+import { win32 } from 'node:path';
+import { promisify } from 'node:util';
+import type { ShellClipboard } from '../shell/types';
+import {
+  baseFormat,
+  type ClipboardFormatContent,
+  filterAbsoluteClipboardPaths,
+  filterExistingClipboardFilePaths,
+  getClipboardFileFormats,
+  MAX_CLIPBOARD_FILE_PATHS,
+  parseClipboardFilePaths,
+} from './clipboard_file_paths';
+import { resolveWindowsPowerShellLocation } from './windows_powershell';
+
+/** Some thousand long paths; whatever is larger is no list of files. */
+const MAX_FORMAT_BYTES = 4 * 1024 * 1024;
+const QUERY_TIMEOUT_MS = 5000;
+
+/** Another program may hold the clipboard for a moment, hence the three attempts. */
+const FILE_DROP_SCRIPT = [
+  '[Console]::OutputEncoding = [System.Text.UTF8Encoding]::new($false)',
+  'Add-Type -AssemblyName System.Windows.Forms',
+  '$paths = @()',
+  'for ($attempt = 0; $attempt -lt 3; $attempt += 1) { try { ' +
+    '$paths = @([System.Windows.Forms.Clipboard]::GetFileDropList() ' +
+    `| Select-Object -First ${MAX_CLIPBOARD_FILE_PATHS} ` +
+    '| ForEach-Object { $_.ToString() }); break } catch { ' +
+    'if ($attempt -eq 2) { throw }; Start-Sleep -Milliseconds 50 } }',
+  '[Console]::Out.Write((ConvertTo-Json -InputObject $paths -Compress))',
+].join('; ');
+
+export async function readClipboardFiles(clipboard: ShellClipboard, platform: string): Promise<string[]> {
+  const dropped = platform === 'win32' ? await readWindowsFileDropList().catch(() => []) : [];
+  const paths = filterAbsoluteClipboardPaths(dropped, platform);
+  if (paths.length > 0) return filterExistingClipboardFilePaths(paths);
+  const contents = await readFormats(clipboard, platform);
+  return filterExistingClipboardFilePaths(parseClipboardFilePaths(contents, platform));
+}
+
+/** Each wanted format as bytes and as text: which of the two a desktop fills is its own affair. */
+async function readFormats(clipboard: ShellClipboard, platform: string): Promise<ClipboardFormatContent[]> {
+  const offered = new Map((await clipboard.formats()).map((format) => [baseFormat(format), format]));
+  const contents: ClipboardFormatContent[] = [];
+  for (const wanted of getClipboardFileFormats(platform)) {
+    const format = offered.get(baseFormat(wanted));
+    if (!format) continue;
+    for (const read of [() => clipboard.readBytes(format), () => clipboard.readText(format)]) {
+      const data = await read().catch(() => '');
+      if (data.length > 0 && Buffer.byteLength(data) <= MAX_FORMAT_BYTES) contents.push({ format, data });
+    }
+  }
+  return contents;
+}
+
+async function readWindowsFileDropList(): Promise<string[]> {
+  const { stdout } = await promisify(execFile)(
+    await findTrustedPowerShell(),
+    ['-NoLogo', '-NoProfile', '-NonInteractive', '-STA', '-Command', FILE_DROP_SCRIPT],
+    { encoding: 'utf8', timeout: QUERY_TIMEOUT_MS, maxBuffer: MAX_FORMAT_BYTES, windowsHide: true },
+  );
+  return parseFileDropList(stdout);
+}
+
+/** One path comes as a bare text, not as a list. */
+export function parseFileDropList(output: string): string[] {
+  const text = output.replace(/^\ufeff/, '').trim();
+  if (text === '') return [];
+  const paths: unknown[] = [JSON.parse(text)].flat();
+  return paths.filter((path) => typeof path === 'string').slice(0, MAX_CLIPBOARD_FILE_PATHS);
+}
+
+let trustedPowerShell: Promise<string> | undefined;
+
+function findTrustedPowerShell(): Promise<string> {
+  trustedPowerShell ??= resolveTrustedPowerShell(process.env.SystemRoot);
+  return trustedPowerShell;
+}
+
+/** A link on the way could lead out of the system's folder. */
+async function resolveTrustedPowerShell(systemRoot: string | undefined): Promise<string> {
+  const location = resolveWindowsPowerShellLocation(systemRoot);
+  if (!location) throw new Error('SystemRoot 不是受信任的本机绝对路径');
+  const [root, executable] = await Promise.all([
+    realpath(location.systemRoot),
+    realpath(location.executablePath),
+  ]);
+  const expected = resolveWindowsPowerShellLocation(stripPrefix(root))?.executablePath ?? '';
+  if (!expected || comparable(executable) !== comparable(expected))
+    throw new Error('PowerShell 不在 SystemRoot 的固定系统位置');
+  if (!(await stat(executable)).isFile()) throw new Error('系统 PowerShell 路径不是文件');
+  return executable;
+}
+
+const stripPrefix = (path: string) => path.replace(/^\\\\\?\\/, '');
+const comparable = (path: string) => stripPrefix(win32.normalize(path)).toLowerCase();
