@@ -1,15 +1,12 @@
 import { type ExecFileOptionsWithStringEncoding, execFile } from 'node:child_process';
+import { CodedError } from './coded_error';
 import { parseTerminalFontFamily } from './settings/terminal_theme';
 import { resolveWindowsPowerShellLocation } from './windows_powershell';
 
 /** Carries a code and nothing else: no path and no output of the query may reach the page. */
-export class SystemFontQueryError extends Error {
-  override readonly name = 'SystemFontQueryError';
-
-  constructor(
-    readonly code: 'SYSTEM_FONTS_UNSUPPORTED' | 'SYSTEM_FONTS_TIMEOUT' | 'SYSTEM_FONTS_READ_FAILED',
-  ) {
-    super('System fonts are unavailable.');
+export class SystemFontQueryError extends CodedError {
+  constructor(code: 'SYSTEM_FONTS_UNSUPPORTED' | 'SYSTEM_FONTS_TIMEOUT' | 'SYSTEM_FONTS_READ_FAILED') {
+    super('System fonts are unavailable.', code);
   }
 }
 

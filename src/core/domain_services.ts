@@ -33,6 +33,7 @@ interface DomainServices {
     login(code: string): Promise<ServiceResult>;
     initSyncSnapshot(): Work;
     startSync(): unknown;
+    stopSync(): unknown;
     record(): unknown;
   };
 }

@@ -1,9 +1,21 @@
-import type { ServiceResult } from '../types/service_result';
-import { ServiceBase } from './base';
+import { getLockAccount, setLockPassword, setLockStatus, unlock } from '../class/lock_screen';
+import { answer, ServiceBase } from './base';
 
-/** The lock screen's passphrase. None can be set yet. */
+/** The lock screen's password. */
 export class Account extends ServiceBase {
-  static login(_password: string): ServiceResult {
-    return Account.err('用户不存在');
+  static get() {
+    return answer(getLockAccount);
+  }
+
+  static setStatus(status: number) {
+    return answer(() => setLockStatus(status));
+  }
+
+  static setPassword(password: string) {
+    return answer(() => setLockPassword(password));
+  }
+
+  static login(password: string) {
+    return answer(() => unlock(password));
   }
 }

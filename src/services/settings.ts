@@ -1,52 +1,208 @@
-import { requireHandle } from '../common/common';
-import type { AppSettings } from '../types/app_settings';
+import { CodedError } from '../class/coded_error';
+import { readAppSettings, writeSetting } from '../class/settings/app_settings';
+import {
+  getShortcuts,
+  resetAllShortcuts,
+  resetShortcut,
+  setShortcut,
+} from '../class/settings/shortcut_overrides';
+import { readStartupPage, type StartupPage, writeStartupPage } from '../class/settings/startup_preferences';
+import { getSync, setSync, setSyncCron } from '../class/settings/sync_settings';
+import {
+  setAgentHistoryRule,
+  setAgentPermissionMode,
+  setAutoLaunch,
+  setCloseAction,
+  setExplorerPosition,
+} from '../class/settings/system_settings';
+import type { TerminalThemeSettings } from '../class/settings/terminal_theme';
+import { readTerminalTheme, writeTerminalTheme } from '../class/settings/terminal_theme_preferences';
+import { getSystemFontFamilies } from '../class/system_fonts';
+import { common, requireHandle } from '../common/common';
+import { findService } from '../core/domain_services';
 import type { ServiceResult } from '../types/service_result';
-import { ServiceBase } from './base';
+import { answer, ServiceBase } from './base';
 
-const DEFAULTS: AppSettings = {
-  lockScreen: { enabled: 0 },
-  ui: { theme: 'light', language: 'zh-CN' },
-  system: { updateTips: 1 },
-  mainMenu: { visible: { terminal: 1, ftp: 1, panel: 1 } },
-};
-
+/** What the person has set. Whatever the page changes through `set` reaches their other devices too. */
 export class Settings extends ServiceBase {
-  static get(): ServiceResult<AppSettings> {
-    const store = requireHandle('store');
-    return Settings.ok({
-      ...DEFAULTS,
-      ui: { ...DEFAULTS.ui, ...store.get<Partial<AppSettings['ui']>>('app.ui') },
-      mainMenu: {
-        visible: {
-          ...DEFAULTS.mainMenu.visible,
-          ...store.get<Partial<AppSettings['mainMenu']['visible']>>('app.mainMenu.visible'),
-        },
-      },
-    });
+  static get() {
+    return answer(() => readAppSettings(requireHandle('core').window.getRuntimeInfo()));
   }
 
-  static set(key: string, value: unknown): ServiceResult {
-    requireHandle('store').set(key, value);
-    return Settings.ok();
+  static set(key: string, value: unknown) {
+    return answer(() => writeSetting(key, value));
   }
 
-  static setTheme(type: string): ServiceResult {
+  static setTheme(type: string) {
     return Settings.set('app.ui.theme', type);
   }
 
-  static setLanguage(value: string): ServiceResult {
+  static setLanguage(value: string) {
     return Settings.set('app.ui.language', value);
   }
 
-  static setCloseAction(type: number): ServiceResult {
-    return Settings.set('app.system.exitAction', type);
-  }
-
-  static setExitTips(status: number): ServiceResult {
+  static setExitTips(status: number) {
     return Settings.set('app.system.exitTips', status);
   }
 
-  static getStartupPage(): ServiceResult<'local' | 'remote'> {
-    return Settings.ok('remote');
+  static setUpdateTips(value: number) {
+    return Settings.set('app.system.updateTips', value);
+  }
+
+  static setCloseAction(type: number) {
+    return answer(() => setCloseAction(type));
+  }
+
+  /** The older name of `setCloseAction`. */
+  static setExitAction(type: number) {
+    return Settings.setCloseAction(type);
+  }
+
+  static setAutoLaunch(status: number) {
+    return answer(() => setAutoLaunch(status));
+  }
+
+  static setTerminalKeepAliveStatus(status: number) {
+    return Settings.set('app.terminal.keepAlive.enabled', status);
+  }
+
+  static setTerminalKeepAliveInterval(value: number | string) {
+    return Settings.set('app.terminal.keepAlive.interval', value);
+  }
+
+  static setSftpConflictStrategy(value: number) {
+    return Settings.set('app.terminal.sftp.conflictStrategy', value);
+  }
+
+  static setFtpConflictStrategy(value: number) {
+    return Settings.set('app.ftp.conflictStrategy', value);
+  }
+
+  static setSftpRememberLastDir(value: number) {
+    return answer(() => {
+      if (value !== 0 && value !== 1) throw new Error('记住上次目录只支持 0 或 1');
+      writeSetting('app.terminal.sftp.rememberLastDir', value);
+    });
+  }
+
+  static setViewMode(value: number) {
+    return answer(() => {
+      writeSetting('app.terminal.sftp.viewMode', value);
+      writeSetting('app.ftp.viewMode', value);
+    });
+  }
+
+  static setExplorerPosition(value: string) {
+    return answer(() => setExplorerPosition(value));
+  }
+
+  static setAgentHistoryRetentionMode(value: string) {
+    return changeHistoryRule('retentionMode', value);
+  }
+
+  static setAgentHistoryMaxConversations(value: number) {
+    return changeHistoryRule('maxConversations', value);
+  }
+
+  static setAgentHistoryEventRetentionDays(value: number) {
+    return changeHistoryRule('eventRetentionDays', value);
+  }
+
+  static setAgentHistoryArtifactTtlDays(value: number) {
+    return changeHistoryRule('artifactTtlDays', value);
+  }
+
+  static setAgentPermissionMode(value: string) {
+    return answer(() => setAgentPermissionMode(value));
+  }
+
+  static getSync() {
+    return answer(getSync);
+  }
+
+  static setSync(value: number) {
+    return answer(() => setSync(value, findService('Cloud')));
+  }
+
+  static setSyncCron(expr: string, type: string) {
+    return answer(() => setSyncCron(expr, type, findService('Cloud')));
+  }
+
+  static getShortcuts() {
+    return answer(getShortcuts);
+  }
+
+  static setShortcut(actionId: string, binding: string | null) {
+    return answer(() => setShortcut(actionId, binding));
+  }
+
+  static resetShortcut(actionId: string) {
+    return answer(() => resetShortcut(actionId));
+  }
+
+  static resetAllShortcuts() {
+    return answer(resetAllShortcuts);
+  }
+
+  static getTerminalTheme(...extra: never[]) {
+    if (extra.length > 0) return Settings.err('无效的终端主题请求。', 'TERMINAL_THEME_INVALID');
+    return answerWith('无法读取终端主题设置。', 'TERMINAL_THEME_READ_FAILED', () =>
+      readTerminalTheme(common.deviceStore),
+    );
+  }
+
+  static setTerminalTheme(settings: TerminalThemeSettings, ...extra: never[]) {
+    if (extra.length > 0) return Settings.err('无效的终端主题请求。', 'TERMINAL_THEME_INVALID');
+    return answerWith('无法保存终端主题设置。', 'TERMINAL_THEME_SAVE_FAILED', () =>
+      writeTerminalTheme(common.deviceStore, settings),
+    );
+  }
+
+  static getStartupPage(...extra: never[]) {
+    if (extra.length > 0) return Settings.err('无效的启动页面请求。', 'STARTUP_PAGE_INVALID');
+    return answerWith('无法读取启动页面设置。', 'STARTUP_STATE_INVALID', () =>
+      readStartupPage(common.deviceStore),
+    );
+  }
+
+  static setStartupPage(page: StartupPage, ...extra: never[]) {
+    if (extra.length > 0) return Settings.err('无效的启动页面请求。', 'STARTUP_PAGE_INVALID');
+    return answerWith('无法保存启动页面设置。', 'STARTUP_SAVE_FAILED', () =>
+      writeStartupPage(common.deviceStore, page),
+    );
+  }
+
+  static getSystemFonts(...extra: never[]) {
+    if (extra.length > 0) return Settings.err('无效的系统字体请求。', 'SYSTEM_FONTS_INVALID');
+    return answerWith('无法读取本机字体。', 'SYSTEM_FONTS_READ_FAILED', getSystemFontFamilies);
+  }
+}
+
+/** Like `answer`, with one sentence for every failure: only the codes tell them apart. */
+async function answerWith<T>(
+  error: string,
+  code: string,
+  work: () => T | Promise<T>,
+): Promise<ServiceResult<T>> {
+  try {
+    return ServiceBase.ok(await work());
+  } catch (failure) {
+    return ServiceBase.err(error, failure instanceof CodedError ? failure.code : code);
+  }
+}
+
+function changeHistoryRule(...change: Parameters<typeof setAgentHistoryRule>) {
+  return answer(() => {
+    setAgentHistoryRule(...change);
+    void maintainHistory();
+  });
+}
+
+/** Applies the new rule to what is there. Nobody waits for it, and the rule stands whatever becomes of it. */
+async function maintainHistory(): Promise<void> {
+  try {
+    await findService('Agent')._maintainHistory?.();
+  } catch (error) {
+    console.error('Agent history maintenance failed', error instanceof Error ? error.message : error);
   }
 }

@@ -1,15 +1,14 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
+import { CodedError } from '../coded_error';
 import type { JsonStore } from '../json_store';
 
 /** What the program shows first: the local terminal or the server home page. */
 export type StartupPage = 'local' | 'remote';
 
-export class StartupPreferenceError extends Error {
-  override readonly name = 'StartupPreferenceError';
-
-  constructor(readonly code: 'STARTUP_PAGE_INVALID' | 'STARTUP_STATE_INVALID' | 'STARTUP_SAVE_FAILED') {
-    super('Startup preference is unavailable.');
+export class StartupPreferenceError extends CodedError {
+  constructor(code: 'STARTUP_PAGE_INVALID' | 'STARTUP_STATE_INVALID' | 'STARTUP_SAVE_FAILED') {
+    super('Startup preference is unavailable.', code);
   }
 }
 

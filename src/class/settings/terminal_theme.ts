@@ -2,6 +2,7 @@
  * How the terminals of this device look: the record that the page edits whole and the device's
  * document keeps. Free of Node, since the page checks its input by the same rules.
  */
+import { CodedError } from '../coded_error';
 import { hasExactKeys, isPlainRecord } from '../records';
 
 /** Their colours belong to the page. */
@@ -60,18 +61,16 @@ export interface TerminalThemeSettings {
   font: TerminalFont;
 }
 
-export class TerminalThemePreferenceError extends Error {
-  override readonly name = 'TerminalThemePreferenceError';
-
+export class TerminalThemePreferenceError extends CodedError {
   constructor(
-    readonly code:
+    code:
       | 'TERMINAL_THEME_INVALID'
       | 'TERMINAL_THEME_UNSUPPORTED'
       | 'TERMINAL_THEME_CONFLICT'
       | 'TERMINAL_THEME_READ_FAILED'
       | 'TERMINAL_THEME_SAVE_FAILED',
   ) {
-    super('Terminal theme preferences are unavailable.');
+    super('Terminal theme preferences are unavailable.', code);
   }
 }
 

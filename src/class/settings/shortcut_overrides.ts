@@ -1,0 +1,69 @@
+/** What the person has changed of this platform's shortcuts. */
+import { requireHandle } from '../../common/common';
+import { CodedError } from '../coded_error';
+import { isPlainRecord } from '../records';
+import { writeSetting } from './app_settings';
+import { requirePlatform } from './platform';
+import {
+  findAction,
+  getShadowedMeaning,
+  normalize,
+  type ResolvedShortcuts,
+  resolve,
+  SHORTCUT_ACTIONS,
+  type ShortcutAction,
+  type ShortcutOverrides,
+  validate,
+} from './shortcuts_registry';
+
+export interface Shortcuts {
+  platform: string;
+  registry: readonly ShortcutAction[];
+  overrides: ShortcutOverrides;
+  resolved: ResolvedShortcuts;
+}
+
+export function getShortcuts(): Shortcuts {
+  const platform = requirePlatform();
+  const overrides = readOverrides();
+  return { platform, registry: SHORTCUT_ACTIONS, overrides, resolved: resolve(platform, overrides) };
+}
+
+/** Gives what the shell loses by it, if anything. */
+export function setShortcut(actionId: string, binding: string | null): { shadowed: string | null } {
+  const platform = requirePlatform();
+  const overrides = readOverrides();
+  const rejection = validate(actionId, binding, platform, overrides);
+  if (rejection) throw new CodedError(rejection.detail ?? rejection.reason, rejection.reason);
+  const chosen = binding === null ? null : normalize(binding);
+  // An action at its default follows a later change of the default.
+  if (chosen !== null && chosen === findAction(actionId)?.defaults[platform]) delete overrides[actionId];
+  else overrides[actionId] = chosen;
+  writeSetting(overridesKey(), overrides);
+  return { shadowed: getShadowedMeaning(chosen) };
+}
+
+export function resetShortcut(actionId: string): void {
+  if (!findAction(actionId)) throw new CodedError('动作不存在', 'unknown-action');
+  const overrides = readOverrides();
+  if (!Object.hasOwn(overrides, actionId)) return;
+  delete overrides[actionId];
+  writeSetting(overridesKey(), overrides);
+}
+
+/** Writes even an empty table anew, so that the person's other devices reset theirs. */
+export function resetAllShortcuts(): void {
+  readOverrides();
+  writeSetting(overridesKey(), {});
+}
+
+const overridesKey = () => `app.shortcuts.overrides.${requirePlatform()}`;
+
+/** A copy of the table, which is made first where there is none: only settings that exist can be written. */
+function readOverrides(): Record<string, unknown> {
+  const store = requireHandle('store');
+  const key = overridesKey();
+  if (!store.has(key)) store.set(key, {});
+  const overrides = store.get(key);
+  return isPlainRecord(overrides) ? overrides : {};
+}
