@@ -1,7 +1,7 @@
 import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
 
-/** About a fifth of a second a try, and 32 MiB: too dear for guessing, bearable for one person. */
-const COST = { N: 32_768, r: 8, p: 3 };
+/** About a tenth of a second and 32 MiB a try: too dear for guessing, nothing to whoever knows it. */
+const COST = { N: 32_768, r: 8, p: 1 };
 const SALT_BYTES = 16;
 const HASH_BYTES = 32;
 

@@ -1,0 +1,240 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openDatabase } from '../class/database/open';
+import { IdGenerator } from '../class/id_generator';
+import { loadDeviceStore } from '../class/settings/device_state';
+import { loadStore } from '../class/settings/settings_file';
+import { common, requireHandle } from '../common/common';
+import { Core } from '../core/core';
+import { APP_ENTITIES } from '../entity';
+import { CloudSync } from '../entity/cloud_sync';
+import { RecordingShell } from '../shell/recording';
+import { Settings } from './settings';
+
+const maintainHistory = vi.fn();
+const startSync = vi.fn();
+const stopSync = vi.fn();
+vi.mock('../core/domain_services', async (original) => ({
+  ...(await original<object>()),
+  findService: () => ({ _maintainHistory: maintainHistory, startSync, stopSync }),
+}));
+
+let userData = '';
+beforeEach(() => {
+  vi.clearAllMocks();
+  userData = mkdtempSync(join(tmpdir(), 'kv-settings-'));
+  open('linux');
+});
+afterEach(() => {
+  common.dataSource?.$client.close();
+  vi.restoreAllMocks();
+  rmSync(userData, { recursive: true });
+});
+
+function open(platform: 'linux' | 'darwin' | 'win32', document = {}) {
+  common.dataSource?.$client.close();
+  const cloud = {
+    lastRecordAt: 0,
+    sync: { initialized: 1, enabled: 0, cron: { expr: '0 0 * * *', type: 'D' } },
+  };
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ cloud, ...document }));
+  common.store = loadStore(userData, '3.2.0', platform);
+  common.deviceStore = loadDeviceStore(userData, 'local');
+  common.dataSource = openDatabase(join(userData, 'app.db'), APP_ENTITIES);
+  common.idGen = new IdGenerator(6);
+  const shell = new RecordingShell({ userData, platform });
+  common.shell = shell;
+  common.core = new Core(shell);
+  return shell;
+}
+
+const stored = (key: string) => requireHandle('store').get(key);
+const queued = () =>
+  requireHandle('dataSource')
+    .select()
+    .from(CloudSync)
+    .all()
+    .map((row) => [row.tableName, row.action, JSON.parse(row.value).id, JSON.parse(row.value).value]);
+
+const INTERVAL = 'app.terminal.keepAlive.interval';
+
+test('a change is stored and waits for the other devices, the latest of each setting', async () => {
+  await Settings.setTheme('dark');
+  await Settings.setTheme('system');
+  expect(await Settings.set(INTERVAL, ' 120 ')).toEqual({ ok: true, data: null });
+  expect(queued()).toEqual([
+    ['config', 'config', 'app.ui.theme', 'system'],
+    ['config', 'config', INTERVAL, 120],
+  ]);
+  expect([stored('app.ui.theme'), stored(INTERVAL)]).toEqual(['system', 120]);
+});
+
+const interval = { error: 'SSH 心跳间隔须为 1～3600 秒的整数', code: 'SSH_KEEPALIVE_INTERVAL_INVALID' };
+const status = { error: 'SSH 心跳开关无效', code: 'SSH_KEEPALIVE_STATUS_INVALID' };
+const permission = { error: 'Agent权限模式必须使用专用设置接口' };
+const missing = (key: string) => ({ error: `配置项 ${key} 不存在` });
+const theme = { error: '无效的终端主题请求。', code: 'TERMINAL_THEME_INVALID' };
+const startupPage = { error: '无效的启动页面请求。', code: 'STARTUP_PAGE_INVALID' };
+
+/** The page can send anything. */
+const page = Settings as unknown as Record<keyof typeof Settings, (...args: unknown[]) => Promise<unknown>>;
+
+test.each([
+  [() => Settings.setTerminalKeepAliveInterval(''), interval],
+  [() => Settings.setTerminalKeepAliveInterval('ten'), interval],
+  [() => Settings.setTerminalKeepAliveInterval(3601), interval],
+  [() => Settings.setTerminalKeepAliveInterval(1.5), interval],
+  [() => page.setTerminalKeepAliveStatus('1'), status],
+  [() => page.setTerminalKeepAliveStatus(true), status],
+  [() => Settings.set('app.agent.permissionMode', 'full_access'), permission],
+  [() => Settings.set('app.agent', { permissionMode: 'full_access' }), permission],
+  [() => Settings.set('app', {}), permission],
+  [() => Settings.set('app.ui.none', 1), missing('app.ui.none')],
+  [() => Settings.set('cloud.token', 'x'), missing('cloud.token')],
+  [() => Settings.set('installId', 'x'), missing('installId')],
+  [() => Settings.set('app.__proto__.x', 1), missing('app.__proto__.x')],
+  [() => page.set('app.ui.theme'), {}],
+  [() => Settings.setCloseAction(2), { error: '关闭行为只支持 0 或 1' }],
+  [() => page.setSftpRememberLastDir(true), { error: '记住上次目录只支持 0 或 1' }],
+  [() => Settings.setAgentHistoryRetentionMode('never'), { error: 'Agent历史保存模式错误' }],
+  [() => Settings.setAgentHistoryMaxConversations(1001), { error: 'Agent会话保留数量参数错误' }],
+  [() => page.setAgentHistoryEventRetentionDays('30'), { error: 'Agent事件保留天数参数错误' }],
+  [() => Settings.setAgentHistoryArtifactTtlDays(0), { error: 'Agent Artifact保留天数参数错误' }],
+  [() => Settings.setAgentPermissionMode('root'), { error: 'Agent权限模式错误' }],
+  [() => Settings.setSyncCron('61 * * * *', 'D'), { error: 'cron表达式字符串验证失败' }],
+  [() => page.setSyncCron('1 * * * *'), {}],
+  [() => Settings.setShortcut('session.copy', 'ctrl+KeyC'), { error: '中断信号 SIGINT', code: 'reserved' }],
+  [
+    () => Settings.setShortcut('session.selectAll', 'ctrl+KeyV'),
+    { error: 'session.paste', code: 'conflict' },
+  ],
+  [() => Settings.setShortcut('session.copy', 'F13'), { error: 'invalid-key', code: 'invalid-key' }],
+  [() => Settings.resetShortcut('none'), { error: '动作不存在', code: 'unknown-action' }],
+  [() => page.getTerminalTheme(null), theme],
+  [() => page.setTerminalTheme({}, undefined), theme],
+  [() => page.setTerminalTheme(null), { error: '无法保存终端主题设置。', code: 'TERMINAL_THEME_INVALID' }],
+  [() => page.getStartupPage(undefined), startupPage],
+  [() => page.setStartupPage('local', 1), startupPage],
+  [() => page.setStartupPage('desktop'), { error: '无法保存启动页面设置。', code: 'STARTUP_PAGE_INVALID' }],
+  [() => page.getSystemFonts(1), { error: '无效的系统字体请求。', code: 'SYSTEM_FONTS_INVALID' }],
+])('%s is refused, and nothing of it is kept', async (call, failure) => {
+  const before = [
+    requireHandle('store').get('app'),
+    stored('cloud'),
+    requireHandle('deviceStore').get('startupPage'),
+  ];
+  expect(await call()).toMatchObject({ ok: false, ...failure });
+  expect([
+    requireHandle('store').get('app'),
+    stored('cloud'),
+    requireHandle('deviceStore').get('startupPage'),
+  ]).toEqual(before);
+  expect(queued()).toEqual([]);
+  expect(maintainHistory).not.toHaveBeenCalled();
+});
+
+test('without the device document its settings say so', async () => {
+  common.deviceStore = null;
+  expect(await Settings.getTerminalTheme()).toMatchObject({
+    error: '无法读取终端主题设置。',
+    code: 'TERMINAL_THEME_READ_FAILED',
+  });
+  expect(await Settings.getStartupPage()).toMatchObject({
+    error: '无法读取启动页面设置。',
+    code: 'STARTUP_STATE_INVALID',
+  });
+});
+
+test('the page reads what holds now, and nothing of it is written back', async () => {
+  open('linux', {
+    app: { terminal: { keepAlive: { enabled: 1, interval: 'abc' } }, system: { exitAction: 1 } },
+  });
+  const answer = await Settings.get();
+  expect(answer).toMatchObject({
+    ok: true,
+    data: {
+      terminal: { keepAlive: { enabled: 1, interval: 60 } },
+      lockScreen: { enabled: 0 },
+      system: { exitAction: 0, closeAction: 0 },
+      runtime: { platform: 'linux', trayAvailable: false, backgroundFallback: 'minimize' },
+    },
+  });
+  expect(stored(INTERVAL)).toBe('abc');
+});
+
+test('what belongs to this machine never waits for the others', async () => {
+  open('darwin');
+  await Settings.setCloseAction(0);
+  await Settings.setExplorerPosition('right');
+  expect(await Settings.setAgentPermissionMode('auto')).toEqual({
+    ok: true,
+    data: { permissionMode: 'auto' },
+  });
+  await Settings.setSync(1);
+  await Settings.setSyncCron('0 */3 * * *', 'NH');
+  await Settings.setStartupPage('remote');
+  expect(queued().map(([, , key]) => key)).toEqual([
+    'app.system.closeActionByPlatform.darwin',
+    'app.terminal.explorerPosition',
+  ]);
+  expect([stored('app.system.exitAction'), stored('app.terminal.explorerPositionCustomized')]).toEqual([
+    0,
+    true,
+  ]);
+  expect(await Settings.getSync()).toMatchObject({
+    data: { enabled: 1, cron: { expr: '0 */3 * * *', type: 'NH' } },
+  });
+  expect([startSync.mock.calls.length, stopSync.mock.calls.length]).toEqual([2, 0]);
+
+  startSync.mockImplementationOnce(() => {
+    throw new Error('cron表达式错误');
+  });
+  expect(await Settings.setSync(1)).toEqual({ ok: false, error: 'cron表达式错误' });
+  expect(stored('cloud.sync.enabled')).toBe(0);
+});
+
+test('a new rule for the history is applied without keeping the page waiting', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  maintainHistory.mockRejectedValueOnce(new Error('busy'));
+  expect(await Settings.setAgentHistoryMaxConversations(1000)).toEqual({ ok: true, data: null });
+  expect(maintainHistory).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(error).toHaveBeenCalledWith('Agent history maintenance failed', 'busy'));
+});
+
+test('the login item stands before the setting does', async () => {
+  const shell = open('darwin');
+  expect(await Settings.setAutoLaunch(1)).toEqual({ ok: true, data: { exception: 0 } });
+  expect(shell.calls).toContainEqual(['setLoginItem', { name: 'kv-term', enabled: true, hidden: true }]);
+  expect(queued()).toEqual([['config', 'config', 'app.system.autoLaunch', 1]]);
+
+  const setLoginItem = vi.spyOn(shell, 'setLoginItem');
+  setLoginItem.mockRejectedValueOnce(new Error('Not authorized to send Apple events to System Events.'));
+  expect(await Settings.setAutoLaunch(0)).toEqual({ ok: true, data: { exception: 1 } });
+  setLoginItem.mockRejectedValueOnce(new Error('read-only'));
+  expect(await Settings.setAutoLaunch(0)).toEqual({ ok: false, error: 'read-only' });
+  expect(stored('app.system.autoLaunch')).toBe(1);
+});
+
+test('shortcuts keep only what differs from the defaults', async () => {
+  const key = 'app.shortcuts.overrides.linux';
+  requireHandle('store').delete('app.shortcuts');
+  expect(await Settings.setShortcut('session.clear', 'shift+ctrl+KeyK')).toEqual({
+    ok: true,
+    data: { shadowed: null },
+  });
+  expect(await Settings.setShortcut('session.copy', null)).toMatchObject({ ok: true });
+  expect(stored(key)).toEqual({ 'session.clear': 'ctrl+shift+KeyK', 'session.copy': null });
+  expect(await Settings.getShortcuts()).toMatchObject({
+    data: { platform: 'linux', resolved: { 'session.clear': 'ctrl+shift+KeyK', 'session.copy': null } },
+  });
+
+  await Settings.setShortcut('session.clear', 'ctrl+shift+KeyL');
+  expect(stored(key)).toEqual({ 'session.copy': null });
+  await Settings.resetShortcut('session.copy');
+  const sent = queued();
+  expect(sent).toEqual([['config', 'config', key, {}]]);
+  await Settings.resetShortcut('session.copy');
+  expect(queued()).toEqual(sent);
+});
