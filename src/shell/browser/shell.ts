@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { QuitRoad } from '../quit_road';
 import { openWithSystem } from '../system/default_programs';
+import { takeInstanceLock } from '../system/instance_lock';
 import type { SystemWindow } from '../system/window';
 import { XDisplay } from '../system/x11_display';
 import type {
@@ -15,6 +16,7 @@ import type {
   ShellFacts,
   ShellTray,
   ShellWindow,
+  TrayOptions,
   WindowOptions,
 } from '../types';
 import { installBridge, pageObjects } from './first_page';
@@ -44,6 +46,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     () => [...this.windows],
     () => process.exit(0),
   );
+  private readonly earlyStarts: string[][] = [];
   private browser: Promise<OpenBrowser> | undefined;
   private display: XDisplay | undefined;
 
@@ -70,18 +73,33 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       runAccelerator: (accelerator) => this.accelerators.get(accelerator)?.(),
       windowOf: (contents) => [...this.windows].find((window) => window.contents === contents),
     });
+    (this as EventEmitter).on('newListener', (event) => {
+      if (event === 'second-instance') setImmediate(() => this.deliverEarlyStarts());
+    });
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
   }
 
-  async takeInstanceLock(): Promise<boolean> {
-    return true;
+  takeInstanceLock(): Promise<boolean> {
+    const { userData } = this.facts;
+    makeDataFolder(userData);
+    return takeInstanceLock(userData, process.argv, (argv) => {
+      if (!this.emit('second-instance', argv)) this.earlyStarts.push(argv);
+    });
+  }
+
+  /** A login that another start hands over must not be lost while the program is still opening its window. */
+  private deliverEarlyStarts(): void {
+    for (const argv of this.earlyStarts.splice(0)) this.emit('second-instance', argv);
   }
 
   declareScheme(): void {}
 
   async whenReady(): Promise<void> {
-    makeDataFolder(this.facts.userData);
-    if (this.capabilities.frameless) this.display = await XDisplay.open();
+    const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+    if (process.platform !== 'linux' || (!DISPLAY && WAYLAND_DISPLAY)) return;
+    this.display = await XDisplay.open().catch(() => {
+      throw new Error('找不到显示器：请在图形桌面中启动，或用环境变量 DISPLAY 指明一个。');
+    });
   }
 
   warmUp(emptyPage: string, options: WindowOptions): void {
@@ -111,8 +129,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return window;
   }
 
-  createTray(): Promise<ShellTray> {
-    return missing('tray');
+  async createTray(options: TrayOptions): Promise<ShellTray> {
+    if (process.platform !== 'linux') throw new Error('此系统上暂不支持托盘图标');
+    const { createStatusItem } = await import('../system/status_item');
+    return createStatusItem(options);
   }
 
   setApplicationMenu(menus: MenuItem[] | null): void {

@@ -1,0 +1,88 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Display, openDisplay, startProgram } from './program';
+
+let display: Display;
+let home: string;
+beforeAll(async () => {
+  display = await openDisplay();
+  home = mkdtempSync(join(tmpdir(), 'kv-life-'));
+});
+afterAll(() => {
+  display.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const launcher = resolve(import.meta.dirname, '../../bin/kv-term');
+
+/** Runs the launcher to its end. */
+function start(
+  dataDir: string,
+  env: Record<string, string> = {},
+): Promise<{ status: number; output: string }> {
+  return new Promise((done) => {
+    const program = spawn(launcher, [`--data-dir=${dataDir}`, 'kv://login?code=other'], {
+      env: { ...process.env, HOME: home, DISPLAY: display.name, ...env },
+    });
+    let output = '';
+    for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text));
+    program.on('close', (status) => done({ status: status ?? -1, output }));
+  });
+}
+
+/** Live processes that belong to this test's data folder. */
+function processes(): string[] {
+  const all = execFileSync('ps', ['-eo', 'stat,pid,args', '-ww'], { encoding: 'utf8' });
+  return all.split('\n').filter((line) => line.includes(home) && !line.startsWith('Z'));
+}
+
+test('whatever is killed, nothing stays behind and the next start works', async () => {
+  const first = await startProgram({ home, display });
+  first.process.kill('SIGKILL');
+  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
+
+  const second = await startProgram({ home, display });
+  const browser = processes().find((line) => line.includes('--app=') && !line.includes('--type='));
+  process.kill(Number(browser?.trim().split(/\s+/)[1]), 'SIGKILL');
+  expect(await second.ended).toBe(0);
+  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
+
+  // At once, while the browser of the last run is still leaving.
+  const third = await startProgram({ home, display });
+  third.process.kill('SIGKILL');
+  const fourth = await startProgram({ home, display });
+  expect(await fourth.page.evaluate(() => window.settings.get())).toMatchObject({ ok: true });
+  await fourth.stop();
+});
+
+test('a second start ends at once and brings the first one back to the front', async () => {
+  const first = await startProgram({ home, display });
+  const isMinimized = () => display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  await first.page.evaluate(() => window.app.minimize());
+  await expect.poll(() => isMinimized().catch(() => 'minimized')).toBe('minimized');
+  expect(await start(first.dataDir)).toMatchObject({ status: 0 });
+  await expect.poll(() => isMinimized().catch(() => 'minimized')).toMatch(/^\d+$/);
+  await first.stop();
+});
+
+test('what stops the start is said in words', async () => {
+  const file = join(home, 'file');
+  writeFileSync(file, '');
+  const tools = join(home, 'tools');
+  mkdirSync(tools);
+  for (const name of ['dirname', 'readlink']) symlinkSync(`/usr/bin/${name}`, join(tools, name));
+
+  const causes: [dataDir: string, env: Record<string, string>, text: string][] = [
+    [join(file, 'data'), {}, `数据文件夹无法写入：${file}`],
+    [join(home, 'other'), { PATH: tools }, '找不到可用的浏览器'],
+    [join(home, 'other'), { DISPLAY: '' }, '找不到显示器'],
+  ];
+  for (const [dataDir, env, text] of causes) {
+    const { status, output } = await start(dataDir, env);
+    expect(output).toContain(`应用初始化失败：${text}`);
+    expect(status).toBe(0);
+  }
+});

@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type SessionBus, startPanel, startSessionBus } from '../peers/session_bus';
+import { type Program, startProgram } from './program';
+
+let session: SessionBus;
+let panel: Awaited<ReturnType<typeof startPanel>>;
+let program: Program;
+beforeAll(async () => {
+  session = await startSessionBus();
+  panel = await startPanel(session);
+  program = await startProgram({ env: { DBUS_SESSION_BUS_ADDRESS: session.address } });
+});
+afterAll(async () => {
+  await program.stop();
+  session.close();
+});
+
+const windows = () =>
+  program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term').catch(() => '');
+
+test('the tray brings a hidden window back as it was, its page never having slept', async () => {
+  const { page, display } = program;
+  expect(await panel.property('ToolTip')).toEqual(['', [], 'Kelvo终端', '']);
+  await page.evaluate(async () => {
+    await window.settings.set('app.system.closeActionByPlatform.linux', 1);
+    let ticks = 0;
+    setInterval(() => Object.assign(window, { ticks: ++ticks }), 10);
+  });
+  const [id] = (await windows()).split('\n');
+  await display.run('xdotool', 'windowmove', '--sync', String(id), '60', '70');
+  const place = () => display.run('xdotool', 'getwindowgeometry', String(id));
+  const before = await place();
+
+  await display.run('wmctrl', '-c', 'Kelvo');
+  await expect.poll(windows).toBe('');
+  const ticks = () => page.evaluate(() => (window as unknown as { ticks: number }).ticks);
+  const atHiding = await ticks();
+  await new Promise((wait) => setTimeout(wait, 1000));
+  expect(await ticks()).toBeGreaterThan(atHiding + 50);
+
+  await panel.activate();
+  await expect.poll(windows).toBe(id);
+  expect(await place()).toBe(before);
+});
+
+test('a quit from the tray shows the hidden window whose unsaved work stands against it', async () => {
+  const { page, display, ended } = program;
+  await page.evaluate(() => {
+    addEventListener('beforeunload', (event) => event.preventDefault(), { once: true });
+  });
+  await display.run('wmctrl', '-c', 'Kelvo');
+  await expect.poll(windows).toBe('');
+  await panel.choose('退出');
+  await expect.poll(windows).not.toBe('');
+  await panel.choose('退出');
+  expect(await ended).toBe(0);
+});

@@ -1,0 +1,74 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let windowId: string;
+beforeAll(async () => {
+  program = await startProgram();
+  windowId = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  await program.page.evaluate(() => {
+    const bar = document.createElement('div');
+    bar.dataset.windowDrag = '';
+    bar.style.cssText = 'position:fixed;z-index:99999;inset:0 0 auto;height:38px;background:pink';
+    document.body.append(bar);
+    const states: string[] = [];
+    Object.assign(window, { states });
+    window.window_callbacks.on((event) => states.push(event.type));
+  });
+});
+afterAll(() => program.stop());
+
+async function place(): Promise<{ x: number; y: number; width: number; height: number }> {
+  const text = await program.display.run('xdotool', 'getwindowgeometry', '--shell', windowId);
+  const number = (name: string) => Number(new RegExp(`${name}=(-?\\d+)`).exec(text)?.[1]);
+  return { x: number('X'), y: number('Y'), width: number('WIDTH'), height: number('HEIGHT') };
+}
+
+/** A person's hand: press, several moves, release. */
+async function drag(from: [number, number], by: [number, number]): Promise<void> {
+  const at = (part: number) => from.map((start, axis) => String(Math.round(start + (by[axis] ?? 0) * part)));
+  const steps = [0.2, 0.4, 0.6, 0.8, 1].flatMap((part) => ['mousemove', ...at(part), 'sleep', '0.03']);
+  await program.display.run('xdotool', 'mousemove', ...at(0), 'mousedown', '1', ...steps, 'mouseup', '1');
+}
+
+const states = () => program.page.evaluate(() => (window as unknown as { states: string[] }).states);
+const property = (name: string) => program.display.run('xprop', '-id', windowId, name);
+
+test('the window has no system frame and keeps its least size', async () => {
+  expect(await property('_NET_FRAME_EXTENTS')).toMatch(/= 0, 0, 0, 0$/);
+  expect(await place()).toMatchObject({ width: 1600, height: 900 });
+  await program.display.run('xdotool', 'windowsize', '--sync', windowId, '300', '200');
+  expect(await place()).toMatchObject({ width: 800, height: 600 });
+});
+
+test('the title bar moves the window, the edge resizes it, a double click fills the screen', async () => {
+  const before = await place();
+  await drag([before.x + 300, before.y + 20], [200, 120]);
+  const moved = { ...before, x: before.x + 200, y: before.y + 120 };
+  await expect.poll(place).toEqual(moved);
+
+  await drag([moved.x + moved.width - 2, moved.y + 300], [150, 0]);
+  await expect.poll(place).toEqual({ ...moved, width: moved.width + 150 });
+
+  await program.display.run('xdotool', 'mousemove', String(moved.x + 300), String(moved.y + 20));
+  await program.display.run('xdotool', 'click', '--repeat', '2', '--delay', '60', '1');
+  await expect.poll(place).toEqual({ x: 0, y: 0, width: 1920, height: 1080 });
+  expect(await states()).toEqual(['maximize']);
+
+  // Pulled off the edge of the screen it shrinks, with the title bar still in hand.
+  await drag([960, 20], [0, 200]);
+  await expect.poll(async () => (await place()).width).toBe(moved.width + 150);
+  const { x, y, width } = await place();
+  expect([x + width / 2, y]).toEqual([960, 200]);
+  expect(await states()).toEqual(['maximize', 'unmaximize']);
+});
+
+test('the page hears what the window manager does, and can do the same', async () => {
+  const seen = (await states()).length;
+  await program.display.run('wmctrl', '-r', 'Kelvo', '-b', 'add,maximized_vert,maximized_horz');
+  await expect.poll(async () => (await states()).slice(seen)).toEqual(['maximize']);
+  await program.page.evaluate(() => window.app.maximize());
+  await expect.poll(async () => (await states()).slice(seen)).toEqual(['maximize', 'unmaximize']);
+  await program.page.evaluate(() => window.app.minimize());
+  await expect.poll(() => property('WM_STATE')).toContain('Iconic');
+});

@@ -1,0 +1,78 @@
+/** A session bus of a test's own, and the desktop services on it that our program talks to. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import dbus, { type MessageBus } from 'dbus-next';
+
+export interface SessionBus {
+  /** For the environment of the program under test. */
+  address: string;
+  /** Another connection, for a stand-in service or a question. */
+  connect(): Promise<MessageBus>;
+  close(): void;
+}
+
+export async function startSessionBus(): Promise<SessionBus> {
+  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const [text] = await once(daemon.stdout, 'data');
+  const address = String(text).trim();
+  const connections: MessageBus[] = [];
+  return {
+    address,
+    async connect() {
+      const bus = dbus.sessionBus({ busAddress: address.replace('abstract=', 'socket=\0') });
+      bus.on('error', () => {});
+      connections.push(bus);
+      await once(bus, 'connect');
+      return bus;
+    },
+    close() {
+      for (const bus of connections) bus.disconnect();
+      daemon.kill();
+    },
+  };
+}
+
+/** A panel that shows tray icons: it keeps whoever registers, and clicks as a person does. */
+export async function startPanel(session: SessionBus) {
+  const bus = await session.connect();
+  const owners: string[] = [];
+  bus.addMethodHandler((message: dbus.Message) => {
+    if (message.member === 'RegisterStatusNotifierItem') owners.push(message.sender);
+    return false;
+  });
+  class Watcher extends dbus.interface.Interface {
+    readonly IsStatusNotifierHostRegistered = true;
+    RegisterStatusNotifierItem(): void {}
+  }
+  Watcher.configureMembers({
+    properties: { IsStatusNotifierHostRegistered: { signature: 'b', access: 'read' } },
+    methods: { RegisterStatusNotifierItem: { inSignature: 's' } },
+  });
+  bus.export('/StatusNotifierWatcher', new Watcher('org.kde.StatusNotifierWatcher'));
+  await bus.requestName('org.kde.StatusNotifierWatcher', 0);
+
+  const call = async (path: string, iface: string, member: string, signature: string, body: unknown[]) => {
+    const destination = owners.at(-1);
+    if (!destination) throw new Error('No tray icon has registered.');
+    const message = new dbus.Message({ destination, path, interface: iface, member, signature, body });
+    return (await bus.call(message))?.body ?? [];
+  };
+  const item = '/StatusNotifierItem';
+  return {
+    property: async (name: string) => {
+      const iface = 'org.freedesktop.DBus.Properties';
+      const [found] = await call(item, iface, 'Get', 'ss', ['org.kde.StatusNotifierItem', name]);
+      return found.value;
+    },
+    activate: () => call(item, 'org.kde.StatusNotifierItem', 'Activate', 'ii', [0, 0]),
+    async choose(label: string) {
+      const path = await this.property('Menu');
+      const [, [, , children]] = await call(path, 'com.canonical.dbusmenu', 'GetLayout', 'iias', [0, -1, []]);
+      const found = children.find((child: dbus.Variant) => child.value[1].label.value === label);
+      const event = [found.value[0], 'clicked', new dbus.Variant('s', ''), 0];
+      await call(path, 'com.canonical.dbusmenu', 'Event', 'isvu', event);
+    },
+  };
+}
