@@ -1,6 +1,6 @@
 export default {
   navigation: '主導覽',
-  moreTabs: '更多分頁',
+  moreTabs: '更多標籤頁',
   minimise: '最小化',
   maximise: '最大化',
   restore: '還原',

@@ -55,7 +55,7 @@ export default {
     common: '公共',
     all: '權限',
     group: '群組',
-    recursive: '應用到子目錄',
+    recursive: '套用到子目錄',
     resultTit: '修改權限結果',
   },
   resultModel: {
