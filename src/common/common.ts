@@ -13,7 +13,6 @@ interface Common {
   shell: Shell | null;
   core: Core | null;
   mainWindow: ShellWindow | null;
-  resourcesPath: string | null;
   idGen: IdGenerator | null;
   dataSource: AppDatabase | null;
   agentDataSource: AppDatabase | null;
@@ -27,7 +26,6 @@ export const common: Common = {
   shell: null,
   core: null,
   mainWindow: null,
-  resourcesPath: null,
   idGen: null,
   dataSource: null,
   agentDataSource: null,

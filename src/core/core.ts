@@ -45,10 +45,11 @@ export class Core {
   /** Each step needs what the ones before it have opened. A failure here ends the program. */
   async run(): Promise<void> {
     const { shell } = this;
-    const { platform, resourcesPath, userData, version } = shell.facts;
+    const { platform, userData, version } = shell.facts;
     await shell.whenReady();
     // The files that it looks for are made by the steps below.
     const startupPage = getInitialStartupPage(userData);
+    await this.window.warmUp();
     await loadServices();
     registerLocalPreviewProtocol(shell);
     // Its desktop tools take their time, and only a login needs them.
@@ -58,7 +59,6 @@ export class Core {
     common.deviceStore = loadDeviceStore(userData, startupPage);
     common.idGen = new IdGenerator(WORKER_ID);
     await this.maintainAgentHistory();
-    common.resourcesPath = resourcesPath;
     shell.setApplicationMenu(applicationMenu(platform, () => this.window.exit()));
     await this.openTray();
     registerServices(shell);
@@ -95,7 +95,7 @@ export class Core {
 
   private async openTray(): Promise<void> {
     try {
-      this.tray = await createTray(this.shell, this.shell.facts.resourcesPath, {
+      this.tray = await createTray(this.shell, {
         show: () => void this.window.show(),
         exit: () => this.window.exit(),
       });

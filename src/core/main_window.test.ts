@@ -15,7 +15,6 @@ let folder: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kv-window-'));
-  common.resourcesPath = '/resources';
 });
 afterEach(() => {
   common.mainWindow = null;

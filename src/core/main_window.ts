@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { common, requireHandle, sendToPage } from '../common/common';
-import type { CancelableEvent, Shell, ShellWindow } from '../shell/types';
+import type { CancelableEvent, Shell, ShellFacts, ShellWindow, WindowOptions } from '../shell/types';
 import { prepareLocalIpcContext } from './local_ipc_context';
 
 /** What the close button does: end the program, or keep it running out of sight. */
@@ -38,6 +38,11 @@ export class MainWindow {
       // Nothing is torn down yet: the page can still hold the quit back.
       this.isQuitting = true;
     });
+  }
+
+  /** Starts what draws the window, which takes longer than everything else; the window itself comes later. */
+  async warmUp(): Promise<void> {
+    this.shell.warmUp(new URL('empty.html', await this.findPage()).href, windowOptions(this.shell.facts));
   }
 
   async ensure(): Promise<ShellWindow> {
@@ -115,19 +120,8 @@ export class MainWindow {
 
   private create(): ShellWindow {
     const { shell } = this;
-    const isMac = shell.facts.platform === 'darwin';
-    const resources = requireHandle('resourcesPath');
-    const window = shell.createWindow({
-      title: 'Kelvo终端',
-      icon: join(resources, 'logo_win.png'),
-      width: 1600,
-      height: 900,
-      minWidth: 800,
-      minHeight: 600,
-      frame: isMac,
-      ...(isMac && { trafficLights: { x: 10, y: 10 } }),
-    });
-    if (isMac) shell.setDockIcon(join(resources, 'logo.png'));
+    const window = shell.createWindow(windowOptions(shell.facts));
+    if (shell.facts.platform === 'darwin') shell.setDockIcon(join(shell.facts.resourcesPath, 'logo.png'));
     window.on('close', (event) => this.onClose(window, event));
     window.on('closed', () => {
       if (this.pendingUnload?.window === window) this.pendingUnload = null;
@@ -185,6 +179,20 @@ export class MainWindow {
     const chosen = requireHandle('store').get(`app.system.closeActionByPlatform.${platform}`);
     return chosen === BACKGROUND ? BACKGROUND : QUIT;
   }
+}
+
+function windowOptions({ platform, resourcesPath }: ShellFacts): WindowOptions {
+  const isMac = platform === 'darwin';
+  return {
+    title: 'Kelvo终端',
+    icon: join(resourcesPath, 'logo_win.png'),
+    width: 1600,
+    height: 900,
+    minWidth: 800,
+    minHeight: 600,
+    frame: isMac,
+    ...(isMac && { trafficLights: { x: 10, y: 10 } }),
+  };
 }
 
 function currentWindow(): ShellWindow | null {

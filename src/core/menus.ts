@@ -44,14 +44,11 @@ export function applicationMenu(platform: string, exit: () => void): MenuItem[] 
   ];
 }
 
-export async function createTray(
-  shell: Shell,
-  resources: string,
-  { show, exit }: MenuActions,
-): Promise<ShellTray> {
-  const isMac = shell.facts.platform === 'darwin';
+export async function createTray(shell: Shell, { show, exit }: MenuActions): Promise<ShellTray> {
+  const { platform, resourcesPath } = shell.facts;
+  const isMac = platform === 'darwin';
   const tray = await shell.createTray({
-    picture: join(resources, isMac ? 'tray.png' : 'tray_win.png'),
+    picture: join(resourcesPath, isMac ? 'tray.png' : 'tray_win.png'),
     tooltip: 'Kelvo终端',
     menu: [
       { label: '显示', click: show },
