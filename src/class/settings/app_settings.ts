@@ -59,7 +59,7 @@ export function saveSetting(key: string, value: unknown): void {
  * Whether a setting may travel between devices: the account, this installation's marks and all else
  * outside `app` never do, and neither does what the agent may do on this machine.
  */
-export function isSyncedSetting(key: string): boolean {
+function isSyncedSetting(key: string): boolean {
   return key.startsWith('app.') && !holdsPermissionMode(key) && requireHandle('store').has(key);
 }
 

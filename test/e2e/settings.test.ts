@@ -1,0 +1,81 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Display, openDisplay, type Program, startProgram } from './program';
+
+let display: Display;
+beforeAll(async () => {
+  display = await openDisplay();
+});
+afterAll(() => display.close());
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'kv-settings-'));
+});
+afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+
+/** Changes one setting after another until the program is killed; gives the last value that it confirmed. */
+async function killWhileChanging(program: Program, from: number): Promise<number> {
+  let confirmed = from;
+  await program.page.exposeFunction('confirm', (value: number) => {
+    confirmed = value;
+  });
+  await program.page.evaluate((from) => {
+    const { confirm } = window as unknown as { confirm(value: number): void };
+    void (async () => {
+      for (let value = from + 1; ; value++) {
+        const answer = await window.settings.setViewMode(value);
+        if (answer.ok) confirm(value);
+      }
+    })();
+  }, from);
+  await new Promise((wait) => setTimeout(wait, 50 + Math.random() * 200));
+  await program.stop();
+  return confirmed;
+}
+
+test('a program killed in the middle of its changes has lost none that it confirmed', async () => {
+  let last = 0;
+  for (let kills = 0; kills < 3; kills++) {
+    const confirmed = await killWhileChanging(await startProgram({ home, display }), last);
+    const { app } = JSON.parse(readFileSync(join(home, 'data/config.json'), 'utf8'));
+    expect(app.ftp.viewMode).toBeGreaterThanOrEqual(confirmed);
+    last = app.terminal.sftp.viewMode;
+  }
+  expect(last).toBeGreaterThan(0);
+}, 180_000);
+
+test('a damaged document of the device costs only its own settings, and keeps its every byte', async () => {
+  const file = join(home, 'data/device-state.json');
+  const damaged = '{"startupPage":"local","localTerminal":{"deviceId":';
+  mkdirSync(join(home, 'data'));
+  writeFileSync(file, damaged);
+  const program = await startProgram({ home, display });
+  const answers = await program.page.evaluate(async () => {
+    const { settings } = window;
+    const getTerminalTheme = settings.getTerminalTheme as (...args: unknown[]) => Promise<unknown>;
+    return {
+      page: await settings.getStartupPage(),
+      savedPage: await settings.setStartupPage('remote'),
+      theme: await settings.getTerminalTheme(),
+      // An argument without a value is one too many all the same.
+      strict: await getTerminalTheme(undefined),
+      language: await settings.setLanguage('en-US'),
+      fonts: await settings.getSystemFonts(),
+      all: await settings.get(),
+    };
+  });
+  await program.stop();
+  expect(answers).toMatchObject({
+    page: { ok: false, code: 'STARTUP_STATE_INVALID' },
+    savedPage: { ok: false, code: 'STARTUP_STATE_INVALID' },
+    theme: { ok: false, code: 'TERMINAL_THEME_READ_FAILED' },
+    strict: { ok: false, code: 'TERMINAL_THEME_INVALID' },
+    language: { ok: true },
+    fonts: { ok: true, data: expect.arrayContaining([expect.any(String)]) },
+    all: { ok: true, data: { ui: { language: 'en-US' }, runtime: { platform: 'linux' } } },
+  });
+  expect(readFileSync(file, 'utf8')).toBe(damaged);
+});
