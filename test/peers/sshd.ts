@@ -1,6 +1,15 @@
 /** A real OpenSSH server for tests, on a loopback port, with host keys, login keys and files of its own. */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { freePort } from './free_port';
@@ -18,6 +27,8 @@ export interface SshServer {
   home: string;
   /** Public host keys in the order of `hostKeys`, as they stand in a `known_hosts` file. */
   hostKeys: string[];
+  /** Makes the server known to a program with this data folder. */
+  trustIn(dataFolder: string): void;
   /** What the server has written about its logins so far. */
   log(): string;
   /** The server and all its sessions stand still, as a machine without power would. */
@@ -103,6 +114,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     server.once('exit', () => fail(new Error(`sshd has ended: ${log}`)));
   });
 
+  const publicHostKeys = hostKeys.map((key) => key.public.split(' ').slice(0, 2).join(' '));
   return {
     host: '127.0.0.1',
     port,
@@ -111,7 +123,12 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     privateKey: readFileSync(open.file, 'utf8'),
     lockedKey: { privateKey: readFileSync(locked.file, 'utf8'), passphrase: PASSPHRASE },
     home: ownUsers ? home : userInfo().homedir,
-    hostKeys: hostKeys.map((key) => key.public.split(' ').slice(0, 2).join(' ')),
+    hostKeys: publicHostKeys,
+    trustIn: (dataFolder) =>
+      appendFileSync(
+        join(dataFolder, 'known_hosts'),
+        publicHostKeys.map((key) => `[127.0.0.1]:${port} ${key}\n`).join(''),
+      ),
     log: () => log,
     freeze: () => signalAll(server, 'SIGSTOP'),
     thaw: () => signalAll(server, 'SIGCONT'),

@@ -1,5 +1,5 @@
 import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
-import { connect as connectTls } from 'node:tls';
+import tls from 'node:tls';
 import { SocksClient } from 'socks';
 
 export interface ProxyServer {
@@ -66,7 +66,7 @@ function openHttpTunnel(proxy: ProxyServer, host: string, port: number): Promise
     const address = { host: proxy.host, port: proxy.port };
     const socket =
       proxy.type === 'https'
-        ? connectTls({ ...address, servername: proxy.host }, () => socket.write(request))
+        ? tls.connect({ ...address, servername: proxy.host }, () => socket.write(request))
         : connectTcp(address, () => socket.write(request));
     const limit = setTimeout(() => fail(new Error('Proxy connection timed out')), HANDSHAKE_LIMIT_MS);
     let answer = '';

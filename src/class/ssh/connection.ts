@@ -1,6 +1,7 @@
 import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import ssh2, { type Client, type ServerHostKeyAlgorithm } from 'ssh2';
+import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { askToTrust, reportChangedKey } from '../host_key/notices';
 import {
   ChangedHostKeyError,
@@ -43,13 +44,14 @@ const HOST_KEY_ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[]
 
 /** An SSH connection to one server, whose key is checked before any secret leaves. */
 export class SshConnection {
-  readonly client: Client = new ssh2.Client();
   private socket: Duplex | undefined;
+  private attempt: Client | undefined;
   private readonly limit: Countdown | undefined;
   private readonly over = new AbortController();
   /** The server shows its key again whenever the session's keys are renewed. */
   private acceptedKey: Buffer | undefined;
-  private asking = false;
+  /** About an unknown key: "trusted" from the person's yes until the login is accepted. */
+  private question: 'none' | 'open' | 'trusted' = 'none';
   private hungUp = false;
 
   /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
@@ -57,14 +59,6 @@ export class SshConnection {
     private readonly options: SshConnectOptions,
     private readonly events: ConnectionEvents,
   ) {
-    // These listeners stay for good: a socket can still fail while it winds down.
-    this.client
-      .on('ready', () => {
-        this.limit?.stop();
-        if (!this.over.signal.aborted) events.ready();
-      })
-      .on('error', (error) => this.end(withMessage(error)))
-      .on('close', () => this.end(null));
     this.connect(options.transport);
     if (options.handshakeLimitMs > 0) {
       this.limit = new Countdown(options.handshakeLimitMs, () => {
@@ -72,6 +66,12 @@ export class SshConnection {
         this.end(Object.assign(error, { level: 'client-timeout' }));
       });
     }
+  }
+
+  /** The library's own connection; it is the final one once the login is accepted. */
+  get client(): Client {
+    if (!this.attempt) throw new Error('Not connected');
+    return this.attempt;
   }
 
   /** Cuts the connection at once, without a word to the server. */
@@ -85,15 +85,26 @@ export class SshConnection {
   close(): void {
     this.over.abort();
     this.limit?.stop();
-    this.client.end();
+    this.attempt?.end();
     setTimeout(() => this.socket?.destroy(), CLOSE_GRACE_MS).unref();
   }
 
   private connect(transport: Duplex | undefined): void {
     const { options } = this;
+    const client = new ssh2.Client();
+    this.attempt = client;
+    // These listeners stay for good: a socket can still fail while it winds down.
+    const end = (error: ConnectionError | null) => {
+      if (client === this.attempt) this.end(error);
+    };
+    client
+      .on('ready', () => this.loggedIn())
+      .on('error', (error) => end(withMessage(error)))
+      .on('end', () => end(null))
+      .on('close', () => end(null));
+    this.socket = transport ?? openSocket(options.host, options.port);
     try {
-      this.socket = transport ?? openSocket(options.host, options.port);
-      this.client.connect({
+      client.connect({
         sock: this.socket,
         username: options.username,
         password: options.password,
@@ -109,20 +120,43 @@ export class SshConnection {
         debug: options.trace,
       });
     } catch (error) {
-      transport?.destroy();
+      this.socket.destroy();
       throw error;
     }
   }
 
-  private end(error: ConnectionError | null): void {
+  private loggedIn(): void {
     if (this.over.signal.aborted) return;
-    // Servers hang up on a person who reads carefully; the answer decides how it goes on.
-    if (this.asking) {
-      this.hungUp = error === null;
-      return;
-    }
+    this.limit?.stop();
+    this.question = 'none';
+    this.events.ready();
+  }
+
+  private end(error: ConnectionError | null): void {
+    // Servers hang up on a person who reads carefully. That costs a new attempt, not the session.
+    if (this.question === 'open') this.hungUp = true;
+    else if (this.question === 'trusted' && error?.level !== SSH_AUTH_FAILED_LEVEL) void this.connectAgain();
+    else this.fail(error);
+  }
+
+  private fail(error: ConnectionError | null): void {
+    if (this.over.signal.aborted) return;
     this.destroy();
     this.events.ended(error);
+  }
+
+  private async connectAgain(): Promise<void> {
+    this.question = 'none';
+    this.hungUp = false;
+    this.attempt = undefined;
+    this.socket?.destroy();
+    try {
+      const transport = await this.options.reopenTransport?.();
+      if (this.over.signal.aborted) transport?.destroy();
+      else this.connect(transport);
+    } catch (error) {
+      this.fail(error as Error);
+    }
   }
 
   private async checkHostKey(key: Buffer, accept: (valid: boolean) => void): Promise<void> {
@@ -135,27 +169,20 @@ export class SshConnection {
       if (error instanceof ChangedHostKeyError && this.options.unknownHostKey === 'ask') {
         reportChangedKey(this.options, key, error.known);
       }
-      this.end(error as Error);
+      this.fail(error as Error);
     }
   }
 
   private async askToTrust(key: Buffer): Promise<void> {
     if (this.options.unknownHostKey === 'refuse') throw new UntrustedHostKeyError(key);
-    this.asking = true;
+    this.question = 'open';
     this.limit?.pause();
     this.events.asking?.(true);
     const trusted = await askToTrust(this.options, key, this.over.signal);
-    this.asking = false;
+    this.question = trusted ? 'trusted' : 'none';
     if (!trusted) throw new UntrustedHostKeyError(key);
     this.limit?.resume();
     this.events.asking?.(false);
-  }
-
-  private async connectAgain(): Promise<void> {
-    this.hungUp = false;
-    const transport = await this.options.reopenTransport?.();
-    if (this.over.signal.aborted) transport?.destroy();
-    else this.connect(transport);
   }
 }
 

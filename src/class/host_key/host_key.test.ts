@@ -1,0 +1,114 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import {
+  makeHostKey,
+  PASSWORD,
+  type Script,
+  type ScriptedServer,
+  startScriptedServer,
+} from '../../../test/peers/scripted_ssh';
+import { SshClient } from '../ssh/client';
+import { baseOptions } from '../ssh/options';
+import { fingerprint, knownHosts } from './known_hosts';
+import { dismiss, forgetKnownKeys, openNotices, trust } from './notices';
+
+let handles: Handles;
+let server: ScriptedServer;
+const clients: SshClient[] = [];
+beforeEach(() => {
+  handles = openHandles();
+});
+afterEach(async () => {
+  for (const client of clients.splice(0)) client.disconnect();
+  await server.close();
+  handles.close();
+});
+
+const serve = async (script: Script = {}) => {
+  server = await startScriptedServer({ shell: () => {}, ...script });
+};
+
+/** Opens a session; `last` gives its newest status. */
+function connect(unknownHostKey: 'ask' | 'refuse' = 'ask') {
+  const client = new SshClient(`session ${clients.length}`);
+  clients.push(client);
+  const login = { username: 'me', password: PASSWORD, unknownHostKey };
+  client.createShell({ ...baseOptions(server.host, server.port), ...login }, () => true, vi.fn());
+  const statuses = () =>
+    handles.events('ssh').filter((event) => event.termId === client.id && event.type === 'status');
+  return { client, last: () => statuses().at(-1) };
+}
+
+test('a server never met is asked about once, and gets no password before the answer', async () => {
+  await serve();
+  const [first, second] = [connect(), connect()];
+  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  expect(server.logins).toEqual([]);
+  const [notice] = openNotices();
+  expect(notice).toEqual({
+    kind: 'unknown',
+    id: notice?.id,
+    host: server.host,
+    port: server.port,
+    offered: { type: 'ssh-ed25519', fingerprint: fingerprint(server.hostKey) },
+  });
+  trust(notice?.id ?? '');
+  for (const { last } of [first, second, connect()]) {
+    await vi.waitFor(() => expect(last()).toMatchObject({ status: 1 }));
+  }
+  expect(openNotices()).toEqual([]);
+});
+
+test('without a yes nothing is sent: refused, withdrawn, or nobody there to ask', async () => {
+  await serve();
+  const refused = connect();
+  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  dismiss(openNotices()[0]?.id ?? '');
+  const unattended = connect('refuse');
+  for (const { last } of [refused, unattended]) {
+    await vi.waitFor(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
+  }
+  const closed = connect();
+  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  closed.client.disconnect();
+  expect(openNotices()).toEqual([]);
+  expect(server.logins).toEqual([]);
+});
+
+test('a changed key is refused until the person forgets the old one, then asked about', async () => {
+  await serve();
+  const old = server.hostKey;
+  knownHosts().add(server, old);
+  await server.close();
+  await serve({ port: server.port, hostKey: makeHostKey() });
+
+  const { last } = connect();
+  await vi.waitFor(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
+  expect(last()?.message).toContain(fingerprint(old));
+  expect(last()?.message).toContain(fingerprint(server.hostKey));
+  expect(server.logins).toEqual([]);
+  const [notice] = openNotices();
+  expect(notice).toMatchObject({ kind: 'changed', known: [{ fingerprint: fingerprint(old) }] });
+  expect(() => trust(notice?.id ?? '')).toThrow();
+
+  forgetKnownKeys(notice?.id ?? '');
+  connect();
+  await vi.waitFor(() => expect(openNotices()).toMatchObject([{ kind: 'unknown' }]));
+});
+
+test('a server that hung up while the person was reading is connected to again', async () => {
+  await serve();
+  const { last } = connect();
+  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  server.connections[0]?.end();
+  trust(openNotices()[0]?.id ?? '');
+  await vi.waitFor(() => expect(last()).toMatchObject({ status: 1 }));
+});
+
+test('a store that cannot be read trusts nobody', async () => {
+  await serve();
+  mkdirSync(join(handles.userData, 'known_hosts'));
+  expect(() => connect()).toThrow('无法读取已知主机密钥');
+});

@@ -1,0 +1,48 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { KnownHosts } from './known_hosts';
+
+const KEY = 'AAAAC3NzaC1lZDI1NTE5AAAAIFkcssdvppq5Aqup9e5vqNQoFS53TlSiLXg5iN6h48ZL';
+const key = Buffer.from(KEY, 'base64');
+
+let folder: string;
+let file: string;
+let store: KnownHosts;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-known-'));
+  file = join(folder, 'known_hosts');
+  store = new KnownHosts(file);
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test.each([
+  ['web.example', { host: 'Web.Example', port: 22 }, true],
+  ['web.example', { host: 'web.example', port: 2222 }, false],
+  ['[web.example]:2222', { host: 'web.example', port: 2222 }, true],
+  ['db,web.example', { host: 'web.example', port: 22 }, true],
+  ['*.example,!db.example', { host: 'web.example', port: 22 }, true],
+  ['*.example,!db.example', { host: 'db.example', port: 22 }, false],
+  ['web.example', { host: 'webxexample', port: 22 }, false],
+  ['#web.example', { host: '#web.example', port: 22 }, false],
+  ['@cert-authority web.example', { host: 'web.example', port: 22 }, false],
+])('%s and %o: %s', (hosts, address, known) => {
+  writeFileSync(file, `${hosts} ssh-ed25519 ${KEY} comment\n`);
+  expect(store.find(address)).toEqual(known ? [{ type: 'ssh-ed25519', key, revoked: false }] : []);
+});
+
+test('reads hashed names, and writes what ssh-keygen reads', () => {
+  store.add({ host: 'web.example', port: 2222 }, key);
+  store.add({ host: 'db.example', port: 22 }, key);
+  expect(
+    execFileSync('ssh-keygen', ['-F', '[web.example]:2222', '-f', file], { encoding: 'utf8' }),
+  ).toContain(KEY);
+  execFileSync('ssh-keygen', ['-H', '-f', file], { stdio: 'ignore' });
+  expect(readFileSync(file, 'utf8')).not.toContain('example');
+  expect(store.find({ host: 'web.example', port: 2222 })).toHaveLength(1);
+  store.forget({ host: 'web.example', port: 2222 });
+  expect(store.find({ host: 'web.example', port: 2222 })).toEqual([]);
+  expect(store.find({ host: 'db.example', port: 22 })).toHaveLength(1);
+});

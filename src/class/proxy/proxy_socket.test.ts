@@ -1,0 +1,104 @@
+import { createServer, type Server, type Socket } from 'node:net';
+import tls from 'node:tls';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  startHttpProxy,
+  startHttpsProxy,
+  startSocksProxy,
+  type TestProxy,
+} from '../../../test/peers/proxies';
+import { toProxyRules } from './proxy_rules';
+import { createProxySocket, type ProxyServer } from './proxy_socket';
+
+const login = { username: 'me', password: 'p@ss' };
+const names = { 'behind.proxy': '127.0.0.1' };
+
+let target: Server;
+let port: number;
+let proxy: TestProxy | undefined;
+/** Speaks first, as an SSH server does, then gives back what it gets. */
+beforeEach(async () => {
+  target = createServer((socket) => {
+    socket.write('hello ');
+    socket.pipe(socket);
+  });
+  await new Promise<void>((listening) => target.listen(0, '127.0.0.1', listening));
+  const address = target.address();
+  port = typeof address === 'object' && address ? address.port : 0;
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await proxy?.close();
+  target.close();
+});
+
+const server = (type: ProxyServer['type'], changes = {}): ProxyServer => {
+  if (!proxy) throw new Error('no proxy');
+  return { type, host: proxy.host, port: proxy.port, ...login, ...changes };
+};
+
+async function exchange(socket: Socket): Promise<string> {
+  // Whoever gets the stream may take a while to listen.
+  await new Promise((turn) => setTimeout(turn, 30));
+  socket.write('world');
+  let text = '';
+  for await (const block of socket) {
+    text += block;
+    if (text.length >= 11) break;
+  }
+  return text;
+}
+
+test('a SOCKS5 proxy resolves the name, and the first bytes of the target are there', async () => {
+  proxy = await startSocksProxy({ login, names });
+  expect(await exchange(await createProxySocket(server('socks5'), 'behind.proxy', port))).toBe('hello world');
+  expect(proxy.targets).toEqual([`behind.proxy:${port}`]);
+});
+
+test('a refused login names no password, also not inside the error', async () => {
+  proxy = await startSocksProxy({ login });
+  const refused = createProxySocket(server('socks5', { password: 'secret' }), '127.0.0.1', port);
+  const error = await refused.catch((reason: unknown) => reason);
+  expect(error).toBeInstanceOf(Error);
+  expect(JSON.stringify(error, Object.getOwnPropertyNames(error))).not.toContain('secret');
+});
+
+test('HTTP and HTTPS proxies carry the stream behind their login', async () => {
+  proxy = await startHttpProxy({
+    login,
+    names,
+    answer: 'HTTP/1.1 200 CONNECTION ESTABLISHED\r\nVia: x\r\n\r\n',
+  });
+  expect(await exchange(await createProxySocket(server('http'), 'behind.proxy', port))).toBe('hello world');
+  await proxy.close();
+
+  const secure = await startHttpsProxy({ login, names });
+  proxy = secure;
+  await expect(createProxySocket(server('https'), 'behind.proxy', port)).rejects.toThrow('self-signed');
+  const connect = tls.connect;
+  vi.spyOn(tls, 'connect').mockImplementation(((options: tls.ConnectionOptions, ready: () => void) =>
+    connect({ ...options, ca: secure.certificate }, ready)) as typeof connect);
+  expect(await exchange(await createProxySocket(server('https'), 'behind.proxy', port))).toBe('hello world');
+});
+
+test.each([
+  ['HTTP/1.1 200 OK\r\n\r\n', 'HTTP proxy CONNECT failed: HTTP/1.1 200 OK'],
+  ['SSH-2.0-nothing', 'HTTP proxy CONNECT failed: SSH-2.0-nothing'],
+])('an answer of %j is refused', async (answer, message) => {
+  proxy = await startHttpProxy({ answer });
+  const refused = createProxySocket(server('http', { username: '' }), '127.0.0.1', port);
+  if (!answer.endsWith('\r\n')) setTimeout(() => proxy?.close(), 50);
+  await expect(refused).rejects.toThrow(message);
+});
+
+test('an address with a line break adds nothing to the request', async () => {
+  proxy = await startHttpProxy();
+  await expect(createProxySocket(server('http'), 'a\r\nX: y', port)).rejects.toThrow('Invalid target');
+});
+
+test('rules text', () => {
+  const socks: ProxyServer = { type: 'socks5', host: 'proxy', port: 1080, ...login };
+  expect(toProxyRules(socks)).toBe('socks5://me:p%40ss@proxy:1080');
+  expect(toProxyRules({ ...socks, password: '' })).toBe('socks5://proxy:1080');
+  expect(() => toProxyRules({ ...socks, type: 'ftp' as 'http' })).toThrow('Unsupported proxy type');
+});

@@ -1,0 +1,87 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { requireHandle } from '../../common/common';
+import { SavedProxy } from '../../entity/proxy';
+import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
+import { insertRow } from '../database/rows';
+import { SshClient } from './client';
+import { buildSshConnectConfig, type HostFields, PERSON, prepareConnection } from './prepare';
+
+const HOST: HostFields = {
+  host: 'far',
+  port: 22,
+  auType: 0,
+  user: 'me',
+  pass: 'word',
+  privateKey: 'key',
+  passphrase: 'phrase',
+  credentialId: '',
+  proxyType: 0,
+  proxyId: '',
+  jumpId: '',
+};
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+  requireHandle('dataSource').transaction((tx) => {
+    insertRow(tx, TerminalCredential, {
+      id: 'both',
+      auType: 1,
+      user: 'root',
+      pass: 'p',
+      privateKey: 'k',
+    });
+    insertRow(tx, SavedProxy, { id: 'http', host: 'proxy', port: 80, protocol: 0 });
+    insertRow(tx, Terminal, { id: 'windows', host: 'pc', port: 3389, osType: 1 });
+    insertRow(tx, Terminal, { id: 'nameless', host: 'jump', port: 22 });
+  });
+});
+afterAll(() => handles.close());
+
+test.each<[Partial<HostFields>, string, string?]>([
+  [{ host: '' }, '服务器地址不能为空'],
+  [{ port: 0 }, '服务器端口不能为空'],
+  [{ auType: 3 }, '认证方式错误'],
+  [{ auType: 1, user: '' }, '用户名不能为空'],
+  [{ auType: 2 }, '凭证ID不可为空'],
+  [{ auType: 2, credentialId: '9' }, '终端凭证不存在', '数据不存在'],
+  [{ proxyType: 3 }, '代理方式错误'],
+  [{ proxyType: 1 }, '代理ID不可为空'],
+  [{ proxyType: 1, proxyId: '9' }, '代理不存在'],
+  [{ proxyType: 1, proxyId: 'http' }, 'SSH协议仅支持Socks5代理'],
+  [{ proxyType: 2 }, '跳板ID不可为空'],
+  [{ proxyType: 2, jumpId: '9' }, '跳板必须是SSH终端', '终端不存在'],
+  [{ proxyType: 2, jumpId: 'windows' }, '跳板必须是SSH终端'],
+  [{ proxyType: 2, jumpId: 'nameless' }, '用户名不能为空'],
+])('%o: %s', async (fields, forAgent, forPerson = forAgent) => {
+  const host = { ...HOST, ...fields };
+  await expect(buildSshConnectConfig(host, new SshClient('1'))).rejects.toThrow(forAgent);
+  const person = prepareConnection(host, new SshClient('1'), { ...PERSON, checksAddress: true });
+  await expect(person).rejects.toThrow(forPerson);
+});
+
+test('each kind of login offers its own secrets', async () => {
+  const agent = (fields: Partial<HostFields>) =>
+    buildSshConnectConfig({ ...HOST, ...fields }, new SshClient('1'));
+  const byPassword = await agent({});
+  expect(byPassword).toMatchObject({ username: 'me', password: 'word', unknownHostKey: 'refuse' });
+  expect(byPassword.privateKey).toBeUndefined();
+  expect(await agent({ auType: 1 })).toMatchObject({
+    password: 'word',
+    privateKey: 'key',
+    passphrase: 'phrase',
+  });
+
+  const stored = { auType: 2, credentialId: 'both' };
+  expect(await agent(stored)).toMatchObject({ username: 'root', password: '', privateKey: 'k' });
+  const person = await prepareConnection({ ...HOST, ...stored }, new SshClient('1'), PERSON);
+  expect(person).toMatchObject({ username: 'root', password: 'p', privateKey: 'k', unknownHostKey: 'ask' });
+});
+
+test('a change of the keepalive setting counts from the next connection on', async () => {
+  requireHandle('store').set('app.terminal.keepAlive', { enabled: 1, interval: 30 });
+  const options = await buildSshConnectConfig(HOST, new SshClient('1'));
+  expect(options).toMatchObject({ keepaliveIntervalMs: 30_000, keepaliveCountMax: 3 });
+});

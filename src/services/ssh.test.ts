@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../test/peers/handles';
+import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/peers/scripted_ssh';
+import { insertRow } from '../class/database/rows';
+import { knownHosts } from '../class/host_key/known_hosts';
+import type { HostFields } from '../class/ssh/prepare';
+import { requireHandle } from '../common/common';
+import { Terminal } from '../entity/terminal';
+import { Ssh } from './ssh';
+
+let handles: Handles;
+let server: ScriptedServer;
+let host: HostFields;
+const sizes: unknown[] = [];
+const typed: string[] = [];
+beforeEach(async () => {
+  handles = openHandles();
+  server = await startScriptedServer({
+    session: (session) => session.on('window-change', (_accept, _reject, info) => sizes.push(info)),
+    shell: (channel) => channel.on('data', (text: Buffer) => typed.push(String(text))),
+  });
+  knownHosts().add(server, server.hostKey);
+  host = {
+    host: server.host,
+    port: server.port,
+    auType: 0,
+    user: 'me',
+    pass: PASSWORD,
+    privateKey: '',
+    passphrase: '',
+    credentialId: '',
+    proxyType: 0,
+    proxyId: '',
+    jumpId: '',
+  };
+});
+afterEach(async () => {
+  await Ssh._disconnectAll();
+  await server.close();
+  handles.close();
+});
+
+async function open(): Promise<string> {
+  const result = await Ssh.connection(host);
+  if (!result.ok) throw new Error(result.error);
+  return result.data;
+}
+
+const statusesOf = (id: string) =>
+  handles
+    .events('ssh')
+    .flatMap((event) => (event.type === 'status' && event.termId === id ? event.status : []));
+
+test('a session takes keys and sizes while its shell is open', async () => {
+  const id = await open();
+  expect(Ssh.input(id, 'lost')).toMatchObject({ ok: true });
+  expect(Ssh.setWindow(id, 40, 120, 1200, 800)).toEqual({ ok: false, error: '未找到连接' });
+  await vi.waitFor(() => expect(statusesOf(id)).toEqual([0, 1]));
+  Ssh.input(id, 'ls 界\r');
+  Ssh.setWindow(id, 40, 120, 1200, 800);
+  await vi.waitFor(() => expect(typed).toEqual(['ls 界\r']));
+  expect(sizes).toEqual([{ rows: 40, cols: 120, width: 1200, height: 800 }]);
+
+  Ssh.disconnect(id);
+  expect(Ssh.disconnect(id)).toMatchObject({ ok: true });
+  expect(Ssh.input(id, 'x')).toEqual({ ok: false, error: '未找到连接' });
+  expect(statusesOf(id)).toEqual([0, 1]);
+});
+
+test('when the page has gone, every session ends, the one still on its way through a jump host too', async () => {
+  const live = [await open(), await open()];
+  await vi.waitFor(() =>
+    expect(live.map(statusesOf)).toEqual([
+      [0, 1],
+      [0, 1],
+    ]),
+  );
+  const silent = await startScriptedServer({ answersLogins: false });
+  knownHosts().add(silent, silent.hostKey);
+  const jump = { id: 'jump', host: silent.host, port: silent.port, user: 'me', pass: 'x' };
+  requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
+  const waiting = Ssh.connection({ ...host, proxyType: 2, jumpId: 'jump' });
+  await vi.waitFor(() => expect(silent.connections).toHaveLength(1));
+
+  await Ssh._disconnectAll();
+  expect(await waiting).toEqual({ ok: false, error: 'SSH 跳板连接已取消' });
+  await new Promise((turn) => setTimeout(turn, 50));
+  expect(live.map(statusesOf)).toEqual([
+    [0, 1],
+    [0, 1],
+  ]);
+  await silent.close();
+});
+
+test('a key that cannot be read fails the call, an address that leads nowhere fails the session', async () => {
+  expect(await Ssh.connection({ ...host, auType: 1, privateKey: 'no key' })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^连接失败:\S/),
+  });
+  const result = await Ssh.connection({ ...host, host: '' });
+  await vi.waitFor(() => expect(statusesOf(result.ok ? result.data : '')).toEqual([0, 4]));
+  expect(await Ssh.test({ ...host, host: '' })).toEqual({ ok: false, error: '服务器地址不能为空' });
+  expect(await Ssh.test(host)).toEqual({ ok: true, data: '连接成功' });
+  expect(await Ssh.test({ ...host, pass: 'wrong' })).toMatchObject({
+    error: expect.stringMatching(/^连接失败: \S/),
+  });
+});

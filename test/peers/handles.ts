@@ -1,0 +1,39 @@
+/** Opens what the domains of the main process share, in a folder of its own, for a test without a window. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { EventChannel, EventPayload } from '../../src/bridge/events';
+import { openDatabase } from '../../src/class/database/open';
+import { IdGenerator } from '../../src/class/id_generator';
+import { JsonStore } from '../../src/class/json_store';
+import { common } from '../../src/common/common';
+import { APP_ENTITIES } from '../../src/entity';
+import type { Shell, ShellWindow } from '../../src/shell/types';
+
+export interface Handles {
+  userData: string;
+  /** What the page has been sent on a channel so far. */
+  events<C extends EventChannel>(channel: C): EventPayload<C>[];
+  close(): void;
+}
+
+export function openHandles(): Handles {
+  const userData = mkdtempSync(join(tmpdir(), 'kv-handles-'));
+  const sent: { channel: string; payload: unknown }[] = [];
+  const send = (channel: string, payload: unknown) => void sent.push({ channel, payload });
+  common.shell = { facts: { userData } } as Shell;
+  common.mainWindow = { contents: { send } } as unknown as ShellWindow;
+  common.store = new JsonStore({ file: join(userData, 'config.json'), defaults: { app: {} } });
+  common.dataSource = openDatabase(join(userData, 'app.db'), APP_ENTITIES);
+  common.idGen = new IdGenerator(6);
+  return {
+    userData,
+    events: <C extends EventChannel>(channel: C) =>
+      sent.filter((event) => event.channel === channel).map(({ payload }) => payload as EventPayload<C>),
+    close() {
+      common.dataSource?.$client.close();
+      Object.assign(common, { shell: null, mainWindow: null, store: null, dataSource: null, idGen: null });
+      rmSync(userData, { recursive: true });
+    },
+  };
+}

@@ -1,0 +1,76 @@
+/** An SSH server whose every answer a test decides: for faults that a real one doesn't show on demand. */
+import type { AddressInfo } from 'node:net';
+import ssh2, { type Connection, type ServerChannel, type Session } from 'ssh2';
+
+export interface ScriptedServer {
+  host: string;
+  port: number;
+  /** As clients see it. */
+  hostKey: Buffer;
+  /** Connections that have come so far, and what they asked to log in with. */
+  connections: Connection[];
+  logins: string[];
+  close(): Promise<void>;
+}
+
+export interface Script {
+  hostKey?: string;
+  port?: number;
+  /** The only password that is let in. */
+  password?: string;
+  /** False leaves every login without an answer. */
+  answersLogins?: boolean;
+  connected?(connection: Connection): void;
+  session?(session: Session, connection: Connection): void;
+  /** A shell with a pseudo-terminal; leave out to refuse shells. */
+  shell?(channel: ServerChannel, connection: Connection): void;
+}
+
+export const PASSWORD = 'letmein';
+
+export function makeHostKey(): string {
+  return ssh2.utils.generateKeyPairSync('ed25519').private;
+}
+
+export async function startScriptedServer(script: Script): Promise<ScriptedServer> {
+  const connections: Connection[] = [];
+  const logins: string[] = [];
+  const hostKey = script.hostKey ?? makeHostKey();
+  const parsed = ssh2.utils.parseKey(hostKey);
+  if (parsed instanceof Error) throw parsed;
+  const server = new ssh2.Server({ hostKeys: [hostKey] }, (connection) => {
+    connections.push(connection);
+    script.connected?.(connection);
+    connection.on('error', () => {
+      // Tests cut connections on purpose.
+    });
+    connection.on('authentication', (login) => {
+      if (login.method !== 'none') logins.push(login.method);
+      if (script.answersLogins === false) return;
+      if (login.method === 'password' && login.password === (script.password ?? PASSWORD)) login.accept();
+      else login.reject(['password']);
+    });
+    connection.on('session', (accept) => {
+      const session = accept();
+      script.session?.(session, connection);
+      session.on('pty', (allow) => allow?.());
+      session.on('shell', (allow, refuse) => {
+        if (script.shell) script.shell(allow(), connection);
+        else refuse();
+      });
+    });
+  });
+  await new Promise<void>((listening) => server.listen(script.port ?? 0, '127.0.0.1', listening));
+  return {
+    host: '127.0.0.1',
+    port: (server.address() as AddressInfo).port,
+    hostKey: parsed.getPublicSSH(),
+    connections,
+    logins,
+    close: () =>
+      new Promise((closed) => {
+        server.close(() => closed());
+        for (const connection of connections) connection.end();
+      }),
+  };
+}
