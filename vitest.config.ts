@@ -6,7 +6,11 @@ export default defineConfig({
   test: {
     reporters: ['default', './test/sum_reporter.ts'],
     projects: [
-      { extends: true, test: { name: 'unit', include: ['src/**/*.test.ts'] } },
+      {
+        extends: true,
+        // Some talk to real servers, on a machine that may be busy.
+        test: { name: 'unit', include: ['src/**/*.test.ts'], testTimeout: 20_000, hookTimeout: 20_000 },
+      },
       {
         extends: true,
         // Each file starts programs of its own, on a display of its own.

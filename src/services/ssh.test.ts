@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../test/peers/handles';
 import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/peers/scripted_ssh';
+import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
 import { knownHosts } from '../class/host_key/known_hosts';
 import type { HostFields } from '../class/ssh/prepare';
@@ -55,10 +56,10 @@ test('a session takes keys and sizes while its shell is open', async () => {
   const id = await open();
   expect(Ssh.input(id, 'lost')).toMatchObject({ ok: true });
   expect(Ssh.setWindow(id, 40, 120, 1200, 800)).toEqual({ ok: false, error: '未找到连接' });
-  await vi.waitFor(() => expect(statusesOf(id)).toEqual([0, 1]));
+  await until(() => expect(statusesOf(id)).toEqual([0, 1]));
   Ssh.input(id, 'ls 界\r');
   Ssh.setWindow(id, 40, 120, 1200, 800);
-  await vi.waitFor(() => expect(typed).toEqual(['ls 界\r']));
+  await until(() => expect(typed).toEqual(['ls 界\r']));
   expect(sizes).toEqual([{ rows: 40, cols: 120, width: 1200, height: 800 }]);
 
   Ssh.disconnect(id);
@@ -69,7 +70,7 @@ test('a session takes keys and sizes while its shell is open', async () => {
 
 test('when the page has gone, every session ends, the one still on its way through a jump host too', async () => {
   const live = [await open(), await open()];
-  await vi.waitFor(() =>
+  await until(() =>
     expect(live.map(statusesOf)).toEqual([
       [0, 1],
       [0, 1],
@@ -80,7 +81,7 @@ test('when the page has gone, every session ends, the one still on its way throu
   const jump = { id: 'jump', host: silent.host, port: silent.port, user: 'me', pass: 'x' };
   requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
   const waiting = Ssh.connection({ ...host, proxyType: 2, jumpId: 'jump' });
-  await vi.waitFor(() => expect(silent.connections).toHaveLength(1));
+  await until(() => expect(silent.connections).toHaveLength(1));
 
   await Ssh._disconnectAll();
   expect(await waiting).toEqual({ ok: false, error: 'SSH 跳板连接已取消' });
@@ -98,7 +99,7 @@ test('a key that cannot be read fails the call, an address that leads nowhere fa
     error: expect.stringMatching(/^连接失败:\S/),
   });
   const result = await Ssh.connection({ ...host, host: '' });
-  await vi.waitFor(() => expect(statusesOf(result.ok ? result.data : '')).toEqual([0, 4]));
+  await until(() => expect(statusesOf(result.ok ? result.data : '')).toEqual([0, 4]));
   expect(await Ssh.test({ ...host, host: '' })).toEqual({ ok: false, error: '服务器地址不能为空' });
   expect(await Ssh.test(host)).toEqual({ ok: true, data: '连接成功' });
   expect(await Ssh.test({ ...host, pass: 'wrong' })).toMatchObject({

@@ -9,6 +9,7 @@ import {
   type ScriptedServer,
   startScriptedServer,
 } from '../../../test/peers/scripted_ssh';
+import { until } from '../../../test/peers/until';
 import { SshClient } from '../ssh/client';
 import { baseOptions } from '../ssh/options';
 import { fingerprint, knownHosts } from './known_hosts';
@@ -44,7 +45,7 @@ function connect(unknownHostKey: 'ask' | 'refuse' = 'ask') {
 test('a server never met is asked about once, and gets no password before the answer', async () => {
   await serve();
   const [first, second] = [connect(), connect()];
-  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  await until(() => expect(openNotices()).toHaveLength(1));
   expect(server.logins).toEqual([]);
   const [notice] = openNotices();
   expect(notice).toEqual({
@@ -56,7 +57,7 @@ test('a server never met is asked about once, and gets no password before the an
   });
   trust(notice?.id ?? '');
   for (const { last } of [first, second, connect()]) {
-    await vi.waitFor(() => expect(last()).toMatchObject({ status: 1 }));
+    await until(() => expect(last()).toMatchObject({ status: 1 }));
   }
   expect(openNotices()).toEqual([]);
 });
@@ -64,14 +65,14 @@ test('a server never met is asked about once, and gets no password before the an
 test('without a yes nothing is sent: refused, withdrawn, or nobody there to ask', async () => {
   await serve();
   const refused = connect();
-  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  await until(() => expect(openNotices()).toHaveLength(1));
   dismiss(openNotices()[0]?.id ?? '');
   const unattended = connect('refuse');
   for (const { last } of [refused, unattended]) {
-    await vi.waitFor(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
+    await until(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
   }
   const closed = connect();
-  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  await until(() => expect(openNotices()).toHaveLength(1));
   closed.client.disconnect();
   expect(openNotices()).toEqual([]);
   expect(server.logins).toEqual([]);
@@ -85,7 +86,7 @@ test('a changed key is refused until the person forgets the old one, then asked 
   await serve({ port: server.port, hostKey: makeHostKey() });
 
   const { last } = connect();
-  await vi.waitFor(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
+  await until(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
   expect(last()?.message).toContain(fingerprint(old));
   expect(last()?.message).toContain(fingerprint(server.hostKey));
   expect(server.logins).toEqual([]);
@@ -95,16 +96,16 @@ test('a changed key is refused until the person forgets the old one, then asked 
 
   forgetKnownKeys(notice?.id ?? '');
   connect();
-  await vi.waitFor(() => expect(openNotices()).toMatchObject([{ kind: 'unknown' }]));
+  await until(() => expect(openNotices()).toMatchObject([{ kind: 'unknown' }]));
 });
 
 test('a server that hung up while the person was reading is connected to again', async () => {
   await serve();
   const { last } = connect();
-  await vi.waitFor(() => expect(openNotices()).toHaveLength(1));
+  await until(() => expect(openNotices()).toHaveLength(1));
   server.connections[0]?.end();
   trust(openNotices()[0]?.id ?? '');
-  await vi.waitFor(() => expect(last()).toMatchObject({ status: 1 }));
+  await until(() => expect(last()).toMatchObject({ status: 1 }));
 });
 
 test('a store that cannot be read trusts nobody', async () => {

@@ -7,6 +7,7 @@ import {
   type ScriptedServer,
   startScriptedServer,
 } from '../../../test/peers/scripted_ssh';
+import { until } from '../../../test/peers/until';
 import type { SshEvent } from '../../types/ssh_event';
 import { knownHosts } from '../host_key/known_hosts';
 import { SshClient } from './client';
@@ -45,7 +46,7 @@ test('a character whose bytes arrive in two blocks is sent whole, and half of on
     },
   });
   client.createShell(options, () => true, vi.fn());
-  await vi.waitFor(() => expect(output()).toEqual(['界!']));
+  await until(() => expect(output()).toEqual(['界!']));
 });
 
 test.each<[string, Script, Partial<SshConnectOptions>, object]>([
@@ -62,7 +63,7 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
 ])('%s: one last status, then the owner is told once', async (_, script, changes, last) => {
   const ended = vi.fn();
   client.createShell({ ...(await serve(script)), ...changes }, () => true, ended);
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled());
+  await until(() => expect(ended).toHaveBeenCalled());
   await new Promise((turn) => setTimeout(turn, 50));
   const finals = eventsOf('status').filter((event) => event.type === 'status' && event.status > 1);
   expect(finals).toEqual([expect.objectContaining(last)]);
@@ -76,7 +77,7 @@ test('a session given up during its handshake sends nothing more and leaves no s
   const ended = vi.fn();
   // The owner no longer wants it when it opens.
   client.createShell(options, () => false, ended);
-  await vi.waitFor(() => expect(closed).toHaveBeenCalled());
+  await until(() => expect(closed).toHaveBeenCalled());
   const early = new SshClient('2');
   early.createShell(options, () => true, ended);
   early.disconnect();
@@ -89,14 +90,14 @@ test('a session given up during its handshake sends nothing more and leaves no s
 test('the steps of the handshake are told until the shell stands', async () => {
   const options = await serve({ password: 'other', shell: () => {} });
   client.createShell(options, () => true, vi.fn());
-  await vi.waitFor(() => expect(statuses()).toContain(4));
+  await until(() => expect(statuses()).toContain(4));
   expect(eventsOf('debug').map(({ message }) => message)).toContainEqual(
     expect.stringContaining('密码验证失败\r\n'),
   );
 
   const second = new SshClient('2');
   second.createShell({ ...options, password: 'other' }, () => true, vi.fn());
-  await vi.waitFor(() => expect(statuses()).toContain(1));
+  await until(() => expect(statuses()).toContain(1));
   expect(eventsOf('debug').at(-1)?.message).toContain('CHANNEL_SUCCESS (r:0)');
   second.disconnect();
 });
@@ -111,10 +112,10 @@ test('output rests while the page has a mebibyte to show, and arrives whole thou
   client.createShell(options, () => true, vi.fn());
   const arrived = () => output().reduce((sum, message) => sum + message.length, 0);
   let shown = 0;
-  await vi.waitFor(() => expect(arrived()).toBeGreaterThan(1024 * 1024));
+  await until(() => expect(arrived()).toBeGreaterThan(1024 * 1024));
   await new Promise((turn) => setTimeout(turn, 100));
   expect(arrived()).toBeLessThan(1.2 * 1024 * 1024);
-  await vi.waitFor(() => {
+  await until(() => {
     client.acknowledgeOutput(arrived() - shown);
     shown = arrived();
     expect(statuses()).toContain(2);
@@ -125,7 +126,7 @@ test('output rests while the page has a mebibyte to show, and arrives whole thou
 test('a monitor learns that its connection never stood', async () => {
   const options = await serve({ connected: (connection) => setImmediate(() => connection.end()) });
   client.createMonitoring(options, () => true, vi.fn());
-  await vi.waitFor(() => expect(handles.events('monitoring').at(-1)?.status).toBe(4));
+  await until(() => expect(handles.events('monitoring').at(-1)?.status).toBe(4));
 });
 
 test('a jump host that never answers is given up after ten seconds, or at once when the session is closed', async () => {
