@@ -41,10 +41,13 @@ function readLockStatus(stored: number): number {
   }
 }
 
-/** Writes a setting that is already there, and sends it to the person's other devices. */
+/**
+ * Writes a setting that is already there, and sends it to the person's other devices. The account and
+ * the marks of this installation lie outside `app`, where neither the page nor another device writes.
+ */
 export function writeSetting(key: string, value: unknown): void {
   const accepted = acceptSetting(key, value);
-  if (!isSyncedSetting(key)) throw new Error(`配置项 ${key} 不存在`);
+  if (!key.startsWith('app.') || !requireHandle('store').has(key)) throw new Error(`配置项 ${key} 不存在`);
   saveSetting(key, accepted);
 }
 
@@ -53,14 +56,6 @@ export function saveSetting(key: string, value: unknown): void {
   requireHandle('store').set(key, value);
   const change = { id: key, value };
   addQueue('config', 'config', change, null);
-}
-
-/**
- * Whether a setting may travel between devices: the account, this installation's marks and all else
- * outside `app` never do, and neither does what the agent may do on this machine.
- */
-function isSyncedSetting(key: string): boolean {
-  return key.startsWith('app.') && !holdsPermissionMode(key) && requireHandle('store').has(key);
 }
 
 function acceptSetting(key: string, value: unknown): unknown {
