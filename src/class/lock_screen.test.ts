@@ -1,13 +1,10 @@
 import { createHash } from 'node:crypto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { common } from '../common/common';
 import { APP_ENTITIES } from '../entity';
 import { Account as AccountTable } from '../entity/account';
 import { Account } from '../services/account';
 import { type AppDatabase, openDatabase } from './database/open';
-
-// Hashing is slow on purpose, and slower on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
 
 let database: AppDatabase;
 beforeEach(() => {
