@@ -41,6 +41,9 @@ export function requireHandle<K extends keyof Common>(name: K): NonNullable<Comm
   return handle;
 }
 
+/** A new id for a row or a session. */
+export const newId = () => String(requireHandle('idGen').NextId());
+
 /** Sends an event to the page; without a window it is dropped, never kept for a later page. */
 export function sendToPage<C extends EventChannel>(channel: C, payload: EventPayload<C>): void {
   common.mainWindow?.contents.send(channel, payload);

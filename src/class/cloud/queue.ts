@@ -1,5 +1,5 @@
 import { and, eq, max } from 'drizzle-orm';
-import { requireHandle } from '../../common/common';
+import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
@@ -25,10 +25,10 @@ export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;
  * the first snapshot nothing is queued, since that takes in every record anyway. It never fails: the
  * change itself must stand even when it cannot be queued.
  */
-export function addQueue(
+export function addQueue<T extends { id: string }>(
   table: SyncedTable,
   action: SyncAction,
-  value: { id: string },
+  value: T,
   tx: Transaction | null,
   initialized = false,
 ): void {
@@ -49,7 +49,7 @@ export function addQueue(
         .from(CloudSync)
         .get();
       insertRow(inner, CloudSync, {
-        id: String(requireHandle('idGen').NextId()),
+        id: newId(),
         tableName: table,
         extId: value.id,
         action,

@@ -5,7 +5,7 @@ import { keepSchema } from './schema';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Sqlite.Database };
 /** An open transaction or the connection itself: what a store function reads and writes through. */
-export type Transaction = Parameters<Parameters<AppDatabase['transaction']>[0]>[0];
+export type Transaction = BetterSQLite3Database;
 
 /** A writer that meets a lock waits this long before it fails. */
 const BUSY_TIMEOUT_MS = 5000;

@@ -1,4 +1,4 @@
-import { eq, type InferInsertModel } from 'drizzle-orm';
+import { eq, type GetColumnData, getTableColumns, type InferInsertModel, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { localTime } from '../../entity/base';
 import type { Transaction } from './open';
@@ -29,4 +29,40 @@ export function updateRow<T extends Entity>(
     .set({ ...fields, updatedTime: localTime() } as never)
     .where(eq(entity.id, id))
     .run();
+}
+
+/** Saves a whole row. One with the same id is replaced, and keeps only the time it was made. */
+export function saveRow<T extends Entity>(
+  tx: Transaction,
+  entity: T,
+  row: Omit<InferInsertModel<T>, Times>,
+): void {
+  const now = localTime();
+  const { id, createdTime, ...others } = getTableColumns(entity);
+  const given = Object.entries(others).map(([key, column]) => [
+    key,
+    sql`excluded.${sql.identifier(column.name)}`,
+  ]);
+  tx.insert(entity)
+    .values({ ...row, createdTime: now, updatedTime: now } as never)
+    .onConflictDoUpdate({ target: entity.id, set: Object.fromEntries(given) })
+    .run();
+}
+
+export function findRow<T extends Entity>(
+  database: Transaction,
+  entity: T,
+  id: string,
+): T['$inferSelect'] | undefined {
+  return database.select().from(entity).where(eq(entity.id, id)).get();
+}
+
+/** A row under the names of its columns, as some lists and files carry it. */
+export type RawRow<T extends SQLiteTable> = {
+  [C in T['_']['columns'][string] as C['_']['name']]: GetColumnData<C>;
+};
+
+export function rawRows<T extends SQLiteTable>(database: Transaction, entity: T): RawRow<T>[] {
+  const columns = Object.values(getTableColumns(entity)).map((column) => [column.name, column]);
+  return database.select(Object.fromEntries(columns)).from(entity).all() as RawRow<T>[];
 }

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { SQL } from 'drizzle-orm';
 import {
+  type ForeignKey,
   getTableConfig,
   type SQLiteColumn,
   SQLiteSyncDialect,
@@ -18,15 +19,19 @@ export function keepSchema(client: Database, entities: SQLiteTable[]): void {
 }
 
 function keepTable(client: Database, entity: SQLiteTable): void {
-  const { name, columns, indexes } = getTableConfig(entity);
+  const { name, columns, indexes, primaryKeys, foreignKeys } = getTableConfig(entity);
+  const definition = (column: SQLiteColumn) => columnSql(column) + referenceSql(column, foreignKeys);
   const present = new Set(
     (client.pragma(`table_info(${quoted(name)})`) as { name: string }[]).map((row) => row.name),
   );
   if (present.size === 0) {
-    client.exec(`CREATE TABLE ${quoted(name)} (${columns.map(columnSql).join(', ')})`);
+    const keys = primaryKeys.map(
+      (key) => `PRIMARY KEY (${key.columns.map((one) => quoted(one.name)).join(', ')})`,
+    );
+    client.exec(`CREATE TABLE ${quoted(name)} (${[...columns.map(definition), ...keys].join(', ')})`);
   } else {
     for (const column of columns.filter((one) => !present.has(one.name))) {
-      client.exec(`ALTER TABLE ${quoted(name)} ADD COLUMN ${columnSql(column)}`);
+      client.exec(`ALTER TABLE ${quoted(name)} ADD COLUMN ${definition(column)}`);
     }
   }
   for (const { config } of indexes) {
@@ -46,6 +51,15 @@ function columnSql(column: SQLiteColumn): string {
   if (column.notNull) parts.push('NOT NULL');
   if (column.default !== undefined) parts.push(`DEFAULT ${literal(column.default)}`);
   return parts.join(' ');
+}
+
+function referenceSql(column: SQLiteColumn, foreignKeys: ForeignKey[]): string {
+  const key = foreignKeys.find((one) => one.reference().columns.includes(column));
+  if (!key) return '';
+  const { foreignTable, foreignColumns } = key.reference();
+  const target = foreignColumns.map((one) => quoted(one.name)).join(', ');
+  const action = key.onDelete ? ` ON DELETE ${key.onDelete}` : '';
+  return ` REFERENCES ${quoted(getTableConfig(foreignTable).name)} (${target})${action}`;
 }
 
 function literal(value: unknown): string {

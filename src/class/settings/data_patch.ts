@@ -1,4 +1,4 @@
-import { requireHandle } from '../../common/common';
+import { newId, requireHandle } from '../../common/common';
 import { localTime } from '../../entity/base';
 import type { AppDatabase } from '../database/open';
 
@@ -39,8 +39,7 @@ function moveCommandsToRoot({ $client: client }: AppDatabase): void {
   const now = localTime();
   for (const [position, command] of ungrouped.entries()) {
     move.run({ now, command });
-    const id = String(requireHandle('idGen').NextId());
-    place.run({ id, command, sort: Number(last ?? 0) + position + 1, now });
+    place.run({ id: newId(), command, sort: Number(last ?? 0) + position + 1, now });
   }
   console.log('修复完成！');
 }
