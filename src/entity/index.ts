@@ -5,11 +5,20 @@ import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
 import { CloudSync } from './cloud_sync';
 import { SavedProxy } from './proxy';
+import { TermGroup, TermGroupClosure } from './term_group';
 import { Terminal } from './terminal';
 import { TerminalCredential } from './terminal_credential';
 
 /** `db/app.db`: the saved configuration, which takes part in cloud sync. */
-export const APP_ENTITIES: SQLiteTable[] = [Account, CloudSync, SavedProxy, Terminal, TerminalCredential];
+export const APP_ENTITIES: SQLiteTable[] = [
+  Account,
+  CloudSync,
+  SavedProxy,
+  Terminal,
+  TerminalCredential,
+  TermGroup,
+  TermGroupClosure,
+];
 
 /** `db/agent.db`: the agent's run data, which never leaves this machine. */
 export const AGENT_ENTITIES: SQLiteTable[] = [];

@@ -1,6 +1,7 @@
 import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
+import { TermGroup } from './term_group';
 
 /** Saved hosts. A reference that names nothing holds "0" or the empty text. */
 export const Terminal = sqliteTable('terminals', {
@@ -28,5 +29,6 @@ export const Terminal = sqliteTable('terminals', {
   homeDir: text('home_dir').notNull().default('/'),
   /** Counts from 1 within the group. */
   sort: integer('sort').notNull().default(0),
-  groupId: text('group_id'),
+  /** Null for a host outside the groups. */
+  groupId: text('group_id').references(() => TermGroup.id, { onDelete: 'set null' }),
 });

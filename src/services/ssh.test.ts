@@ -4,14 +4,15 @@ import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/p
 import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
 import { knownHosts } from '../class/host_key/known_hosts';
-import type { HostFields } from '../class/ssh/prepare';
+
 import { requireHandle } from '../common/common';
 import { Terminal } from '../entity/terminal';
+import type { HostAccess } from '../types/saved_host';
 import { Ssh } from './ssh';
 
 let handles: Handles;
 let server: ScriptedServer;
-let host: HostFields;
+let host: HostAccess;
 const sizes: unknown[] = [];
 const typed: string[] = [];
 beforeEach(async () => {

@@ -1,12 +1,12 @@
-import type { HostFields } from '../class/ssh/prepare';
 import { sshSessions } from '../class/ssh/sessions';
+import type { HostAccess } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
 /** Terminal sessions on remote hosts; what happens in them arrives on `ssh_callbacks`. */
 export class Ssh extends ServiceBase {
   /** Answers with the session's id while the handshake is still running; events may come before it. */
-  static connection(params: HostFields): Promise<ServiceResult<string>> {
+  static connection(params: HostAccess): Promise<ServiceResult<string>> {
     return answer(() => sshSessions.open(params));
   }
 
@@ -15,7 +15,7 @@ export class Ssh extends ServiceBase {
   }
 
   /** Logs in once, to see whether the fields are right. */
-  static test(params: HostFields): Promise<ServiceResult<string>> {
+  static test(params: HostAccess): Promise<ServiceResult<string>> {
     return answer(() => sshSessions.test(params));
   }
 

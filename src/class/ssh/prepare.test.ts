@@ -4,11 +4,12 @@ import { requireHandle } from '../../common/common';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
+import type { HostAccess } from '../../types/saved_host';
 import { insertRow } from '../database/rows';
 import { SshClient } from './client';
-import { buildSshConnectConfig, type HostFields, PERSON, prepareConnection } from './prepare';
+import { buildSshConnectConfig, PERSON, prepareConnection } from './prepare';
 
-const HOST: HostFields = {
+const HOST: HostAccess = {
   host: 'far',
   port: 22,
   auType: 0,
@@ -40,7 +41,7 @@ beforeAll(() => {
 });
 afterAll(() => handles.close());
 
-test.each<[Partial<HostFields>, string, string?]>([
+test.each<[Partial<HostAccess>, string, string?]>([
   [{ host: '' }, '服务器地址不能为空'],
   [{ port: 0 }, '服务器端口不能为空'],
   [{ auType: 3 }, '认证方式错误'],
@@ -63,7 +64,7 @@ test.each<[Partial<HostFields>, string, string?]>([
 });
 
 test('each kind of login offers its own secrets', async () => {
-  const agent = (fields: Partial<HostFields>) =>
+  const agent = (fields: Partial<HostAccess>) =>
     buildSshConnectConfig({ ...HOST, ...fields }, new SshClient('1'));
   const byPassword = await agent({});
   expect(byPassword).toMatchObject({ username: 'me', password: 'word', unknownHostKey: 'refuse' });

@@ -1,25 +1,13 @@
 import type { Duplex } from 'node:stream';
+import { requireHandle } from '../../common/common';
+import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
+import type { HostAccess } from '../../types/saved_host';
+import { findRow } from '../database/rows';
 import { createProxySocket } from '../proxy/proxy_socket';
+import { readProxy } from '../proxy/saved_proxies';
 import type { SshClient } from './client';
 import { baseOptions, type SshConnectOptions } from './options';
-import { findCredential, findHost, findProxy } from './saved_records';
-
-/** How a host is reached and logged in to, as saved hosts hold it; secrets are plain. */
-export interface HostFields {
-  host: string;
-  port: number;
-  /** 0 password, 1 private key, 2 stored credential. */
-  auType: number;
-  user: string;
-  pass: string;
-  privateKey: string;
-  passphrase: string;
-  credentialId: string;
-  /** 0 direct, 1 through a saved proxy, 2 through a jump host. */
-  proxyType: number;
-  proxyId: string;
-  jumpId: string;
-}
 
 /** What differs between those who open connections. */
 export interface Caller {
@@ -59,13 +47,13 @@ const LINUX = 0;
  * The options of a connection without a person behind it. `owner` holds the way through a jump host:
  * disconnect it in any case, also after a failure.
  */
-export function buildSshConnectConfig(params: HostFields, owner: SshClient): Promise<SshConnectOptions> {
+export function buildSshConnectConfig(params: HostAccess, owner: SshClient): Promise<SshConnectOptions> {
   return prepareConnection(params, owner, AGENT);
 }
 
 /** Checks everything first and opens the way to the server last, so that a mistake costs no network. */
 export async function prepareConnection(
-  fields: HostFields,
+  fields: HostAccess,
   owner: SshClient,
   caller: Caller,
 ): Promise<SshConnectOptions> {
@@ -75,7 +63,7 @@ export async function prepareConnection(
   return { ...options, transport: await openTransport(), reopenTransport: openTransport };
 }
 
-function loginOptions(fields: HostFields, caller: Caller): SshConnectOptions {
+function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const { host, port, auType, user, pass, privateKey, passphrase, credentialId } = fields;
   if (caller.checksAddress) requireAddress(fields);
   if (![0, 1, 2].includes(auType)) throw new Error('认证方式错误');
@@ -87,7 +75,7 @@ function loginOptions(fields: HostFields, caller: Caller): SshConnectOptions {
     return { ...options, username: user, password: pass, ...key };
   }
   if (!credentialId) throw new Error('凭证ID不可为空');
-  const credential = findCredential(credentialId);
+  const credential = findRow(requireHandle('dataSource'), TerminalCredential, credentialId);
   if (!credential) throw new Error(caller.missingCredential);
   const login = { ...options, username: credential.user, password: credential.pass };
   if (credential.auType !== 1) return login;
@@ -95,21 +83,20 @@ function loginOptions(fields: HostFields, caller: Caller): SshConnectOptions {
   return { ...login, privateKey: credential.privateKey, passphrase: credential.passphrase };
 }
 
-export function requireAddress({ host, port }: HostFields): void {
+export function requireAddress({ host, port }: HostAccess): void {
   if (!host) throw new Error('服务器地址不能为空');
   if (!port) throw new Error('服务器端口不能为空');
 }
 
 /** Undefined is the direct way. */
-function wayTo(fields: HostFields, owner: SshClient, caller: Caller): (() => Promise<Duplex>) | undefined {
+function wayTo(fields: HostAccess, owner: SshClient, caller: Caller): (() => Promise<Duplex>) | undefined {
   const { host, port } = fields;
   switch (fields.proxyType) {
     case 0:
       return undefined;
     case 1: {
       if (!fields.proxyId) throw new Error('代理ID不可为空');
-      const proxy = findProxy(fields.proxyId);
-      if (!proxy) throw new Error('代理不存在');
+      const proxy = readProxy(requireHandle('dataSource'), fields.proxyId);
       if (proxy.protocol !== SOCKS5) throw new Error('SSH协议仅支持Socks5代理');
       const { user: username, pass: password } = proxy;
       const server = { type: 'socks5', host: proxy.host, port: proxy.port, username, password } as const;
@@ -117,7 +104,7 @@ function wayTo(fields: HostFields, owner: SshClient, caller: Caller): (() => Pro
     }
     case 2: {
       if (!fields.jumpId) throw new Error('跳板ID不可为空');
-      const jump = findHost(fields.jumpId);
+      const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
       if (!jump) throw new Error(caller.missingJumpHost);
       if (jump.osType !== LINUX) throw new Error('跳板必须是SSH终端');
       // Its own proxy or jump host is not used: the way is one hop.

@@ -1,8 +1,10 @@
-import { requireHandle } from '../../common/common';
+import { newId, requireHandle } from '../../common/common';
+import { Terminal } from '../../entity/terminal';
+import type { HostAccess } from '../../types/saved_host';
 import { CodedError } from '../coded_error';
+import { findRow } from '../database/rows';
 import { SshClient } from './client';
-import { type HostFields, PERSON, prepareConnection, requireAddress } from './prepare';
-import { findHost } from './saved_records';
+import { PERSON, prepareConnection, requireAddress } from './prepare';
 
 const LINUX = 0;
 
@@ -14,7 +16,7 @@ class SshSessions {
   private generation = 0;
 
   /** Gives the session's id as soon as its handshake has begun; the rest arrives as events. */
-  async open(fields: HostFields): Promise<string> {
+  async open(fields: HostAccess): Promise<string> {
     const { generation } = this;
     const client = newClient();
     const { id } = client;
@@ -46,13 +48,13 @@ class SshSessions {
 
   openSaved(hostId: string): Promise<string> {
     if (!hostId) throw new Error('id不能为空');
-    const host = findHost(hostId);
+    const host = findRow(requireHandle('dataSource'), Terminal, hostId);
     if (!host) throw new Error('终端不存在');
     if (host.osType !== LINUX) throw new Error('必须是ssh终端');
     return this.open(host);
   }
 
-  async test(fields: HostFields): Promise<string> {
+  async test(fields: HostAccess): Promise<string> {
     requireAddress(fields);
     // Holds the way through a jump host.
     const client = newClient();
@@ -90,5 +92,5 @@ class SshSessions {
 export const sshSessions = new SshSessions();
 
 function newClient(): SshClient {
-  return new SshClient(String(requireHandle('idGen').NextId()));
+  return new SshClient(newId());
 }

@@ -1,0 +1,71 @@
+import { eq, sql } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { localTime } from '../../entity/base';
+import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
+import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';
+import { addQueue } from '../cloud/queue';
+import type { Transaction } from '../database/open';
+import { findRow, saveRow, updateRow } from '../database/rows';
+
+/** A saved credential of a given id is replaced. */
+export function addCredential(fields: CredentialFields, givenId?: string, restore = false): void {
+  requireLogin(fields);
+  requireSecret(fields);
+  const id = givenId || newId();
+  requireHandle('dataSource').transaction((tx) => {
+    saveRow(tx, TerminalCredential, { id, ...fields });
+    if (!restore) addQueue('terminal_credential', 'insert', readCredential(tx, id), tx);
+  });
+}
+
+/** Hosts read their credential when they connect, so the change reaches them all. */
+export function updateCredential(id: string, fields: CredentialFields, restore = false): void {
+  requireLogin(fields);
+  requireHandle('dataSource').transaction((tx) => {
+    readCredential(tx, id);
+    requireSecret(fields);
+    updateRow(tx, TerminalCredential, id, fields);
+    if (!restore) addQueue('terminal_credential', 'update', readCredential(tx, id), tx);
+  });
+}
+
+/** The hosts that use the credential take its login over, still encrypted, and go on connecting as before. */
+export function deleteCredential(id: string, restore = false): void {
+  requireHandle('dataSource').transaction((tx) => {
+    readCredential(tx, id);
+    tx.run(sql`
+      UPDATE ${Terminal}
+      SET au_type = credential.au_type, user = credential.user, pass = credential.pass,
+        private_key = credential.private_key, passphrase = credential.passphrase, updated_time = ${localTime()}
+      FROM ${TerminalCredential} AS credential
+      WHERE credential.id = ${id} AND ${Terminal.credentialId} = ${id} AND ${Terminal.auType} = ${HostAuth.credential}`);
+    tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
+    if (!restore) addQueue('terminal_credential', 'delete', { id }, tx);
+  });
+}
+
+export function getCredential(id: string): SavedCredential {
+  return readCredential(requireHandle('dataSource'), id);
+}
+
+export function listCredentials(): SavedCredential[] {
+  return requireHandle('dataSource').select().from(TerminalCredential).all();
+}
+
+function readCredential(tx: Transaction, id: string): SavedCredential {
+  const credential = findRow(tx, TerminalCredential, id);
+  if (!credential) throw new Error('数据不存在');
+  return credential;
+}
+
+function requireLogin({ name, user, auType }: CredentialFields): void {
+  if (!name) throw new Error('名称不能为空');
+  if (!user) throw new Error('用户名不能为空');
+  if (auType !== HostAuth.password && auType !== HostAuth.privateKey) throw new Error('认证方式错误');
+}
+
+function requireSecret({ auType, pass, privateKey }: CredentialFields): void {
+  if (auType === HostAuth.password && !pass) throw new Error('密码不能为空');
+  if (auType === HostAuth.privateKey && !privateKey) throw new Error('密钥不能为空');
+}

@@ -1,0 +1,33 @@
+import { and, eq, inArray, notInArray, sql } from 'drizzle-orm';
+import { TermGroup, TermGroupClosure } from '../../entity/term_group';
+import type { Transaction } from '../database/open';
+
+/** The group itself and everything below it. */
+export function subtreeIds(tx: Transaction, id: string): string[] {
+  const { ancestorId, descendantId } = TermGroupClosure;
+  const pairs = tx.select({ id: descendantId }).from(TermGroupClosure).where(eq(ancestorId, id));
+  return pairs.all().map((pair) => pair.id);
+}
+
+/**
+ * Hangs a group with all that is below it under a parent, or at the top level. This is the only road
+ * to a parent, so the tree can't close into a ring, in which every list of it would lose its hosts.
+ */
+export function hangGroup(tx: Transaction, id: string, parentId: string | null): void {
+  const { ancestorId, descendantId } = TermGroupClosure;
+  tx.insert(TermGroupClosure).values({ ancestorId: id, descendantId: id }).onConflictDoNothing().run();
+  const subtree = subtreeIds(tx, id);
+  if (parentId !== null && subtree.includes(parentId)) {
+    throw new Error('不能将分组移动到自身或其子分组下');
+  }
+  tx.update(TermGroup).set({ parentId }).where(eq(TermGroup.id, id)).run();
+  tx.delete(TermGroupClosure)
+    .where(and(inArray(descendantId, subtree), notInArray(ancestorId, subtree)))
+    .run();
+  if (parentId === null) return;
+  tx.run(sql`
+    INSERT INTO ${TermGroupClosure} (id_ancestor, id_descendant)
+    SELECT above.id_ancestor, below.id_descendant
+    FROM ${TermGroupClosure} AS above, ${TermGroupClosure} AS below
+    WHERE above.id_descendant = ${parentId} AND below.id_ancestor = ${id}`);
+}

@@ -1,0 +1,96 @@
+import { inArray } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { TermGroup } from '../../entity/term_group';
+import { Terminal } from '../../entity/terminal';
+import type { HostGroup } from '../../types/saved_host';
+import { addQueue } from '../cloud/queue';
+import type { Transaction } from '../database/open';
+import { findRow, saveRow, updateRow } from '../database/rows';
+import { forgetDeletedHosts } from './forget';
+import { hangGroup, subtreeIds } from './group_tree';
+import { groupsOf, nextSort, placeInList, renumberList } from './order';
+
+export type HostGroupWithParent = HostGroup & { parent: HostGroup | null };
+
+export function addGroup(
+  parentId: string | null | undefined,
+  name: string,
+  givenId?: string,
+  restore = false,
+): void {
+  requireName(name);
+  requireHandle('dataSource').transaction((tx) => {
+    const parent = parentId || null;
+    if (parent !== null && !findRow(tx, TermGroup, parent)) throw new Error('父级分组不存在');
+    const id = givenId || newId();
+    saveRow(tx, TermGroup, { id, name, sort: nextSort(tx, groupsOf(parent)), parentId: parent });
+    hangGroup(tx, id, parent);
+    if (!restore) addQueue('terminal_group', 'insert', { ...readGroup(tx, id), parentId }, tx);
+  });
+}
+
+export function renameGroup(id: string, name: string, restore = false): void {
+  requireName(name);
+  requireHandle('dataSource').transaction((tx) => {
+    readGroup(tx, id);
+    updateRow(tx, TermGroup, id, { name });
+    if (!restore) addQueue('terminal_group', 'update', { id, name }, tx);
+  });
+}
+
+/** Takes everything below the group with it, hosts included. */
+export function deleteGroup(id: string, restore = false): void {
+  const deletedHosts = requireHandle('dataSource').transaction((tx) => {
+    const { parent } = readGroup(tx, id);
+    const subtree = subtreeIds(tx, id);
+    const hosts = tx
+      .delete(Terminal)
+      .where(inArray(Terminal.groupId, subtree))
+      .returning({ id: Terminal.id });
+    const hostIds = hosts.all().map((host) => host.id);
+    tx.delete(TermGroup).where(inArray(TermGroup.id, subtree)).run();
+    renumberList(tx, groupsOf(parent?.id ?? null));
+    if (!restore) addQueue('terminal_group', 'delete', { id }, tx);
+    return hostIds;
+  });
+  forgetDeletedHosts(deletedHosts, '终端分组');
+}
+
+/** The position counts from 0; one that doesn't exist is the end. */
+export function moveGroup(
+  id: string,
+  targetGroupId: string | null | undefined,
+  targetSort: number,
+  restore = false,
+): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const from = readGroup(tx, id).parent?.id ?? null;
+    const to = targetGroupId || null;
+    if (to !== from) {
+      if (to !== null && !findRow(tx, TermGroup, to)) throw new Error('父级分组不存在');
+      hangGroup(tx, id, to);
+    }
+    placeInList(tx, groupsOf(to), id, targetSort);
+    if (to !== from) renumberList(tx, groupsOf(from));
+    if (!restore) addQueue('terminal', 'move', { id, targetGroupId, targetSort, type: 'group' }, tx);
+  });
+}
+
+export function getGroup(id: string): HostGroupWithParent {
+  return readGroup(requireHandle('dataSource'), id);
+}
+
+export function readGroup(tx: Transaction, id: string): HostGroupWithParent {
+  const row = findRow(tx, TermGroup, id);
+  if (!row) throw new Error('分组不存在');
+  const parent = row.parentId === null ? undefined : findRow(tx, TermGroup, row.parentId);
+  return { ...toGroup(row), parent: parent ? toGroup(parent) : null };
+}
+
+export function toGroup({ parentId, ...group }: typeof TermGroup.$inferSelect): HostGroup {
+  return group;
+}
+
+function requireName(name: string): void {
+  if (!name) throw new Error('分组名称不能为空');
+}

@@ -1,0 +1,75 @@
+/** What a saved host must hold. Each check throws what the person has to mend first. */
+import { and, eq, ne } from 'drizzle-orm';
+import { Terminal } from '../../entity/terminal';
+import { HostAuth, type HostFields, HostRoute, HostSystem } from '../../types/saved_host';
+import type { Transaction } from '../database/open';
+import { findRow } from '../database/rows';
+import { readProxy } from '../proxy/saved_proxies';
+
+const SOCKS5 = 2;
+
+export function requireAddress({ name, host, port }: HostFields): void {
+  if (!name) throw new Error('终端名称不能为空');
+  if (!host) throw new Error('服务器地址不能为空');
+  if (!port) throw new Error('服务器端口不能为空');
+}
+
+/** `self` is the saved host that the fields are for, if it has been saved before. */
+export function checkLogin(tx: Transaction, fields: HostFields, self?: string): void {
+  const { osType, auType, user, pass } = fields;
+  if (osType !== HostSystem.linux && osType !== HostSystem.windows) throw new Error('系统类型错误');
+  if (osType === HostSystem.windows) {
+    if (!user) throw new Error('用户名不能为空');
+    if (!pass) throw new Error('密码不能为空');
+    return;
+  }
+  switch (auType) {
+    case HostAuth.password:
+    case HostAuth.privateKey:
+      if (!user) throw new Error('用户名不能为空');
+      if (isKnown(tx, fields, user, self)) throw new Error('同用户的地址和端口的终端已存在');
+      return;
+    case HostAuth.credential:
+      if (!fields.credentialId) throw new Error('凭证ID不可为空');
+      return;
+    default:
+      throw new Error('认证方式错误');
+  }
+}
+
+function isKnown(tx: Transaction, { host, port }: HostFields, user: string, self?: string): boolean {
+  const same = and(eq(Terminal.host, host), eq(Terminal.port, port), eq(Terminal.user, user));
+  const other = self === undefined ? same : and(same, ne(Terminal.id, self));
+  return tx.select({ id: Terminal.id }).from(Terminal).where(other).get() !== undefined;
+}
+
+/** A jump host that is yet to come, as in an import, can't be looked up. */
+export function checkRoute(
+  tx: Transaction,
+  fields: HostFields,
+  jumpHost: 'saved' | 'to come',
+  self?: string,
+): void {
+  if (fields.osType === HostSystem.windows) return;
+  switch (fields.proxyType) {
+    case HostRoute.direct:
+      return;
+    case HostRoute.proxy:
+      if (!fields.proxyId) throw new Error('代理ID不可为空');
+      if (readProxy(tx, fields.proxyId).protocol !== SOCKS5) throw new Error('SSH协议仅支持Socks5代理');
+      return;
+    case HostRoute.jumpHost:
+      if (jumpHost === 'saved') checkJumpHost(tx, fields.jumpId, self);
+      return;
+    default:
+      throw new Error('代理方式错误');
+  }
+}
+
+function checkJumpHost(tx: Transaction, jumpId: string | undefined, self?: string): void {
+  if (!jumpId) throw new Error('跳板ID不可为空');
+  const jump = findRow(tx, Terminal, jumpId);
+  if (!jump) throw new Error('终端不存在');
+  if (jumpId === self) throw new Error('不能使用自己作为跳板机');
+  if (jump.osType !== HostSystem.linux) throw new Error('跳板必须是SSH终端');
+}

@@ -1,0 +1,113 @@
+import { eq } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { TermGroup } from '../../entity/term_group';
+import { Terminal } from '../../entity/terminal';
+import { type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
+import { addQueue } from '../cloud/queue';
+import type { Transaction } from '../database/open';
+import { findRow, saveRow, updateRow } from '../database/rows';
+import { forgetDeletedHosts } from './forget';
+import { readGroup, toGroup } from './groups';
+import { checkLogin, checkRoute, requireAddress } from './host_checks';
+import { hostsOf, nextSort, placeInList, renumberList } from './order';
+
+const DEFAULT_ICON = 'server';
+/** Stands for "last" in a move, and travels to other devices as it is. */
+const LAST_POSITION = Number.MAX_SAFE_INTEGER;
+
+/** A given id keeps a record that comes from a file or another device; a saved host of that id is replaced. */
+export function addHost(fields: HostFields, givenId?: string, restore = false): SavedHost {
+  return requireHandle('dataSource').transaction((tx) => {
+    requireAddress(fields);
+    checkLogin(tx, fields);
+    checkRoute(tx, fields, givenId ? 'to come' : 'saved');
+    const groupId = namedGroup(fields.groupId);
+    if (groupId !== null) readGroup(tx, groupId);
+    const id = givenId || newId();
+    const sort = nextSort(tx, hostsOf(groupId));
+    saveRow(tx, Terminal, {
+      ...storedFields(fields),
+      id,
+      iconName: fields.iconName || DEFAULT_ICON,
+      groupId,
+      sort,
+    });
+    const host = readHost(tx, id);
+    if (!restore) addQueue('terminal', 'insert', { ...host, groupId: host.group?.id }, tx);
+    return host;
+  });
+}
+
+/** The fields stay even when the group that they name can't be had. */
+export function updateHost(id: string, fields: HostFields, restore = false): void {
+  const groupId = requireHandle('dataSource').transaction((tx) => {
+    requireAddress(fields);
+    const saved = readHost(tx, id);
+    checkLogin(tx, fields, id);
+    checkRoute(tx, fields, 'saved', id);
+    const iconName = (fields.iconName ?? saved.iconName) || DEFAULT_ICON;
+    updateRow(tx, Terminal, id, { ...storedFields(fields), iconName });
+    const host = readHost(tx, id);
+    if (!restore) addQueue('terminal', 'update', { ...host, groupId: host.group?.id }, tx);
+    return host.group?.id ?? '';
+  });
+  if (groupId !== (fields.groupId ?? '')) moveHost(id, fields.groupId, LAST_POSITION, restore);
+}
+
+export function deleteHost(id: string, restore = false): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const { group } = readHost(tx, id);
+    tx.delete(Terminal).where(eq(Terminal.id, id)).run();
+    renumberList(tx, hostsOf(group?.id ?? null));
+    if (!restore) addQueue('terminal', 'delete', { id }, tx);
+  });
+  forgetDeletedHosts([id], '终端');
+}
+
+/** The position counts from 0; one that doesn't exist is the end. */
+export function moveHost(
+  id: string,
+  targetGroupId: string | null | undefined,
+  targetSort: number,
+  restore = false,
+): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const from = readHost(tx, id).group?.id ?? null;
+    const to = namedGroup(targetGroupId);
+    if (to !== from) {
+      if (to !== null) readGroup(tx, to);
+      updateRow(tx, Terminal, id, { groupId: to });
+      renumberList(tx, hostsOf(from));
+    }
+    placeInList(tx, hostsOf(to), id, targetSort);
+    if (!restore) addQueue('terminal', 'move', { id, targetGroupId, targetSort, type: 'terminal' }, tx);
+  });
+}
+
+export function getHost(id: string): SavedHost {
+  return readHost(requireHandle('dataSource'), id);
+}
+
+export function readHost(tx: Transaction, id: string): SavedHost {
+  const row = findRow(tx, Terminal, id);
+  if (!row) throw new Error('终端不存在');
+  const { groupId, ...host } = row;
+  const group = groupId === null ? undefined : findRow(tx, TermGroup, groupId);
+  return { ...host, group: group ? toGroup(group) : null };
+}
+
+/** Callers name the top level in every way there is. */
+const namedGroup = (id: string | null | undefined) => (id && id !== '0' ? id : null);
+
+/** What goes into the row as it was given. The ways to the server that are not in use keep what they were. */
+function storedFields(fields: HostFields) {
+  const { name, host, port, osType, auType, user, pass, privateKey, passphrase, credentialId } = fields;
+  const { proxyType, mapDrive, videoAudio, remark, homeDir } = fields;
+  const route = fields.osType === HostSystem.linux ? proxyType : HostRoute.direct;
+  return {
+    ...{ name, host, port, osType, auType, user, pass, privateKey, passphrase, credentialId },
+    ...{ proxyType, mapDrive, videoAudio, remark, homeDir },
+    ...(route === HostRoute.proxy ? { proxyId: fields.proxyId } : {}),
+    ...(route === HostRoute.jumpHost ? { jumpId: fields.jumpId } : {}),
+  };
+}

@@ -1,0 +1,113 @@
+/** What this device connected to last, newest first: one list for both scopes, whose order is what counts. */
+import type { JsonStore } from './json_store';
+import { isPlainRecord } from './records';
+
+export type RecentScope = 'terminal' | 'ftp';
+
+export interface RecentConnection {
+  scope: RecentScope;
+  /** Id of the saved record. */
+  targetId: string;
+  /** For information; it never decides the order. */
+  connectedAt: number;
+}
+
+export const MAX_RECENT_CONNECTIONS_PER_SCOPE = 9;
+export const MAX_RECENT_CONNECTION_TARGET_ID_LENGTH = 256;
+
+type DeviceStore = Pick<JsonStore, 'get' | 'set'>;
+
+export function listRecentConnectionIds(store: DeviceStore, scope: RecentScope): string[] {
+  return idsOf(readRecords(store), scope);
+}
+
+/** False when the target is the newest already, with exactly this time. */
+export function recordRecentConnection(
+  store: DeviceStore,
+  scope: RecentScope,
+  targetId: string,
+  connectedAt = Date.now(),
+): boolean {
+  const record = { scope, targetId, connectedAt };
+  if (!isRecentConnectionRecord(record)) return false;
+  const records = readRecords(store);
+  const newest = records.find((one) => one.scope === scope);
+  if (newest?.targetId === targetId && newest.connectedAt === connectedAt) return false;
+  writeRecords(store, [record, ...records]);
+  return true;
+}
+
+/** False when none of the targets was listed. */
+export function removeRecentConnections(
+  store: DeviceStore,
+  scope: RecentScope,
+  targetIds: string[],
+): boolean {
+  const removed = new Set(targetIds);
+  const records = readRecords(store);
+  const kept = records.filter((one) => one.scope !== scope || !removed.has(one.targetId));
+  if (kept.length === records.length) return false;
+  writeRecords(store, kept);
+  return true;
+}
+
+export function removeRecentConnection(store: DeviceStore, scope: RecentScope, targetId: string): boolean {
+  return removeRecentConnections(store, scope, [targetId]);
+}
+
+/** Takes in an earlier list, as far as there is room behind what is listed. */
+export function migrateRecentConnections(
+  store: DeviceStore,
+  scope: RecentScope,
+  targetIdsNewestFirst: string[],
+  connectedAt = Date.now(),
+): { ids: string[]; changed: boolean } {
+  const records = readRecords(store);
+  const present = records.filter((one) => one.scope === scope);
+  const known = new Set(present.map((one) => one.targetId));
+  const added = [...new Set(targetIdsNewestFirst.filter(isRecentTargetId))]
+    .slice(0, MAX_RECENT_CONNECTIONS_PER_SCOPE)
+    .filter((id) => !known.has(id))
+    .slice(0, MAX_RECENT_CONNECTIONS_PER_SCOPE - present.length)
+    .map((targetId) => ({ scope, targetId, connectedAt }))
+    .filter(isRecentConnectionRecord);
+  if (added.length === 0) return { ids: idsOf(records, scope), changed: false };
+  const next = [...present, ...added, ...records.filter((one) => one.scope !== scope)];
+  writeRecords(store, next);
+  return { ids: idsOf(next, scope), changed: true };
+}
+
+export const isRecentScope = (value: unknown): value is RecentScope =>
+  value === 'terminal' || value === 'ftp';
+
+export const isRecentTargetId = (value: unknown): value is string =>
+  typeof value === 'string' && value.trim() !== '' && value.length <= MAX_RECENT_CONNECTION_TARGET_ID_LENGTH;
+
+function isRecentConnectionRecord(value: unknown): value is RecentConnection {
+  return (
+    isPlainRecord(value) &&
+    isRecentScope(value.scope) &&
+    isRecentTargetId(value.targetId) &&
+    Number.isFinite(value.connectedAt) &&
+    Number(value.connectedAt) >= 0
+  );
+}
+
+const idsOf = (records: RecentConnection[], scope: RecentScope) =>
+  records.filter((one) => one.scope === scope).map((one) => one.targetId);
+
+const readRecords = (store: DeviceStore) => normalizeRecords(store.get('recentConnections'));
+
+const writeRecords = (store: DeviceStore, records: RecentConnection[]) =>
+  store.set('recentConnections', normalizeRecords(records));
+
+/** The first record of a target counts, and the newest of each scope. What is damaged falls out. */
+function normalizeRecords(value: unknown): RecentConnection[] {
+  const kept: RecentConnection[] = [];
+  for (const record of Array.isArray(value) ? value.filter(isRecentConnectionRecord) : []) {
+    const ids = idsOf(kept, record.scope);
+    if (ids.length === MAX_RECENT_CONNECTIONS_PER_SCOPE || ids.includes(record.targetId)) continue;
+    kept.push(record);
+  }
+  return kept;
+}

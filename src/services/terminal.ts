@@ -1,0 +1,58 @@
+import { moveGroup } from '../class/hosts/groups';
+import { addHost, deleteHost, getHost, moveHost, updateHost } from '../class/hosts/hosts';
+import { listHostRows, listHosts } from '../class/hosts/list';
+import { SSHKeyLoader } from '../class/ssh/key_loader';
+import { messageOf } from '../common/errors';
+import type { HostFields } from '../types/saved_host';
+import { answer, ServiceBase } from './base';
+
+/** The saved hosts. `restore` marks a change that came from the cloud, so that it isn't sent back. */
+export class Terminal extends ServiceBase {
+  static add(fields: HostFields, id?: string, restore = false) {
+    return answer(() => addHost(fields, id, restore));
+  }
+
+  static update(id: string, fields: HostFields, restore = false) {
+    return answer(() => updateHost(id, fields, restore));
+  }
+
+  static delete(id: string, restore = false) {
+    return answer(() => deleteHost(id, restore));
+  }
+
+  static get(id: string) {
+    return answer(() => getHost(id));
+  }
+
+  static list() {
+    return answer(listHosts);
+  }
+
+  /** Every host under the names of its columns, in no order. */
+  static flatList() {
+    return answer(listHostRows);
+  }
+
+  /** Moves a host, or a group of hosts, to a position that counts from 0; without a group to the top level. */
+  static reorderOrMove(
+    id: string,
+    targetGroupId: string | null | undefined,
+    targetSort: number,
+    type: 'terminal' | 'group' = 'terminal',
+    restore = false,
+  ) {
+    const move = type === 'terminal' ? moveHost : moveGroup;
+    return answer(() => move(id, targetGroupId, targetSort, restore));
+  }
+
+  /** The person's own key of this machine, or null. */
+  static loadPrivateKey() {
+    return answer(async () => {
+      try {
+        return await SSHKeyLoader.loadPrivateKey();
+      } catch (error) {
+        throw new Error(`加载密钥失败: ${messageOf(error)}`);
+      }
+    });
+  }
+}
