@@ -35,7 +35,7 @@ export function installPackages() {
     .digest('hex');
   const stamp = join(root, 'node_modules', '.installed-lock');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
-  requireSystem(['compiler', 'browser', 'fonts', 'desktop']);
+  requireSystem(['compiler', 'browser', 'fonts', 'desktop', 'dialogs']);
   console.log('Installing packages …');
   run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci']);
   writeFileSync(stamp, lock);

@@ -26,10 +26,16 @@ const NEEDS = {
     packages: ['xdg-utils', 'desktop-file-utils'],
     isThere: () => ['xdg-open', 'xdg-mime', 'update-desktop-database'].every(hasCommand),
   },
+  dialogs: {
+    what: 'a program that shows dialogs',
+    packages: ['yad'],
+    isThere: () => ['zenity', 'yad', 'kdialog'].some(hasCommand),
+  },
   display: {
-    what: 'a virtual screen and a window manager, for windows under test',
-    packages: ['xvfb', 'openbox'],
-    isThere: () => ['Xvfb', 'openbox'].every(hasCommand),
+    what: 'a virtual screen, a window manager, a session bus and a hand on the mouse, for windows under test',
+    packages: ['xvfb', 'openbox', 'dbus', 'xdotool', 'wmctrl', 'x11-utils', 'xclip', 'yad'],
+    isThere: () =>
+      ['Xvfb', 'openbox', 'dbus-daemon', 'xdotool', 'wmctrl', 'xprop', 'xclip', 'yad'].every(hasCommand),
   },
   servers: {
     what: 'an OpenSSH server and shells, for sessions under test',

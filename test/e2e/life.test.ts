@@ -75,10 +75,17 @@ test('what stops the start is said in words', async () => {
   mkdirSync(tools);
   for (const name of ['dirname', 'readlink']) symlinkSync(`/usr/bin/${name}`, join(tools, name));
 
+  const unwritable = start(join(file, 'data'));
+  const box = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^错误提示$').catch(() => '');
+  await expect.poll(box, { timeout: 10_000 }).not.toBe('');
+  await display.run('xdotool', 'key', 'Return');
+  expect(await unwritable).toMatchObject({ status: 0 });
+
+  // Without a dialog program the console has to do.
   const causes: [dataDir: string, env: Record<string, string>, text: string][] = [
-    [join(file, 'data'), {}, `数据文件夹无法写入：${file}`],
+    [join(file, 'data'), { PATH: tools }, `数据文件夹无法写入：${file}`],
     [join(home, 'other'), { PATH: tools }, '找不到可用的浏览器'],
-    [join(home, 'other'), { DISPLAY: '' }, '找不到显示器'],
+    [join(home, 'other'), { PATH: tools, DISPLAY: '' }, '找不到显示器'],
   ];
   for (const [dataDir, env, text] of causes) {
     const { status, output } = await start(dataDir, env);

@@ -76,3 +76,29 @@ export async function startPanel(session: SessionBus) {
     },
   };
 }
+
+/** The desktop's file dialogs. `answer` decides what the person does with each; null leaves it open. */
+export async function startFilePortal(session: SessionBus, answer: (title: string) => string[] | null) {
+  const bus = await session.connect();
+  const requests: { member: string; parent: string; title: string; options: Record<string, unknown> }[] = [];
+  bus.addMethodHandler((message: dbus.Message) => {
+    if (message.interface !== 'org.freedesktop.portal.FileChooser') return false;
+    const [parent, title, given] = message.body as [string, string, Record<string, dbus.Variant>];
+    const { handle_token: token, ...rest } = Object.fromEntries(
+      Object.entries(given).map(([name, variant]) => [name, variant.value]),
+    );
+    requests.push({ member: message.member, parent, title, options: rest });
+    const sender = message.sender.slice(1).replaceAll('.', '_');
+    const path = `/org/freedesktop/portal/desktop/request/${sender}/${token}`;
+    bus.send(dbus.Message.newMethodReturn(message, 'o', [path]));
+    const chosen = answer(title);
+    if (chosen) {
+      const uris = new dbus.Variant('as', chosen);
+      const body = [chosen.length > 0 ? 0 : 1, { uris }];
+      bus.send(dbus.Message.newSignal(path, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', body));
+    }
+    return true;
+  });
+  await bus.requestName('org.freedesktop.portal.Desktop', 0);
+  return { requests, die: () => bus.disconnect() };
+}

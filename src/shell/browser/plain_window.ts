@@ -4,6 +4,8 @@ import type { DevToolsSession } from './pipe';
 
 /** The window with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
 export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implements SystemWindow {
+  readonly handle = '';
+
   constructor(private readonly page: DevToolsSession) {
     super();
   }

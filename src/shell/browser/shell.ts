@@ -4,13 +4,17 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { QuitRoad } from '../quit_road';
 import { openWithSystem } from '../system/default_programs';
+import { systemDialogs } from '../system/dialogs';
 import { takeInstanceLock } from '../system/instance_lock';
 import type { SystemWindow } from '../system/window';
 import { XDisplay } from '../system/x11_display';
 import type {
   InvokeHandler,
   MenuItem,
+  OpenDialog,
+  SaveDialog,
   Shell,
+  ShellCapabilities,
   ShellClipboard,
   ShellEvents,
   ShellFacts,
@@ -31,12 +35,12 @@ import { BrowserWindow } from './window';
 /** An installed browser as the desktop: it draws the window, and the debugging pipe drives it. */
 export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly facts: ShellFacts;
-  readonly capabilities = { frameless: process.platform === 'linux' && Boolean(process.env.DISPLAY) };
   readonly clipboard: ShellClipboard = {
     formats: () => missing('clipboard'),
     readBytes: () => missing('clipboard'),
     readText: () => missing('clipboard'),
   };
+  private readonly dialogs = systemDialogs();
   private readonly socket = new PageSocket();
   private readonly inspectPort: number | undefined;
   private readonly windows = new Set<BrowserWindow>();
@@ -79,6 +83,11 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
   }
 
+  /** Only X11 lets us take the frame off another program's window; known once the shell is ready. */
+  get capabilities(): ShellCapabilities {
+    return { frameless: this.display !== undefined };
+  }
+
   takeInstanceLock(): Promise<boolean> {
     const { userData } = this.facts;
     makeDataFolder(userData);
@@ -95,11 +104,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   declareScheme(): void {}
 
   async whenReady(): Promise<void> {
+    if (process.platform !== 'linux') return;
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-    if (process.platform !== 'linux' || (!DISPLAY && WAYLAND_DISPLAY)) return;
-    this.display = await XDisplay.open().catch(() => {
+    if (DISPLAY) this.display = await XDisplay.open().catch(() => undefined);
+    if (!this.display && !WAYLAND_DISPLAY) {
       throw new Error('找不到显示器：请在图形桌面中启动，或用环境变量 DISPLAY 指明一个。');
-    });
+    }
   }
 
   warmUp(emptyPage: string, options: WindowOptions): void {
@@ -151,20 +161,23 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     this.accelerators.clear();
   }
 
-  async showFatalBox({ title, text }: { title: string; text: string }): Promise<void> {
-    console.error(`${title}: ${text}`);
+  async showFatalBox(box: { title: string; text: string; button: string }): Promise<void> {
+    console.error(`${box.title}: ${box.text}`);
+    await this.dialogs.tell(box).catch(() => {
+      // Without a dialog program the console has said it.
+    });
   }
 
-  ask(): Promise<boolean> {
-    return missing('question');
+  ask(question: { title: string; text: string; yes: string; no: string }): Promise<boolean> {
+    return this.dialogs.ask(question);
   }
 
-  chooseFiles(): Promise<string[]> {
-    return missing('file dialog');
+  chooseFiles(dialog: OpenDialog): Promise<string[]> {
+    return this.dialogs.open(dialog, this.parentWindow());
   }
 
-  saveFile(): Promise<string | null> {
-    return missing('file dialog');
+  async saveFile(dialog: SaveDialog): Promise<string | null> {
+    return (await this.dialogs.save(dialog, this.parentWindow()))[0] ?? null;
   }
 
   openExternal(address: string): Promise<void> {
@@ -188,6 +201,11 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   interceptScheme(): void {}
+
+  /** The window that a dialog stands before. */
+  private parentWindow(): string {
+    return [...this.windows].at(-1)?.handle ?? '';
+  }
 
   /** The window opens on an empty page of the same origin, so that the bridge is there before the real one. */
   private async openPage(

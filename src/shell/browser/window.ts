@@ -34,6 +34,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     });
   }
 
+  /** How the desktop's own services name this window; empty where they can't. */
+  get handle(): string {
+    return this.system?.handle ?? '';
+  }
+
   isDestroyed(): boolean {
     return this.contents.isDestroyed();
   }

@@ -10,12 +10,11 @@ export type RunTool = (command: string, args: string[], options?: ToolOptions) =
 
 export class ToolError extends Error {
   constructor(
-    readonly command: string,
-    /** Null when the tool could not be started at all. */
-    readonly status: number | null,
     message: string,
+    /** It could not even be started. */
+    readonly isMissing: boolean,
   ) {
-    super(message.trim() || `${command}: ${status}`);
+    super(message.trim());
   }
 }
 
@@ -34,10 +33,10 @@ export const runTool: RunTool = (command, args, { acceptAfterMs } = {}) =>
     tool.stderr.setEncoding('utf8').on('data', (text) => {
       errors += text;
     });
-    tool.once('error', (error) => reject(new ToolError(command, null, error.message)));
+    tool.once('error', (error) => reject(new ToolError(error.message, true)));
     tool.once('close', (status) => {
       if (status === 0) resolve(output);
-      else reject(new ToolError(command, status, errors));
+      else reject(new ToolError(errors || `${command}: ${status}`, false));
     });
     if (acceptAfterMs !== undefined) {
       setTimeout(() => {

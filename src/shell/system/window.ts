@@ -8,6 +8,8 @@ export interface WindowState {
 
 /** The browser's window as the system sees it. */
 export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
+  /** The window's name for the desktop's dialogs; empty when it has none. */
+  readonly handle: string;
   minimize(): void;
   maximize(): void;
   /** Undoes both. */

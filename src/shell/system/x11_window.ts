@@ -54,6 +54,10 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     return window;
   }
 
+  get handle(): string {
+    return `x11:${this.id.toString(16)}`;
+  }
+
   /** In the screen's own pixels. */
   async limitSize(width: number, height: number): Promise<void> {
     this.least = { width, height };

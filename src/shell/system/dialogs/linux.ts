@@ -1,0 +1,160 @@
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
+import { type RunTool, ToolError } from '../tools';
+import type { Dialogs, Message, Question } from './types';
+
+/** How one dialog program is asked. Each prints what was chosen, a line each, and fails for a no. */
+interface DialogTool {
+  command: string;
+  tell(message: Message): string[];
+  ask(question: Question): string[];
+  open(dialog: OpenDialog): string[];
+  save(dialog: SaveDialog, path: string): string[];
+}
+
+const patterns = ({ extensions }: FileFilter) =>
+  extensions.map((one) => (one === '*' ? '*' : `*.${one}`)).join(' ');
+const gtkFilters = (filters: FileFilter[] = []) =>
+  filters.map((filter) => `--file-filter=${filter.name} | ${patterns(filter)}`);
+const qtFilters = (filters: FileFilter[] = []) =>
+  filters.map((filter) => `${filter.name} (${patterns(filter)})`).join('\n');
+
+const zenity: DialogTool = {
+  command: 'zenity',
+  tell: ({ title, text, button }) => [
+    '--error',
+    '--no-markup',
+    `--title=${title}`,
+    `--text=${text}`,
+    `--ok-label=${button}`,
+  ],
+  ask: ({ title, text, yes, no }) => [
+    '--question',
+    '--no-markup',
+    `--title=${title}`,
+    `--text=${text}`,
+    `--ok-label=${yes}`,
+    `--cancel-label=${no}`,
+  ],
+  open: ({ title, folders, several, filters }) => [
+    '--file-selection',
+    `--title=${title}`,
+    '--separator=\n',
+    ...(folders ? ['--directory'] : []),
+    ...(several ? ['--multiple'] : []),
+    ...gtkFilters(filters),
+  ],
+  save: ({ title, filters }, path) => [
+    '--file-selection',
+    '--save',
+    '--confirm-overwrite',
+    ...(title ? [`--title=${title}`] : []),
+    `--filename=${path}`,
+    ...gtkFilters(filters),
+  ],
+};
+
+/** Speaks nearly as zenity does, and needs far less installed. */
+const yad: DialogTool = {
+  command: 'yad',
+  tell: ({ title, text, button }) => [
+    '--center',
+    '--image=dialog-error',
+    '--no-markup',
+    `--title=${title}`,
+    `--text=${text}`,
+    `--button=${button}:0`,
+  ],
+  ask: ({ title, text, yes, no }) => [
+    '--center',
+    '--image=dialog-question',
+    '--no-markup',
+    `--title=${title}`,
+    `--text=${text}`,
+    `--button=${no}:1`,
+    `--button=${yes}:0`,
+  ],
+  open: (dialog) => ['--file', '--width=900', '--height=600', ...zenity.open(dialog).slice(1)],
+  save: (dialog, path) => ['--file', '--width=900', '--height=600', ...zenity.save(dialog, path).slice(1)],
+};
+
+const kdialog: DialogTool = {
+  command: 'kdialog',
+  tell: ({ title, text }) => ['--title', title, '--error', text],
+  ask: ({ title, text, yes, no }) => [
+    '--title',
+    title,
+    '--yes-label',
+    yes,
+    '--no-label',
+    no,
+    '--yesno',
+    text,
+  ],
+  open: ({ title, folders, several, filters }) => [
+    '--title',
+    title,
+    ...(several ? ['--multiple', '--separate-output'] : []),
+    ...(folders
+      ? ['--getexistingdirectory', homedir()]
+      : ['--getopenfilename', homedir(), qtFilters(filters)]),
+  ],
+  save: ({ title = '', filters }, path) => ['--title', title, '--getsavefilename', path, qtFilters(filters)],
+};
+
+/**
+ * The dialogs of Linux desktops. Files are chosen through the desktop's own service where there is
+ * one; otherwise, and for all else, the first installed dialog program serves.
+ */
+export class LinuxDialogs implements Dialogs {
+  private readonly tools: DialogTool[];
+
+  constructor(
+    private readonly run: RunTool,
+    desktop = process.env.XDG_CURRENT_DESKTOP,
+  ) {
+    this.tools = desktop?.includes('KDE') ? [kdialog, zenity, yad] : [zenity, yad, kdialog];
+  }
+
+  async tell(message: Message): Promise<void> {
+    await this.show((tool) => tool.tell(message));
+  }
+
+  async ask(question: Question): Promise<boolean> {
+    return (await this.show((tool) => tool.ask(question))) !== null;
+  }
+
+  async open(dialog: OpenDialog, parent: string): Promise<string[]> {
+    const { openThroughPortal } = await import('./portal');
+    const chosen = await openThroughPortal(dialog, parent);
+    return chosen ?? paths(await this.show((tool) => tool.open(dialog)));
+  }
+
+  async save(dialog: SaveDialog, parent: string): Promise<string[]> {
+    const { saveThroughPortal } = await import('./portal');
+    const chosen = await saveThroughPortal(dialog, parent);
+    const path = resolve(homedir(), dialog.defaultPath);
+    return chosen ?? paths(await this.show((tool) => tool.save(dialog, path)));
+  }
+
+  /** What the person chose; null when the dialog was closed without, or its program ended on the way. */
+  private async show(choose: (tool: DialogTool) => string[]): Promise<string | null> {
+    for (const tool of this.tools) {
+      try {
+        return await this.run(tool.command, choose(tool));
+      } catch (error) {
+        if (!(error instanceof ToolError && error.isMissing)) return null;
+      }
+    }
+    throw new Error('没有可用的对话框程序：请安装 zenity、yad 或 kdialog。');
+  }
+}
+
+/** A name may hold line feeds, but every path begins with a slash. */
+function paths(output: string | null): string[] {
+  return (output ?? '')
+    .replace(/\n$/, '')
+    .split(/\n(?=\/)/)
+    .filter(Boolean);
+}

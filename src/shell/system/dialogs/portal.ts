@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto';
+import { basename, dirname, isAbsolute } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import dbus, { type MessageBus } from 'dbus-next';
+import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
+import { callBus, onBusSignal, openSessionBus } from '../session_bus';
+
+const PORTAL = 'org.freedesktop.portal.Desktop';
+const PATTERN = 0;
+const CHOSEN = 0;
+
+/** The desktop's own file dialogs, or null where it offers none. */
+export function openThroughPortal(dialog: OpenDialog, parent: string): Promise<string[] | null> {
+  return choose('OpenFile', parent, dialog.title, {
+    multiple: new dbus.Variant('b', dialog.several === true),
+    directory: new dbus.Variant('b', dialog.folders === true),
+    ...filterOption(dialog.filters),
+  });
+}
+
+export function saveThroughPortal(dialog: SaveDialog, parent: string): Promise<string[] | null> {
+  const { title = '', defaultPath, filters } = dialog;
+  const folder = Buffer.from(`${dirname(defaultPath)}\0`);
+  return choose('SaveFile', parent, title, {
+    current_name: new dbus.Variant('s', basename(defaultPath)),
+    ...(isAbsolute(defaultPath) && { current_folder: new dbus.Variant('ay', folder) }),
+    ...filterOption(filters),
+  });
+}
+
+function filterOption(filters: FileFilter[] = []): Record<string, dbus.Variant> {
+  if (filters.length === 0) return {};
+  const patterns = ({ extensions }: FileFilter) =>
+    extensions.map((extension) => [PATTERN, extension === '*' ? '*' : `*.${extension}`]);
+  return {
+    filters: new dbus.Variant(
+      'a(sa(us))',
+      filters.map((filter) => [filter.name, patterns(filter)]),
+    ),
+  };
+}
+
+async function choose(
+  member: 'OpenFile' | 'SaveFile',
+  parent: string,
+  title: string,
+  options: Record<string, dbus.Variant>,
+): Promise<string[] | null> {
+  const bus = await openSessionBus().catch(() => null);
+  if (!bus) return null;
+  try {
+    const answer = await listenForAnswer(bus);
+    await callBus(bus, {
+      destination: PORTAL,
+      path: '/org/freedesktop/portal/desktop',
+      interface: 'org.freedesktop.portal.FileChooser',
+      member,
+      signature: 'ssa{sv}',
+      body: [parent, title, { ...options, handle_token: new dbus.Variant('s', answer.token) }],
+    });
+    return await answer.paths;
+  } catch {
+    // This desktop has no portal, or one without file dialogs.
+    return null;
+  } finally {
+    bus.disconnect();
+  }
+}
+
+/** The answer comes as a signal of a request object, whose name has to be known before the request is made. */
+async function listenForAnswer(bus: MessageBus): Promise<{ token: string; paths: Promise<string[]> }> {
+  const token = `kv${randomUUID().replaceAll('-', '')}`;
+  const sender = (bus as unknown as { name: string }).name.slice(1).replaceAll('.', '_');
+  const path = `/org/freedesktop/portal/desktop/request/${sender}/${token}`;
+  let settle: (paths: string[]) => void = () => {};
+  const paths = new Promise<string[]>((resolve) => {
+    settle = resolve;
+  });
+  await onBusSignal(
+    bus,
+    { interface: 'org.freedesktop.portal.Request', member: 'Response', path },
+    (body) => {
+      const [status, { uris }] = body as [number, { uris?: { value: string[] } }];
+      settle(status === CHOSEN ? (uris?.value ?? []).map((uri) => fileURLToPath(uri)) : []);
+    },
+  );
+  // A portal that dies takes its dialog along; nobody has chosen anything then.
+  await onBusSignal(
+    bus,
+    { interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' },
+    ([name, , owner]) => {
+      if (name === PORTAL && !owner) settle([]);
+    },
+  );
+  return { token, paths };
+}

@@ -1,0 +1,107 @@
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { systemDialogs } from '../../src/shell/system/dialogs';
+import { type SessionBus, startFilePortal, startSessionBus } from '../peers/session_bus';
+import { type Display, openDisplay } from './program';
+
+let display: Display;
+let session: SessionBus;
+const folder = mkdtempSync(join(tmpdir(), 'kv-dialogs-'));
+beforeAll(async () => {
+  display = await openDisplay();
+  session = await startSessionBus();
+  writeFileSync(join(folder, 'hosts 列表.json'), '{}');
+});
+afterAll(() => {
+  session.close();
+  display.close();
+});
+afterEach(() => vi.unstubAllEnvs());
+
+/** The button at the lower right of a file dialog. */
+const CLICK_OK = 'mousemove --window WINDOW 862 572 click 1';
+
+/** Waits for a dialog with this title and does to it what `xdotool` is told. */
+async function answer(title: string, ...actions: string[]): Promise<void> {
+  const find = () =>
+    display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '');
+  await expect.poll(find, { timeout: 10_000 }).not.toBe('');
+  const dialog = (await find()).split('\n').at(-1) ?? '';
+  await display.run('xdotool', 'windowactivate', '--sync', dialog);
+  for (const action of actions) {
+    await display.run('xdotool', ...action.replace('WINDOW', dialog).split(' '));
+    await display.run('xdotool', 'sleep', '0.3');
+  }
+}
+
+test('the dialog programs of a plain desktop give what was chosen, and nothing when it was not', async () => {
+  vi.stubEnv('DISPLAY', display.name);
+  const tools = join(folder, 'tools');
+  mkdirSync(tools);
+  symlinkSync('/usr/bin/yad', join(tools, 'yad'));
+  vi.stubEnv('PATH', tools);
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere');
+  const dialogs = systemDialogs();
+  const file = join(folder, 'hosts 列表.json');
+
+  const question = { title: '登录云账号', text: '<b>不是标记</b>', yes: '登录', no: '取消' };
+  const yes = dialogs.ask(question);
+  await answer(question.title, 'key Tab', 'key Return');
+  expect(await yes).toBe(true);
+  const no = dialogs.ask(question);
+  await answer(question.title, 'key Escape');
+  expect(await no).toBe(false);
+
+  const filters = [{ name: 'JSON 文件', extensions: ['json'] }];
+  const saved = dialogs.save({ title: '导出', defaultPath: join(folder, '新 文件.json'), filters }, '');
+  await answer('导出', CLICK_OK);
+  expect(await saved).toEqual([join(folder, '新 文件.json')]);
+
+  const opened = dialogs.open({ title: '选择文件', filters, several: true }, '');
+  await answer('选择文件', `type --delay 30 ${folder}/hosts`, 'key End', CLICK_OK);
+  expect(await opened).toEqual([file]);
+  const cancelled = dialogs.open({ title: '选择文件夹', folders: true }, '');
+  await answer('选择文件夹', 'key Escape');
+  expect(await cancelled).toEqual([]);
+});
+
+test("the desktop's own file dialogs come first, and one that dies has chosen nothing", async () => {
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', session.address);
+  const choices: Record<string, string[] | null> = {
+    选择上传文件: ['file:///tmp/a%20b', 'file:///tmp/%E4%B8%AD'],
+    导出: [],
+    选择下载位置: null,
+  };
+  const portal = await startFilePortal(session, (title) => choices[title] ?? null);
+  const dialogs = systemDialogs();
+  const filters = [{ name: 'SSH Config 文件', extensions: ['conf', '*'] }];
+  const open = { title: '选择上传文件', several: true, filters };
+  expect(await dialogs.open(open, 'x11:1a')).toEqual(['/tmp/a b', '/tmp/中']);
+  expect(await dialogs.save({ title: '导出', defaultPath: '/tmp/x/主机.json' }, '')).toEqual([]);
+  expect(portal.requests).toMatchObject([
+    {
+      member: 'OpenFile',
+      parent: 'x11:1a',
+      options: {
+        multiple: true,
+        directory: false,
+        filters: [
+          [
+            'SSH Config 文件',
+            [
+              [0, '*.conf'],
+              [0, '*'],
+            ],
+          ],
+        ],
+      },
+    },
+    { member: 'SaveFile', options: { current_name: '主机.json' } },
+  ]);
+  const left = dialogs.open({ title: '选择下载位置', folders: true }, '');
+  await expect.poll(() => portal.requests.length).toBe(3);
+  portal.die();
+  expect(await left).toEqual([]);
+});
