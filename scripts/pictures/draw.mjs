@@ -1,7 +1,7 @@
 // Draws the page's pictures anew: node scripts/pictures/draw.mjs. The results are part of the sources.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { chromium } from 'playwright-core';
-import { letterTiles, lineIcons } from './line_icons.mjs';
+import { glyphs, letterTiles, lineIcons } from './line_icons.mjs';
 import { solidPictures } from './solid_pictures.mjs';
 
 /** Reads on white and on the dark ground alike. */
@@ -12,11 +12,15 @@ const ICON_PIXELS = 48;
 const svg = ({ width, height, inside }, attributes = '') =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}"${attributes}>${inside.replace(/\s*\n\s*/g, '')}</svg>\n`;
 
+const lines = (inside, colour) =>
+  svg(
+    { width: 24, height: 24, inside },
+    ` fill="none" stroke="${colour}" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"`,
+  );
+
 const drawings = {};
-for (const [name, inside] of Object.entries(lineIcons)) {
-  const style = ` fill="none" stroke="${LINE}" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"`;
-  drawings[name] = { text: svg({ width: 24, height: 24, inside }, style), width: 24, height: 24 };
-}
+for (const [name, inside] of Object.entries(lineIcons))
+  drawings[name] = { text: lines(inside, LINE), width: 24, height: 24 };
 for (const [name, [letter, tone]] of Object.entries(letterTiles)) {
   const inside = `<rect width="24" height="24" rx="6" fill="${tone}"/><text x="12" y="18.3" text-anchor="middle" font-family="Arial, sans-serif" font-size="17.5" font-weight="700" fill="#fff">${letter}</text>`;
   drawings[name] = { text: svg({ width: 24, height: 24, inside }), width: 24, height: 24 };
@@ -44,4 +48,24 @@ for (const [name, { text, width, height, pixels = ICON_PIXELS }] of Object.entri
   await page.screenshot({ path: new URL(name, folder).pathname, omitBackground: true });
 }
 await browser.close();
+
+const rules = Object.entries(glyphs).map(([name, inside]) => {
+  const text = lines(inside, '#000').trim().replaceAll('"', "'").replace(/[#<>]/g, encodeURIComponent);
+  return `.${name} {\n  --glyph: url("data:image/svg+xml,${text}");\n}\n`;
+});
+writeFileSync(
+  new URL('../../src/web/styles/glyphs.css', import.meta.url),
+  `/* Made by scripts/pictures/draw.mjs. */
+${Object.keys(glyphs)
+  .map((name) => `.${name}`)
+  .join(',\n')} {
+  display: inline-block;
+  width: 1em;
+  height: 1em;
+  background: currentColor;
+  mask: var(--glyph) center / contain no-repeat;
+}
+
+${rules.join('\n')}`,
+);
 console.log(`${Object.keys(drawings).length} pictures`);

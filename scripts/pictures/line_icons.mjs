@@ -84,3 +84,20 @@ export const letterTiles = {
   'icon-Wikipedia.png': ['W', '#77778a'],
   'icon-DuckDuckGo.png': ['D', '#b86a4b'],
 };
+
+/** Glyphs in the colour of the text around them, by their class. */
+export const glyphs = {
+  'icon-terminal': lineIcons['icon-term.png'],
+  'icon-list': '<path d="M8 6h13M8 12h13M8 18h13M3 6v0M3 12v0M3 18v0"/>',
+  'icon-box':
+    '<rect x="3" y="3" width="7" height="7" rx="1"/><rect x="14" y="3" width="7" height="7" rx="1"/><rect x="3" y="14" width="7" height="7" rx="1"/><rect x="14" y="14" width="7" height="7" rx="1"/>',
+  'icon-server': lineIcons['icon-serve.png'],
+  'icon-ftp': lineIcons['icon-sftp.png'],
+  'icon-panel': '<path d="M5 19a9 9 0 1 1 14 0M12 14l4-5M12 14v0"/>',
+  'icon-credential': '<circle cx="8" cy="16" r="5"/><path d="M12 12l9-9M17 7l3 3"/>',
+  'icon-proxy':
+    '<circle cx="5" cy="12" r="2"/><circle cx="19" cy="5" r="2"/><circle cx="19" cy="19" r="2"/><path d="M7 12h5M17 5h-2a3 3 0 0 0-3 3v8a3 3 0 0 0 3 3h2"/>',
+  'icon-ai': lineIcons['icon-ai.png'],
+  'icon-group': lineIcons['icon-group.png'],
+  'icon-remark': lineIcons['icon-remark.png'],
+};

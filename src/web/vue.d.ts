@@ -3,12 +3,17 @@
 import type { AriaAttributes } from 'vue';
 
 declare module 'vue' {
+  interface HTMLAttributes {
+    popover?: 'auto' | 'manual';
+  }
+
   /** What every component hands on to its root element. */
   interface ComponentCustomProps extends AriaAttributes {
     id?: string;
     role?: string;
     title?: string;
     tabindex?: number;
+    onClick?: (event: MouseEvent) => void;
     onKeydown?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;
   }

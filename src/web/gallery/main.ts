@@ -1,3 +1,4 @@
+import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { kitLocale, lastLocale, setLocale } from '../locales';
 import WidgetGallery from './WidgetGallery.vue';
@@ -5,4 +6,4 @@ import '../styles/index.css';
 
 await setLocale(lastLocale());
 
-createApp(WidgetGallery).use(kitLocale).mount('#app');
+createApp(WidgetGallery).use(createPinia()).use(kitLocale).mount('#app');

@@ -1,0 +1,101 @@
+/** The saved hosts as the sidebar's tree shows them. */
+
+export interface ListedHost {
+  id: string;
+  name: string;
+  host: string;
+  port: number;
+  osType: string;
+  iconName: string;
+}
+
+export interface ListedHostGroup {
+  id: string;
+  name: string;
+  terminals: ListedHost[];
+  children: ListedHostGroup[];
+}
+
+interface NodeBase {
+  id: string;
+  key: string;
+  title: string;
+  /** Empty at the top. */
+  parentId: string;
+  /** The node's menu is open. */
+  showDropdown: boolean;
+}
+
+export interface HostNode extends NodeBase {
+  isLeaf: true;
+  host: string;
+  port: number;
+  osType: string;
+  iconName: string;
+  children?: undefined;
+}
+
+export interface HostGroupNode extends NodeBase {
+  isLeaf?: undefined;
+  children: HostTreeNode[];
+}
+
+export type HostTreeNode = HostNode | HostGroupNode;
+
+export function buildHostTree(groups: ListedHostGroup[], ungrouped: ListedHost[]): HostTreeNode[] {
+  return [...ungrouped.map((host) => hostNode(host, '')), ...groups.map((group) => groupNode(group, ''))];
+}
+
+function groupNode(group: ListedHostGroup, parentId: string): HostGroupNode {
+  return {
+    id: group.id,
+    key: `group-${group.id}`,
+    title: group.name,
+    parentId,
+    showDropdown: false,
+    children: [
+      ...group.terminals.map((host) => hostNode(host, group.id)),
+      ...group.children.map((child) => groupNode(child, group.id)),
+    ],
+  };
+}
+
+function hostNode(host: ListedHost, parentId: string): HostNode {
+  return {
+    id: host.id,
+    key: `terminal-${host.id}`,
+    title: host.name,
+    parentId,
+    showDropdown: false,
+    isLeaf: true,
+    host: host.host,
+    port: host.port,
+    osType: host.osType,
+    iconName: host.iconName || 'server',
+  };
+}
+
+/**
+ * The hosts whose name or address holds the query, with the groups above them and those groups' keys,
+ * outermost first. Without a query it is a copy of everything, and no key.
+ */
+export function filterHostTree(
+  tree: HostTreeNode[],
+  query: string,
+): { filteredTree: HostTreeNode[]; keys: string[] } {
+  const keys = new Set<string>();
+
+  function keep(nodes: HostTreeNode[], above: string[]): HostTreeNode[] {
+    return nodes.flatMap((node): HostTreeNode[] => {
+      if (node.children) {
+        const children = keep(node.children, [...above, node.key]);
+        return children.length > 0 || !query ? [{ ...node, children }] : [];
+      }
+      if (!node.title.includes(query) && !node.host.includes(query)) return [];
+      if (query) for (const key of above) keys.add(key);
+      return [{ ...node }];
+    });
+  }
+
+  return { filteredTree: keep(tree, []), keys: [...keys] };
+}

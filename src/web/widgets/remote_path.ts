@@ -1,0 +1,3 @@
+export function joinRemotePath(directory: string, name: string): string {
+  return directory === '/' ? `/${name}` : `${directory}/${name}`;
+}

@@ -1,0 +1,61 @@
+export interface TableColumn {
+  /** The row's field that the column shows; `key` names a column without one. */
+  dataIndex?: string;
+  key?: string;
+  title?: string;
+  /** Pixels. Columns without a width share what is left. */
+  width?: number;
+  minWidth?: number;
+  align?: 'left' | 'center' | 'right';
+  /** Offers sorting to an owner that orders the rows itself; `sortFields` does so for all others. */
+  sortable?: boolean;
+}
+
+export interface SortField {
+  /** Where in the row the value stands ("attrs.size"); the column's own field without it. */
+  path?: string;
+  type?: 'string' | 'number' | 'date';
+}
+
+export interface TableSort {
+  key: string;
+  descending: boolean;
+}
+
+export function columnKey(column: TableColumn): string {
+  return column.dataIndex ?? column.key ?? '';
+}
+
+export function valueAt(row: unknown, path: string): unknown {
+  let value = row;
+  for (const name of path.split('.')) {
+    if (typeof value !== 'object' || value === null) return undefined;
+    value = Reflect.get(value, name);
+  }
+  return value;
+}
+
+/** "web9" before "web10", whatever the case of the letters. */
+const byText = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
+/** Missing and unreadable values count as the empty text, as 0 and as the beginning of 1970. */
+export function sortRows<Row>(
+  rows: Row[],
+  { key, descending }: TableSort,
+  { path = key, type }: SortField,
+): Row[] {
+  const direction = descending ? -1 : 1;
+  // Each value is read once, not at every comparison.
+  if (type === 'number' || type === 'date') {
+    const read = (value: unknown) =>
+      (type === 'number' ? Number(value) : Date.parse(String(value ?? ''))) || 0;
+    return rows
+      .map((row) => ({ row, value: read(valueAt(row, path)) }))
+      .sort((a, b) => direction * (a.value - b.value))
+      .map(({ row }) => row);
+  }
+  return rows
+    .map((row) => ({ row, value: String(valueAt(row, path) ?? '') }))
+    .sort((a, b) => direction * byText.compare(a.value, b.value))
+    .map(({ row }) => row);
+}
