@@ -1,4 +1,3 @@
-import { ElConfigProvider } from 'element-plus';
 import { createApp, h, ref } from 'vue';
 import { kitLocale, t } from '../locales';
 import ConfirmDialog, { type Question } from './ConfirmDialog.vue';
@@ -26,16 +25,14 @@ export function confirmDialog(question: Question): Promise<true> {
     }
 
     const app = createApp(() =>
-      h(ElConfigProvider, { button: { autoInsertSpace: false } }, () =>
-        h(ConfirmDialog, {
-          ...question,
-          title: question.title || t('dialog.tips'),
-          okText: question.okText || t('dialog.confirm'),
-          cancelText: question.cancelText || t('dialog.cancel'),
-          show: show.value,
-          onConfirmCancel: answer,
-        }),
-      ),
+      h(ConfirmDialog, {
+        ...question,
+        title: question.title || t('dialog.tips'),
+        okText: question.okText || t('dialog.confirm'),
+        cancelText: question.cancelText || t('dialog.cancel'),
+        show: show.value,
+        onConfirmCancel: answer,
+      }),
     );
     app.use(kitLocale).mount(container);
   });

@@ -1,0 +1,17 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+
+/**
+ * What keeps people out who use a keyboard or a screen reader, or who see little: one text for each fault of
+ * the page as it stands. A screen's test can end with `expect(await findBarriers(page)).toEqual([])`.
+ */
+export async function findBarriers(page: Page, within = 'html'): Promise<string[]> {
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate(
+    (part) => (window as unknown as { axe: typeof axe }).axe.run(part),
+    within,
+  );
+  return violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
+  );
+}
