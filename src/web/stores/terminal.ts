@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { readonly, ref } from 'vue';
+import type { HostFields } from '../../class/ssh/prepare';
 
 /** An open server of the terminal workspace. */
 export interface ServerConnection {
@@ -9,6 +10,8 @@ export interface ServerConnection {
   id: string;
   name: string;
   iconName: string;
+  /** How its sessions connect; an edit of the host replaces them. */
+  params: HostFields;
 }
 
 /** The open servers, and whether the workspace shows one of them or this machine. */

@@ -1,0 +1,53 @@
+import { MODIFIER_ORDER, type ShortcutAction } from '../../class/settings/shortcuts_registry';
+
+type Answer = Extract<Awaited<ReturnType<typeof window.settings.getShortcuts>>, { ok: true }>;
+type Snapshot = Answer['data'];
+export type ShortcutScope = ShortcutAction['scope'];
+type KeyPress = Pick<KeyboardEvent, 'code' | 'ctrlKey' | 'altKey' | 'metaKey' | 'shiftKey'>;
+
+const MODIFIER_CODE = /^(?:Control|Alt|Meta|Shift)(?:Left|Right)$/;
+
+let snapshot: Snapshot | undefined;
+let actionByCombination = new Map<string, ShortcutAction>();
+let pending: Promise<Snapshot | undefined> | undefined;
+
+/** Reads the bindings once for the page, or again when forced. A failure leaves those in force as they are. */
+export async function loadShortcuts(force = false): Promise<Snapshot | undefined> {
+  if (snapshot && !force) return snapshot;
+  pending ??= read().finally(() => {
+    pending = undefined;
+  });
+  return pending;
+}
+
+async function read(): Promise<Snapshot | undefined> {
+  try {
+    const answer = await window.settings.getShortcuts();
+    if (answer.ok && answer.data) take(answer.data);
+  } catch {
+    // Keys then mean what they meant before.
+  }
+  return snapshot;
+}
+
+function take(next: Snapshot): void {
+  snapshot = next;
+  actionByCombination = new Map();
+  for (const [id, combination] of Object.entries(next.resolved)) {
+    const action = next.registry.find((one) => one.id === id);
+    if (combination && action) actionByCombination.set(combination, action);
+  }
+}
+
+/** A key press in the form of a binding; empty for a modifier alone. */
+export function shortcutCombination(event: KeyPress): string {
+  if (MODIFIER_CODE.test(event.code)) return '';
+  const held = { ctrl: event.ctrlKey, alt: event.altKey, meta: event.metaKey, shift: event.shiftKey };
+  return [...MODIFIER_ORDER.filter((modifier) => held[modifier]), event.code].join('+');
+}
+
+/** The id of the action that a key press stands for in a scope; empty when it is only a key. */
+export function resolveShortcut(event: KeyPress, scope: ShortcutScope): string {
+  const action = actionByCombination.get(shortcutCombination(event));
+  return action?.scope === scope ? action.id : '';
+}
