@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { readonly, ref } from 'vue';
-import type { HostFields } from '../../class/ssh/prepare';
+import type { HostAccess } from '../../types/saved_host';
 
 /** An open server of the terminal workspace. */
 export interface ServerConnection {
@@ -11,7 +11,7 @@ export interface ServerConnection {
   name: string;
   iconName: string;
   /** How its sessions connect; an edit of the host replaces them. */
-  params: HostFields;
+  params: HostAccess;
 }
 
 /** The open servers, and whether the workspace shows one of them or this machine. */
