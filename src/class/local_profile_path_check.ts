@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
-import { access, realpath, stat } from 'node:fs/promises';
 import type { LocalErrorCode } from '../types/local_error_code';
 import type { LocalPlatform } from '../types/local_profile';
 import { LocalProfileError, requireLocalAbsolutePath } from './local_terminal_profile_validation';
+import { sharedPathCalls } from './shared_path_calls';
 
 export interface LocalPathFileSystem {
   realpath(path: string): Promise<string>;
@@ -21,7 +21,7 @@ export async function checkLocalProfilePath(
   kind: 'executable' | 'directory',
   platform: LocalPlatform,
   assertCurrent: () => void,
-  fileSystem: LocalPathFileSystem = { realpath, stat, access },
+  fileSystem = sharedPathCalls,
   timeoutMs = CHECK_TIMEOUT_MS,
 ): Promise<string> {
   assertCurrent();

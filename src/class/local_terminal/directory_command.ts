@@ -1,12 +1,11 @@
 /** Writes the one line that takes a running shell to a folder, as if the person had typed it. */
 import { constants } from 'node:fs';
-import { access, realpath, stat } from 'node:fs/promises';
 import { posix, win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
 import { localFileErrorCode, normalizeLocalFilePath } from '../local_path';
-import type { LocalPathFileSystem } from '../local_profile_path_check';
 import { LocalProfileError } from '../local_terminal_profile_validation';
+import { sharedPathCalls } from '../shared_path_calls';
 import type { CallerCheck } from './types';
 
 /** The shell as it was started; the profile may have changed since. */
@@ -31,7 +30,7 @@ export async function prepareLocalDirectoryCommand(
   selected: RunningShell,
   value: unknown,
   assertCurrent: CallerCheck,
-  fileSystem: LocalPathFileSystem = { realpath, stat, access },
+  fileSystem = sharedPathCalls,
 ): Promise<string> {
   assertCurrent();
   try {
