@@ -1,5 +1,6 @@
 import type { SyncEvent } from '../types/cloud_account';
 import type { HostKeyNotice } from '../types/host_key';
+import type { LocalTerminalEvent } from '../types/local_terminal';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 
 /** The page's subscription objects and the channel each one listens on. */
@@ -32,6 +33,7 @@ export type EventChannel = (typeof EVENT_BRIDGES)[EventBridgeName];
 export interface EventPayloads {
   sync: SyncEvent;
   window_event: WindowEvent;
+  local_terminal: LocalTerminalEvent;
   cloud_login: { type: 'success' | 'error'; message: string };
   ssh: SshEvent;
   sftp: SshStatusEvent;

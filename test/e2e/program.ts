@@ -58,6 +58,8 @@ export interface ProgramOptions {
   display?: Display;
   env?: Record<string, string>;
   args?: string[];
+  /** A command that starts the program in its turn, such as one that takes rights away. */
+  through?: string[];
 }
 
 export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
@@ -65,11 +67,17 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'kv-test-'));
   const dataDir = join(home, 'data');
   const port = await freePort();
-  const program = spawn(
+  const [command = '', ...args] = [
+    ...(options.through ?? []),
     join(root, 'bin/kv-term'),
-    [`--data-dir=${dataDir}`, `--inspect-page=${port}`, ...(options.args ?? [])],
-    { env: { ...process.env, HOME: home, DISPLAY: display.name, ...options.env }, detached: true },
-  );
+    `--data-dir=${dataDir}`,
+    `--inspect-page=${port}`,
+    ...(options.args ?? []),
+  ];
+  const program = spawn(command, args, {
+    env: { ...process.env, HOME: home, DISPLAY: display.name, ...options.env },
+    detached: true,
+  });
   let output = '';
   program.stdout?.on('data', (text) => {
     output += text;

@@ -44,20 +44,20 @@ export function createLocalProcessCwdReader(
 ): CwdReader {
   if (!Number.isSafeInteger(pid) || pid < 1 || pid === process.pid) return async () => null;
 
-  const identity = async (inForeground: boolean) => {
-    const found = parseProcessStat(await system.readProcessStat(pid), pid);
-    const leads = found?.session === String(pid) && !/^[ZXx]/.test(found.state);
-    return leads && (!inForeground || found.foreground === found.session) ? found.startTicks : null;
-  };
-  const captured = identity(false).then(
-    (found) => (isAlive() ? found : null),
+  const readStat = async () => parseProcessStat(await system.readProcessStat(pid), pid);
+  // The start alone: a shell that was just forked has yet to become the leader of its session.
+  const captured = readStat().then(
+    (stat) => (isAlive() && stat ? stat.startTicks : null),
     () => null,
   );
 
   /** A program in the foreground has a folder of its own, and may be about to change the shell's. */
   const isIdleShell = async () => {
     const known = await captured;
-    return known !== null && known === (await identity(true)) && !(await system.hasChildProcesses(pid));
+    const stat = known === null ? null : await readStat();
+    if (!stat || stat.startTicks !== known || /^[ZXx]/.test(stat.state)) return false;
+    const leads = stat.session === String(pid) && stat.foreground === stat.session;
+    return leads && !(await system.hasChildProcesses(pid));
   };
 
   return async () => {

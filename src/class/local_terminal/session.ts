@@ -109,6 +109,10 @@ export class LocalTerminalSession {
     this.directoryChange = new DirectoryChange(this.clock);
   }
 
+  get id(): string {
+    return this.state.sessionId;
+  }
+
   snapshot(): LocalTerminalSnapshot {
     return { ...this.state };
   }

@@ -1,0 +1,85 @@
+import type { LocalErrorCode } from '../../types/local_error_code';
+import type { LocalTerminalSnapshot } from '../../types/local_terminal';
+import { annotateLocalTerminalError } from '../local_terminal_diagnostics';
+import { localTerminalErrorLog } from '../local_terminal_error_log';
+import { LocalProfileError, localProfileErrorCode } from '../local_terminal_profile_validation';
+import type { LocalTerminalSession } from './session';
+import type { LocalTerminalProfileLease, TerminalClock } from './types';
+
+/** From the request until the shell runs. */
+const START_TIMEOUT_MS = 10_000;
+
+/** One request for a terminal, and its one outcome for everybody who asks with the same request. */
+export class StartIntent {
+  readonly result: Promise<LocalTerminalSnapshot>;
+  /** A step that hangs hears of the end of its start here. */
+  readonly controller = new AbortController();
+  /** What the start is doing, for the error log. */
+  stage = 'profile-capture';
+  lease: LocalTerminalProfileLease | undefined;
+  session: LocalTerminalSession | undefined;
+  /** The first reason to stop, which no later one replaces. */
+  failure: LocalErrorCode | undefined;
+  readonly cancelDeadline: () => void;
+  private readonly startedAt: number;
+  /** Gone once there is an outcome. */
+  private outcome: { resolve(snapshot: LocalTerminalSnapshot): void; reject(error: Error): void } | undefined;
+
+  constructor(
+    /** Equal for equal requests. */
+    readonly fingerprint: string,
+    private readonly clock: TerminalClock,
+  ) {
+    this.result = new Promise((resolve, reject) => {
+      this.outcome = { resolve, reject };
+    });
+    this.startedAt = clock.now();
+    this.cancelDeadline = clock.schedule(() => {
+      this.cancel('LOCAL_OPERATION_TIMEOUT');
+      this.session?.fail('LOCAL_OPERATION_TIMEOUT');
+    }, START_TIMEOUT_MS);
+  }
+
+  /** From here on the session holds the lease and tells of its own failures. */
+  accept(session: LocalTerminalSession): void {
+    this.session = session;
+    this.stage = 'pty-start';
+    this.outcome?.resolve(session.snapshot());
+    this.outcome = undefined;
+  }
+
+  /** Stops the start wherever it is; an accepted one keeps its outcome. */
+  cancel(code: LocalErrorCode): void {
+    this.failure ??= code;
+    this.cancelDeadline();
+    const error = new LocalProfileError(this.failure);
+    // First: the step that stops may add to this very error where it stood.
+    this.controller.abort(error);
+    if (!this.session) this.end(error);
+  }
+
+  fail(cause: unknown): void {
+    this.failure ??= localProfileErrorCode(cause);
+    this.cancelDeadline();
+    this.end(new LocalProfileError(this.failure, { cause }));
+  }
+
+  private end(error: LocalProfileError): void {
+    this.lease?.release();
+    if (!this.outcome) return;
+    annotateLocalTerminalError(error, {
+      stage: this.stage,
+      ...(this.lease ? { shell: this.lease.profile.shell } : {}),
+      startupElapsedMs: Math.max(0, this.clock.now() - this.startedAt),
+      startupTimeoutMs: START_TIMEOUT_MS,
+    });
+    localTerminalErrorLog.write({
+      operation: '启动终端',
+      code: error.code,
+      summary: '本机终端启动未完成',
+      error,
+    });
+    this.outcome.reject(error);
+    this.outcome = undefined;
+  }
+}

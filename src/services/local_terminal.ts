@@ -1,0 +1,239 @@
+import { assertLocalIpcContext } from '../class/local_caller';
+import { LocalTerminalProfiles } from '../class/local_terminal/profiles';
+import type { LocalTerminalAgentContext } from '../class/local_terminal/session';
+import { LocalTerminalSessions } from '../class/local_terminal/sessions';
+import { localTerminalErrorLog } from '../class/local_terminal_error_log';
+import {
+  LocalProfileError,
+  localProfileErrorCode,
+  requireLocalPlatform,
+} from '../class/local_terminal_profile_validation';
+import { common, requireHandle, sendToPage } from '../common/common';
+import type { LocalIpcContext } from '../types/local_ipc_context';
+import type {
+  LocalTerminalDisconnectParams,
+  LocalTerminalProfileParams,
+  LocalTerminalStartParams,
+} from '../types/local_terminal';
+import type { ServiceResult } from '../types/service_result';
+import { ServiceBase } from './base';
+
+/** No operation takes more than it names; a page that passes more is refused. */
+type Surplus = [];
+
+/** An operation that gives nothing answers null. */
+type Answer<T> = T extends object | string | null ? T : null;
+
+/** This machine's shells and the terminals in them. Everything is made by the first call that needs it. */
+export class LocalTerminal extends ServiceBase {
+  static override readonly requiresIpcContext = true;
+
+  static _profiles: LocalTerminalProfiles | undefined;
+  static _store: unknown;
+  static _sessions: LocalTerminalSessions | undefined;
+  static _selectingPath = false;
+
+  static listProfiles(context: LocalIpcContext, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '读取终端配置', (check) =>
+      LocalTerminal._domain().list(check),
+    );
+  }
+
+  static detectProfiles(context: LocalIpcContext, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '检测 Shell', (check) =>
+      LocalTerminal._domain().list(check, true),
+    );
+  }
+
+  static createProfile(context: LocalIpcContext, params: LocalTerminalProfileParams, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '创建终端配置', (check) =>
+      LocalTerminal._domain().create(params, check),
+    );
+  }
+
+  static updateProfile(
+    context: LocalIpcContext,
+    id: string,
+    params: LocalTerminalProfileParams,
+    ...surplus: Surplus
+  ) {
+    return LocalTerminal._run(context, surplus, '更新终端配置', (check) =>
+      LocalTerminal._domain().update(id, params, check),
+    );
+  }
+
+  static deleteProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '删除终端配置', (check) =>
+      LocalTerminal._domain().remove(id, check),
+    );
+  }
+
+  static setDefaultProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '设置默认 Shell', (check) =>
+      LocalTerminal._domain().setDefault(id, check),
+    );
+  }
+
+  /** Null when the person has chosen nothing. */
+  static selectProfilePath(context: LocalIpcContext, kind: 'executable' | 'directory', ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '选择终端路径', (check) => selectPath(kind, check));
+  }
+
+  /** Answers as soon as the start is accepted; its events tell how it goes on, and may come first. */
+  static start(context: LocalIpcContext, params: LocalTerminalStartParams, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '启动终端', () =>
+      LocalTerminal._sessionDomain().start(context, params),
+    );
+  }
+
+  static startFromDirectory(context: LocalIpcContext, params: LocalTerminalStartParams, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '从目录启动终端', () =>
+      LocalTerminal._sessionDomain().start(context, params, true),
+    );
+  }
+
+  static changeDirectory(
+    context: LocalIpcContext,
+    params: { sessionId: string; path: string },
+    ...surplus: Surplus
+  ) {
+    return LocalTerminal._run(context, surplus, '切换终端目录', () =>
+      LocalTerminal._sessionDomain().changeDirectory(context, params),
+    );
+  }
+
+  static listSessions(context: LocalIpcContext, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '读取终端会话', () =>
+      LocalTerminal._sessionDomain().listSessions(context),
+    );
+  }
+
+  static getSessionContext(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '读取会话状态', () =>
+      LocalTerminal._sessionDomain().getSessionContext(context, sessionId),
+    );
+  }
+
+  static input(context: LocalIpcContext, params: { sessionId: string; data: string }, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '写入终端', () =>
+      LocalTerminal._sessionDomain().input(context, params),
+    );
+  }
+
+  static resize(
+    context: LocalIpcContext,
+    params: { sessionId: string; rows: number; cols: number },
+    ...surplus: Surplus
+  ) {
+    return LocalTerminal._run(context, surplus, '调整终端尺寸', () =>
+      LocalTerminal._sessionDomain().resize(context, params),
+    );
+  }
+
+  /** Answers once the terminal's end is confirmed. */
+  static disconnect(context: LocalIpcContext, params: LocalTerminalDisconnectParams, ...surplus: Surplus) {
+    return LocalTerminal._run(context, surplus, '关闭终端', () =>
+      LocalTerminal._sessionDomain().disconnect(context, params),
+    );
+  }
+
+  static acknowledgeOutput(
+    context: LocalIpcContext,
+    params: { sessionId: string; sequence: number },
+    ...surplus: Surplus
+  ) {
+    return LocalTerminal._run(context, surplus, '确认终端输出', () =>
+      LocalTerminal._sessionDomain().acknowledgeOutput(context, params),
+    );
+  }
+
+  static async _getDeviceId(context: LocalIpcContext): Promise<string> {
+    const check = () => assertLocalIpcContext(context);
+    check();
+    const deviceId = await LocalTerminal._domain().getDeviceId(check);
+    check();
+    return deviceId;
+  }
+
+  /** What an agent needs to know of a terminal that it is to work in. */
+  static _captureAgentContext(context: LocalIpcContext, sessionId: string): LocalTerminalAgentContext {
+    assertLocalIpcContext(context);
+    return LocalTerminal._sessionDomain().captureAgentContext(context, sessionId);
+  }
+
+  static async _cleanupOwner(context: LocalIpcContext): Promise<void> {
+    await LocalTerminal._sessions?.cleanupOwner(context);
+  }
+
+  static async _shutdown(): Promise<void> {
+    await LocalTerminal._sessions?.shutdown();
+  }
+
+  /** Nothing is done for a document that has gone, and nothing that was found out reaches another one. */
+  static async _run<T>(
+    context: LocalIpcContext,
+    surplus: readonly unknown[],
+    operation: string,
+    work: (check: () => void) => T | Promise<T>,
+  ): Promise<ServiceResult<Answer<T>>> {
+    const check = () => assertLocalIpcContext(context);
+    try {
+      check();
+      if (surplus.length > 0) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+      const data = await work(check);
+      check();
+      return { ok: true, data: (data ?? null) as Answer<T> };
+    } catch (error) {
+      const code = localProfileErrorCode(error);
+      localTerminalErrorLog.write({ operation, code, summary: FAILED, error });
+      try {
+        check();
+      } catch {
+        return LocalTerminal.err('本机终端调用者已失效', 'LOCAL_CALLER_FORBIDDEN');
+      }
+      return LocalTerminal.err(FAILED, code);
+    }
+  }
+
+  static _domain(): LocalTerminalProfiles {
+    const store = common.deviceStore;
+    if (!store) throw new LocalProfileError('LOCAL_STATE_INVALID');
+    if (!LocalTerminal._profiles || LocalTerminal._store !== store) {
+      const platform = requireLocalPlatform(process.platform);
+      LocalTerminal._profiles = new LocalTerminalProfiles({ store, platform });
+      LocalTerminal._store = store;
+    }
+    return LocalTerminal._profiles;
+  }
+
+  static _sessionDomain(): LocalTerminalSessions {
+    LocalTerminal._sessions ??= new LocalTerminalSessions({
+      profiles: LocalTerminal._domain(),
+      assertCurrent: assertLocalIpcContext,
+      // The session has just made sure that its document is there.
+      emit: (_context, event) => sendToPage('local_terminal', event),
+    });
+    return LocalTerminal._sessions;
+  }
+}
+
+const FAILED = '本机终端操作未完成';
+
+/** One dialog at a time, whoever asks. */
+async function selectPath(kind: unknown, check: () => void): Promise<string | null> {
+  if ((kind !== 'executable' && kind !== 'directory') || LocalTerminal._selectingPath)
+    throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  check();
+  LocalTerminal._selectingPath = true;
+  try {
+    const folders = kind === 'directory';
+    const programs = !folders && process.platform === 'win32';
+    const filters = programs ? [{ name: 'Executable', extensions: ['exe'] }] : [];
+    const title = folders ? '选择目录' : '选择可执行文件';
+    const [path] = await requireHandle('shell').chooseFiles({ title, folders, filters });
+    check();
+    return path ?? null;
+  } finally {
+    LocalTerminal._selectingPath = false;
+  }
+}

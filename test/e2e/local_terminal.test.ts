@@ -1,0 +1,215 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { queryPosixProcesses } from '../../src/class/local_terminal/posix_session';
+import type { LocalTerminalEvent } from '../../src/types/local_terminal';
+import { type Display, openDisplay, type Program, type ProgramOptions, startProgram } from './program';
+
+/** What a terminal's tab makes of its events. */
+interface Tab {
+  sessionId: string;
+  text: string;
+  cwd: string | null;
+  exit: Extract<LocalTerminalEvent, { type: 'exit' }> | null;
+}
+
+declare global {
+  interface Window {
+    tabs: Map<string, Tab>;
+  }
+}
+
+let display: Display;
+let folder = '';
+let program: Program;
+/** Tests go on in one program until one has ended it. */
+let running = false;
+beforeAll(async () => {
+  display = await openDisplay();
+  // To a shell all of this could mean something.
+  folder = join(
+    realpathSync(mkdtempSync(join(tmpdir(), 'kv-local-'))),
+    '中文 \' " $(touch a) `touch b`; c & d',
+  );
+  mkdirSync(folder);
+});
+afterAll(async () => {
+  await program.stop();
+  display.close();
+  rmSync(join(folder, '..'), { recursive: true });
+});
+
+/** The program with a plain shell as its default, so that no one's own settings matter. */
+async function start(options?: ProgramOptions): Promise<void> {
+  if (running && !options) return;
+  await program?.stop();
+  program = await startProgram({ display, ...options });
+  running = true;
+  program.process.once('exit', () => {
+    running = false;
+  });
+  await followTerminals();
+  await program.page.evaluate(async () => {
+    const profile = {
+      name: 'plain',
+      platform: 'linux' as const,
+      shell: 'posix' as const,
+      executable: '/bin/bash',
+      args: ['--norc', '--noprofile'],
+      directory: null,
+      environment: 'inherit' as const,
+      allowlist: [],
+      enabled: true,
+    };
+    await window.localTerminal.createProfile({ profile, setAsDefault: true });
+  });
+}
+
+const followTerminals = () =>
+  program.page.evaluate(() => {
+    window.tabs = new Map();
+    window.local_terminal_callbacks.on((event) => {
+      const tab = window.tabs.get(event.requestId);
+      if (!tab) return;
+      if (event.type === 'cwd') tab.cwd = event.cwd;
+      if (event.type === 'exit') tab.exit = event;
+      if (event.type !== 'data') return;
+      tab.text += event.data;
+      const { sessionId, sequence } = event;
+      void window.localTerminal.acknowledgeOutput({ sessionId, sequence });
+    });
+  });
+
+async function openTab(profileId: string | null = null) {
+  const requestId = await program.page.evaluate(
+    async ([profileId, workingDirectory]) => {
+      const requestId = crypto.randomUUID();
+      const tab = { sessionId: '', text: '', cwd: null, exit: null };
+      window.tabs.set(requestId, tab);
+      const size = { rows: 24, cols: 80 };
+      const answer = await window.localTerminal.start({ requestId, profileId, workingDirectory, ...size });
+      if (!answer.ok) throw new Error(String(answer.code));
+      tab.sessionId = answer.data.sessionId;
+      return requestId;
+    },
+    [profileId, folder] as const,
+  );
+  const state = () => program.page.evaluate((id) => window.tabs.get(id) as Tab, requestId);
+  const type = async (line: string) => {
+    const { sessionId } = await state();
+    const answer = await program.page.evaluate((params) => window.localTerminal.input(params), {
+      sessionId,
+      data: `${line}\r`,
+    });
+    expect(answer).toEqual({ ok: true, data: null });
+  };
+  return {
+    state,
+    type,
+    /** Waits until the terminal shows the text; gives what stands in its brackets. */
+    async read(text: RegExp): Promise<string> {
+      let found: string | undefined;
+      await vi.waitFor(async () => {
+        found = text.exec((await state()).text)?.[1];
+        expect(found, String(text)).toBeDefined();
+      }, 20_000);
+      return found ?? '';
+    },
+    async close(force: boolean) {
+      const { sessionId } = await state();
+      return program.page.evaluate((params) => window.localTerminal.disconnect(params), {
+        target: { sessionId },
+        force,
+      });
+    },
+  };
+}
+
+/** A shell at its prompt with a job in the background; gives both ids. */
+async function openBusyTab() {
+  const tab = await openTab();
+  await tab.read(/(\$|#) $/);
+  await tab.type('sleep 999 & echo "pids=$$ $!."');
+  const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
+  return { ...tab, pids };
+}
+
+async function alive(pids: number[]): Promise<number[]> {
+  const listing = await queryPosixProcesses('linux');
+  return pids.filter((pid) => listing.some((process) => process.pid === pid && !process.zombie));
+}
+
+const noneLeft = (pids: number[]) =>
+  vi.waitFor(async () => expect(await alive(pids)).toEqual([]), { timeout: 10_000, interval: 100 });
+
+test('every shell of the machine starts in its folder, and the tab follows it', async () => {
+  await start();
+  const list = await program.page.evaluate(() => window.localTerminal.listProfiles());
+  if (!list.ok) throw new Error(String(list.code));
+  const shells = list.data.profiles.filter(({ source }) => source === 'detected').map(({ name }) => name);
+  const installed = ['bash', 'zsh', 'sh'].filter((name) => existsSync(`/bin/${name}`));
+  expect(shells).toEqual(expect.arrayContaining(installed));
+
+  const tab = await openTab();
+  await vi.waitFor(async () => expect((await tab.state()).cwd).toBe(folder), 10_000);
+  await tab.type('cd ..');
+  await vi.waitFor(async () => expect((await tab.state()).cwd).toBe(join(folder, '..')), 10_000);
+  const { sessionId } = await tab.state();
+  const back = await program.page.evaluate((params) => window.localTerminal.changeDirectory(params), {
+    sessionId,
+    path: folder,
+  });
+  expect(back).toEqual({ ok: true, data: null });
+  await vi.waitFor(async () => expect((await tab.state()).cwd).toBe(folder), 10_000);
+  for (const name of ['a', 'b']) expect(existsSync(join(folder, name))).toBe(false);
+});
+
+test('closing a tab ends all that it started and nothing of another', async () => {
+  await start();
+  const [closed, other] = [await openBusyTab(), await openBusyTab()];
+  expect(await closed.close(false)).toEqual({ ok: true, data: null });
+  expect(await alive(closed.pids)).toEqual([]);
+  expect(await alive(other.pids)).toHaveLength(2);
+  expect((await closed.state()).exit).toMatchObject({ state: 'stopped', outputComplete: true });
+});
+
+test('a reload leaves nothing behind', async () => {
+  await start();
+  const tabs = [await openBusyTab(), await openBusyTab()];
+  await program.page.reload();
+  await noneLeft(tabs.flatMap(({ pids }) => pids));
+  await followTerminals();
+  const list = await program.page.evaluate(() => window.localTerminal.listSessions());
+  expect(list).toEqual({ ok: true, data: [] });
+});
+
+test('a quit with many terminals leaves nothing behind', async () => {
+  await start();
+  const tabs = await Promise.all(Array.from({ length: 20 }, openBusyTab));
+  const ended = once(program.process, 'exit');
+  await program.page.evaluate(() => void window.app.exit());
+  await ended;
+  expect(await alive(tabs.flatMap(({ pids }) => pids))).toEqual([]);
+});
+
+test('a killed program takes its terminals along', async () => {
+  await start();
+  const tabs = [await openBusyTab(), await openBusyTab()];
+  program.process.kill('SIGKILL');
+  await noneLeft(tabs.flatMap(({ pids: [shell = 0] }) => [shell]));
+});
+
+test("another user's program ends with its tab when the close is forced", async () => {
+  // A root program inside a terminal, with the parts exchanged: this program may not signal others.
+  await start({ through: ['setpriv', '--bounding-set=-kill', '--inh-caps=-kill', '--'] });
+  const tab = await openTab();
+  await tab.read(/(\$|#) $/);
+  await tab.type(`setpriv --reuid=65534 --clear-groups sh -c 'echo "pids=$PPID $$."; exec sleep 999'`);
+  const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
+  expect(await tab.close(false)).toMatchObject({ ok: false, code: 'LOCAL_OPERATION_TIMEOUT' });
+  expect(await alive(pids)).toHaveLength(2);
+  expect(await tab.close(true)).toEqual({ ok: true, data: null });
+  await noneLeft(pids);
+});
