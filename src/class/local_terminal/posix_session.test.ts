@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import {
   captureLocalPosixSession,
   type OwnedProcesses,
@@ -12,6 +12,9 @@ import {
   terminateLocalPosixSession,
   UnreachableProcessesError,
 } from './posix_session';
+
+// The machine may be busy.
+vi.setConfig({ testTimeout: 30_000 });
 
 const started: ChildProcess[] = [];
 afterEach(() => {

@@ -91,8 +91,9 @@ export async function terminateLocalPosixSession(
   let session = previousSession;
   let allRefuse = false;
   while (performance.now() < deadline) {
-    const listing = await system.readProcesses();
-    if (isJustForked(listing, pid)) {
+    // A busy machine may take too long for one listing, and still show the next one in time.
+    const listing = await system.readProcesses().catch(() => null);
+    if (!listing || isJustForked(listing, pid)) {
       await setTimeout(PASS_PAUSE_MS);
       continue;
     }
