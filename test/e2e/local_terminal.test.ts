@@ -2,9 +2,10 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { queryPosixProcesses } from '../../src/class/local_terminal/posix_session';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalTerminalEvent } from '../../src/types/local_terminal';
+import { alive } from '../peers/processes';
+import { until } from '../peers/until';
 import { type Display, openDisplay, type Program, type ProgramOptions, startProgram } from './program';
 
 /** What a terminal's tab makes of its events. */
@@ -111,10 +112,10 @@ async function openTab(profileId: string | null = null) {
     /** Waits until the terminal shows the text; gives what stands in its brackets. */
     async read(text: RegExp): Promise<string> {
       let found: string | undefined;
-      await vi.waitFor(async () => {
+      await until(async () => {
         found = text.exec((await state()).text)?.[1];
         expect(found, String(text)).toBeDefined();
-      }, 20_000);
+      });
       return found ?? '';
     },
     async close(force: boolean) {
@@ -136,13 +137,7 @@ async function openBusyTab() {
   return { ...tab, pids };
 }
 
-async function alive(pids: number[]): Promise<number[]> {
-  const listing = await queryPosixProcesses('linux');
-  return pids.filter((pid) => listing.some((process) => process.pid === pid && !process.zombie));
-}
-
-const noneLeft = (pids: number[]) =>
-  vi.waitFor(async () => expect(await alive(pids)).toEqual([]), { timeout: 10_000, interval: 100 });
+const noneLeft = (pids: number[]) => until(() => expect(alive(pids)).toEqual([]));
 
 test('every shell of the machine starts in its folder, and the tab follows it', async () => {
   await start();
@@ -153,16 +148,16 @@ test('every shell of the machine starts in its folder, and the tab follows it', 
   expect(shells).toEqual(expect.arrayContaining(installed));
 
   const tab = await openTab();
-  await vi.waitFor(async () => expect((await tab.state()).cwd).toBe(folder), 10_000);
+  await until(async () => expect((await tab.state()).cwd).toBe(folder));
   await tab.type('cd ..');
-  await vi.waitFor(async () => expect((await tab.state()).cwd).toBe(join(folder, '..')), 10_000);
+  await until(async () => expect((await tab.state()).cwd).toBe(join(folder, '..')));
   const { sessionId } = await tab.state();
   const back = await program.page.evaluate((params) => window.localTerminal.changeDirectory(params), {
     sessionId,
     path: folder,
   });
   expect(back).toEqual({ ok: true, data: null });
-  await vi.waitFor(async () => expect((await tab.state()).cwd).toBe(folder), 10_000);
+  await until(async () => expect((await tab.state()).cwd).toBe(folder));
   for (const name of ['a', 'b']) expect(existsSync(join(folder, name))).toBe(false);
 });
 
@@ -170,15 +165,16 @@ test('closing a tab ends all that it started and nothing of another', async () =
   await start();
   const [closed, other] = [await openBusyTab(), await openBusyTab()];
   expect(await closed.close(false)).toEqual({ ok: true, data: null });
-  expect(await alive(closed.pids)).toEqual([]);
-  expect(await alive(other.pids)).toHaveLength(2);
+  expect(alive(closed.pids)).toEqual([]);
+  expect(alive(other.pids)).toHaveLength(2);
   expect((await closed.state()).exit).toMatchObject({ state: 'stopped', outputComplete: true });
 });
 
 test('a reload leaves nothing behind', async () => {
   await start();
   const tabs = [await openBusyTab(), await openBusyTab()];
-  await program.page.reload();
+  await program.page.evaluate(() => location.reload());
+  await program.page.waitForFunction(() => !window.tabs && window.localTerminal);
   await noneLeft(tabs.flatMap(({ pids }) => pids));
   await followTerminals();
   const list = await program.page.evaluate(() => window.localTerminal.listSessions());
@@ -191,7 +187,7 @@ test('a quit with many terminals leaves nothing behind', async () => {
   const ended = once(program.process, 'exit');
   await program.page.evaluate(() => void window.app.exit());
   await ended;
-  expect(await alive(tabs.flatMap(({ pids }) => pids))).toEqual([]);
+  expect(alive(tabs.flatMap(({ pids }) => pids))).toEqual([]);
 });
 
 test('a killed program takes its terminals along', async () => {
@@ -209,7 +205,7 @@ test("another user's program ends with its tab when the close is forced", async 
   await tab.type(`setpriv --reuid=65534 --clear-groups sh -c 'echo "pids=$PPID $$."; exec sleep 999'`);
   const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
   expect(await tab.close(false)).toMatchObject({ ok: false, code: 'LOCAL_OPERATION_TIMEOUT' });
-  expect(await alive(pids)).toHaveLength(2);
+  expect(alive(pids)).toHaveLength(2);
   expect(await tab.close(true)).toEqual({ ok: true, data: null });
   await noneLeft(pids);
 });

@@ -2,9 +2,9 @@
  * Tells a shell's folder on macOS, where only system programs know it. As on Linux the answer is null
  * whenever it isn't certain, and a reader never fails.
  */
-import { execFile } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import type { CwdReader } from './cwd';
+import { querySystem } from './system_query';
 
 interface HostDirectory {
   device: bigint;
@@ -28,29 +28,23 @@ const CAPTURE_TIMEOUT_MS = 500;
 const READ_TIMEOUT_MS = 1500;
 
 const macSystem: MacProcessSystem = {
-  readProcesses: (signal) =>
-    query('/bin/ps', ['-A', '-o', 'pid=,ppid=,pgid=,tpgid=,stat=,lstart='], signal, MAX_LISTING_BYTES),
-  readDirectory: (pid, signal) =>
-    query(
-      '/usr/sbin/lsof',
-      ['-nP', '-a', '-p', String(pid), '-d', 'cwd', '-F0nDit'],
-      signal,
-      MAX_RECORD_BYTES,
-    ),
+  readProcesses: (cancelled) =>
+    querySystem('/bin/ps', ['-A', '-o', 'pid=,ppid=,pgid=,tpgid=,stat=,lstart='], {
+      timeoutMs: QUERY_TIMEOUT_MS,
+      maxBytes: MAX_LISTING_BYTES,
+      cancelled,
+    }),
+  readDirectory: (pid, cancelled) =>
+    querySystem('/usr/sbin/lsof', ['-nP', '-a', '-p', String(pid), '-d', 'cwd', '-F0nDit'], {
+      timeoutMs: QUERY_TIMEOUT_MS,
+      maxBytes: MAX_RECORD_BYTES,
+      cancelled,
+    }),
   async statDirectory(directory) {
     const found = await stat(directory, { bigint: true });
     return { device: found.dev, inode: found.ino, isDirectory: found.isDirectory() };
   },
 };
-
-function query(program: string, args: string[], signal: AbortSignal, maxBuffer: number): Promise<string> {
-  const env = { PATH: '/usr/bin:/bin', LC_ALL: 'C' };
-  return new Promise((resolve, reject) => {
-    execFile(program, args, { env, signal, maxBuffer, timeout: QUERY_TIMEOUT_MS }, (error, output) =>
-      error ? reject(error) : resolve(output),
-    );
-  });
-}
 
 /**
  * Remembers who the process is as soon as it is made, and answers null for good when that fails. Calls

@@ -2,12 +2,8 @@ import { localTerminalErrorLog } from '../local_terminal_error_log';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
 import { LibraryPty, type LibraryTerminal } from './library_pty';
-import {
-  type OwnedProcesses,
-  type PosixPlatform,
-  terminateLocalPosixSession,
-  UnreachableProcessesError,
-} from './posix_session';
+import type { PosixPlatform } from './posix_processes';
+import { type OwnedProcesses, terminateLocalPosixSession, UnreachableProcessesError } from './posix_session';
 
 /** A terminal on Linux or macOS. The library's own way to end it reaches the shell alone. */
 export class PosixPty extends LibraryPty {

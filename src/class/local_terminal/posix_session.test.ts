@@ -1,14 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { afterEach, expect, test, vi } from 'vitest';
+import { alive } from '../../../test/peers/processes';
+import { type PosixProcessRecord, parseProcesses, readPosixProcesses } from './posix_processes';
 import {
   captureLocalPosixSession,
   type OwnedProcesses,
-  type PosixProcessRecord,
   type PosixSystem,
-  parseProcesses,
-  queryPosixProcesses,
-  readPosixProcesses,
   terminateLocalPosixSession,
   UnreachableProcessesError,
 } from './posix_session';
@@ -39,11 +37,6 @@ async function startLeader(script: string): Promise<{ pid: number; children: num
   return { pid: child.pid ?? 0, children: text.trim().split(' ').map(Number) };
 }
 
-async function aliveOf(pids: number[]): Promise<number[]> {
-  const listing = await queryPosixProcesses('linux');
-  return pids.filter((pid) => listing.some((process) => process.pid === pid && !process.zombie));
-}
-
 const end = (pid: number, force: boolean, owned: OwnedProcesses = new Map()) =>
   terminateLocalPosixSession(
     pid,
@@ -62,12 +55,12 @@ test('ends background jobs and what has left the session, but no other session',
   );
   const owned: OwnedProcesses = new Map();
   await expect(end(pid, false, owned)).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });
-  expect(await aliveOf([pid, ...children])).toEqual([children[0]]);
+  expect(alive([pid, ...children])).toEqual([children[0]]);
 
   // Its parent has died: only its identity in the map leads to it.
   await end(pid, true, owned);
-  expect(await aliveOf([pid, ...children])).toEqual([]);
-  expect(await aliveOf([other.pid, ...other.children])).toHaveLength(2);
+  expect(alive([pid, ...children])).toEqual([]);
+  expect(alive([other.pid, ...other.children])).toHaveLength(2);
 });
 
 test('a change of mind turns the end under way into a forced one', async () => {
@@ -84,7 +77,7 @@ test('a change of mind turns the end under way into a forced one', async () => {
     () => undefined,
     new Map(),
   );
-  expect(await aliveOf([pid])).toEqual([]);
+  expect(alive([pid])).toEqual([]);
 });
 
 test('a capture finds what has started since, and refuses another process with the same id', async () => {
@@ -95,7 +88,7 @@ test('a capture finds what has started since, and refuses another process with t
 
   owned.set(pid, 'another start');
   await expect(end(pid, true, owned)).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });
-  expect(await aliveOf([pid, ...children])).toHaveLength(2);
+  expect(alive([pid, ...children])).toHaveLength(2);
 });
 
 test('never aims at this process, at init or at a process that leads no session', async () => {
@@ -121,7 +114,6 @@ function recorded(listing: string, refuses: number[] = []) {
   let processes = parseProcesses(listing) ?? [];
   const system: PosixSystem = {
     readProcesses: async (): Promise<PosixProcessRecord[]> => processes,
-    startOf: (process) => process.started,
     signal(pid, signal) {
       signals.push(`${signal} ${pid}`);
       if (refuses.includes(pid)) throw Object.assign(new Error(), { code: 'EPERM' });

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 /** One line of the kernel about a process, as far as terminals need it. */
 export interface ProcessStat {
   state: string;
+  parent: string;
   session: string;
   /** The process group that holds the terminal now. */
   foreground: string;
@@ -21,15 +22,16 @@ export function parseProcessStat(text: string, pid: number): ProcessStat | null 
     .slice(end + 1)
     .trim()
     .split(/\s+/);
-  const [state, session, foreground, startTicks] = [fields[0], fields[3], fields[5], fields[19]];
-  if (!state || !session || !foreground || !startTicks || !/^\d+$/.test(startTicks)) return null;
-  return { state, session, foreground, startTicks };
+  const [state, parent, , session, , foreground] = fields;
+  const startTicks = fields[19];
+  if (!state || !parent || !session || !foreground || !startTicks || !/^\d+$/.test(startTicks)) return null;
+  return { state, parent, session, foreground, startTicks };
 }
 
 /** Null when the process has gone. */
-export function readStartTicks(pid: number): string | null {
+export function readProcessStat(pid: number): ProcessStat | null {
   try {
-    return parseProcessStat(readFileSync(`/proc/${pid}/stat`, 'utf8'), pid)?.startTicks ?? null;
+    return parseProcessStat(readFileSync(`/proc/${pid}/stat`, 'utf8'), pid);
   } catch {
     return null;
   }

@@ -3,14 +3,14 @@ import { mkdtempSync, readdirSync, readlinkSync, realpathSync, rmSync, statSync 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { queryPosixProcesses } from './posix_session';
+import { alive } from '../../../test/peers/processes';
+import { until } from '../../../test/peers/until';
 import { spawnLocalTerminalPty } from './pty';
 import { buildLocalTerminalPtyArguments } from './pty_arguments';
 import type { LocalTerminalExit, LocalTerminalPty } from './types';
 
 /** The machine may be busy; only what never comes is a fault. */
 vi.setConfig({ testTimeout: 30_000 });
-const PATIENCE = { timeout: 20_000 };
 
 let folder = '';
 beforeAll(() => {
@@ -45,7 +45,7 @@ async function startShell(args = ['--norc', '--noprofile']) {
     seen.exits.push(exit);
   });
   pty.onError((error) => seen.errors.push(error));
-  const waitFor = (text: string | RegExp) => vi.waitFor(() => expect(seen.text).toMatch(text), PATIENCE);
+  const waitFor = (text: string | RegExp) => until(() => expect(seen.text).toMatch(text));
   return { pty, seen, waitFor };
 }
 
@@ -76,7 +76,7 @@ test('the folder is told only while the shell itself waits at its prompt', async
   const run = async (line: string, prompt = '> ') => {
     seen.text = '';
     pty.write(`${line}\r`);
-    await vi.waitFor(() => expect(seen.text.slice(line.length).endsWith(prompt)).toBe(true), PATIENCE);
+    await until(() => expect(seen.text.slice(line.length).endsWith(prompt)).toBe(true));
   };
   await waitFor('> ');
   expect(await pty.readCwd?.()).toBe(folder);
@@ -95,7 +95,7 @@ test('the folder is told only while the shell itself waits at its prompt', async
 
 test('a shell that ends by itself tells its code once, and no error', async () => {
   const { seen } = await startShell(['-c', 'echo last words; exit 7']);
-  await vi.waitFor(() => expect(seen.exits).toEqual([{ exitCode: 7, signal: 0 }]), PATIENCE);
+  await until(() => expect(seen.exits).toEqual([{ exitCode: 7, signal: 0 }]));
   expect(seen.text).toBe('last words\r\n');
   expect(seen.errors).toEqual([]);
 });
@@ -110,9 +110,8 @@ test('the exit waits for all that the shell has started', async () => {
   await new Promise((wait) => setTimeout(wait, 1700));
   expect(seen.exits).toEqual([]);
   pty.kill(true);
-  await vi.waitFor(() => expect(seen.exits).toHaveLength(1), PATIENCE);
-  const processes = await queryPosixProcesses('linux');
-  expect(processes.filter(({ pid, zombie }) => pid === job && !zombie)).toEqual([]);
+  await until(() => expect(seen.exits).toHaveLength(1));
+  expect(alive([job])).toEqual([]);
 });
 
 test('a large paste waits whole until the program reads it', async () => {
@@ -120,7 +119,7 @@ test('a large paste waits whole until the program reads it', async () => {
   pty.write('stty raw -echo; echo ready; sleep 0.5; head -c 300000 > pasted; exit\r');
   await waitFor('ready\n');
   pty.write('中'.repeat(100_000));
-  await vi.waitFor(() => expect(seen.exits).toHaveLength(1), PATIENCE);
+  await until(() => expect(seen.exits).toHaveLength(1));
   expect(statSync(join(folder, 'pasted')).size).toBe(300_000);
 });
 
