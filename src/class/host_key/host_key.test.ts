@@ -9,6 +9,7 @@ import {
   type ScriptedServer,
   startScriptedServer,
 } from '../../../test/peers/scripted_ssh';
+import { startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { SshClient } from '../ssh/client';
 import { baseOptions } from '../ssh/options';
@@ -112,4 +113,15 @@ test('a store that cannot be read trusts nobody', async () => {
   await serve();
   mkdirSync(join(handles.userData, 'known_hosts'));
   expect(() => connect()).toThrow('无法读取已知主机密钥');
+});
+
+test('a server is asked for the key it is known by, though it would rather show another one', async () => {
+  await serve();
+  const real = await startSshServer({ hostKeys: ['ed25519', 'rsa'] });
+  const [, rsa = ''] = real.hostKeys;
+  knownHosts().add(real, Buffer.from(rsa.split(' ')[1] ?? '', 'base64'));
+  const login = { username: real.user, privateKey: real.privateKey };
+  const client = new SshClient('real');
+  expect(await client.test({ ...baseOptions(real.host, real.port), ...login })).toBe('连接成功');
+  await real.stop();
 });

@@ -1,0 +1,142 @@
+import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { HostFields } from '../../src/class/ssh/prepare';
+import type { SshEvent } from '../../src/types/ssh_event';
+import { startSocksProxy, type TestProxy } from '../peers/proxies';
+import { PROMPT, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let server: SshServer;
+/** Asks for its password as a question, and is behind the jump host and the proxy. */
+let asking: SshServer;
+let proxy: TestProxy;
+
+beforeAll(async () => {
+  [program, server, asking, proxy] = await Promise.all([
+    startProgram(),
+    startSshServer({ hostKeys: ['rsa', 'ed25519'] }),
+    startSshServer({ passwordBy: 'keyboard-interactive' }),
+    startSocksProxy({
+      login: { username: 'proxy', password: 'user' },
+      names: { 'behind.proxy': '127.0.0.1' },
+    }),
+  ]);
+  asking.trustIn(program.dataDir);
+  const database = new Sqlite(join(program.dataDir, 'db/app.db'));
+  const add = (table: string, row: Record<string, unknown>) => {
+    const columns = Object.keys(row);
+    const marks = columns.map(() => '?').join(', ');
+    database
+      .prepare(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${marks})`)
+      .run(Object.values(row));
+  };
+  add('terminal_credentials', { id: 'key', au_type: 1, user: server.user, private_key: server.privateKey });
+  add('proxies', {
+    id: 'socks',
+    host: proxy.host,
+    port: proxy.port,
+    protocol: 2,
+    user: 'proxy',
+    pass: 'user',
+  });
+  add('terminals', { id: 'jump', host: server.host, port: server.port, au_type: 2, credential_id: 'key' });
+  database.close();
+  await program.page.evaluate(() => {
+    const events: unknown[] = [];
+    Object.assign(window, { sshEvents: events });
+    window.ssh_callbacks.on((event) => events.push(event));
+  });
+});
+afterAll(async () => {
+  await Promise.all([program.stop(), server.stop(), asking.stop(), proxy.close()]);
+});
+
+function host(at: SshServer, changes: Partial<HostFields> = {}): HostFields {
+  return {
+    host: at.host,
+    port: at.port,
+    auType: 0,
+    user: at.user,
+    pass: at.password ?? '',
+    privateKey: '',
+    passphrase: '',
+    credentialId: '',
+    proxyType: 0,
+    proxyId: '',
+    jumpId: '',
+    ...changes,
+  };
+}
+
+async function open(fields: HostFields): Promise<string> {
+  const result = await program.page.evaluate((one) => window.ssh.connection(one), fields);
+  return result.ok ? result.data : result.error;
+}
+
+async function eventsOf(id: string): Promise<SshEvent[]> {
+  const all = await program.page.evaluate(() => (window as unknown as { sshEvents: SshEvent[] }).sshEvents);
+  return all.filter(({ termId }) => termId === id);
+}
+
+const textOf = async (id: string) =>
+  (await eventsOf(id)).flatMap((event) => (event.type === 'data' ? event.message : [])).join('');
+const statusesOf = async (id: string) => (await eventsOf(id)).filter((event) => event.type === 'status');
+
+test('the first session asks about the server in the page, the second one no more', async () => {
+  const id = await open(host(server, { auType: 1, pass: '', privateKey: server.privateKey }));
+  await program.page.getByText(/^SHA256:/).waitFor();
+  expect(server.log()).not.toContain('Accepted');
+  await program.page.getByRole('button', { name: '信任并连接' }).click();
+  await until(async () => expect(await textOf(id)).toContain(PROMPT));
+});
+
+test.each<[string, () => HostFields]>([
+  ['password', () => host(server)],
+  ['password that the server asks for', () => host(asking)],
+  ['private key', () => host(server, { auType: 1, pass: '', privateKey: server.privateKey })],
+  ['locked private key', () => host(server, { auType: 1, pass: '', ...server.lockedKey })],
+  ['stored credential', () => host(server, { auType: 2, credentialId: 'key' })],
+  ['SOCKS5 proxy', () => host(asking, { host: 'behind.proxy', proxyType: 1, proxyId: 'socks' })],
+  ['jump host', () => host(asking, { proxyType: 2, jumpId: 'jump' })],
+])('%s: a prompt that takes keys', async (name, fields) => {
+  if (!server.password && name !== 'private key') return;
+  const id = await open(fields());
+  if (name === 'SOCKS5 proxy') await program.page.getByRole('button', { name: '信任并连接' }).click();
+  await until(async () => expect(await textOf(id)).toContain(PROMPT));
+  await program.page.evaluate((session) => window.ssh.input(session, 'echo $((6 * 7))\r'), id);
+  await until(async () => expect(await textOf(id)).toContain('42\r\n'));
+  await program.page.evaluate((session) => window.ssh.disconnect(session), id);
+  expect((await statusesOf(id)).map((event) => event.status)).toEqual([0, 1]);
+});
+
+test.each<[string, () => HostFields]>([
+  ['password', () => host(server, { pass: 'wrong' })],
+  ['password that the server asks for', () => host(asking, { pass: 'wrong' })],
+])('a wrong %s is refused after one attempt, and said once', async (_, fields) => {
+  const failures = () => `${server.log()}${asking.log()}`.split('Failed').length;
+  const before = failures();
+  const id = await open(fields());
+  await until(async () => expect(await statusesOf(id)).toHaveLength(2));
+  expect((await statusesOf(id)).at(-1)).toMatchObject({ status: 4, level: 'client-authentication' });
+  expect(failures()).toBe(before + 1);
+});
+
+test('with keepalive on, a server that stands still ends the session, and nothing of it is left', async () => {
+  await program.page.evaluate(async () => {
+    await window.settings.setTerminalKeepAliveInterval(1);
+    await window.settings.setTerminalKeepAliveStatus(1);
+  });
+  const frozen = await startSshServer();
+  frozen.trustIn(program.dataDir);
+  const id = await open(host(frozen, { auType: 1, pass: '', privateKey: frozen.privateKey }));
+  await until(async () => expect(await textOf(id)).toContain(PROMPT));
+  frozen.freeze();
+  await until(async () => expect(await statusesOf(id)).toHaveLength(3));
+  expect((await statusesOf(id)).at(-1)).toMatchObject({ status: 4, level: 'client-timeout' });
+  const later = await program.page.evaluate((session) => window.ssh.input(session, 'x'), id);
+  expect(later).toMatchObject({ ok: false, error: '未找到连接' });
+  await frozen.stop();
+});
