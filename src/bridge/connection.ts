@@ -57,7 +57,7 @@ export class Connection {
 
   private flush(): void {
     if (!this.socket || this.outbox.length === 0) return;
-    this.socket.send(encodeMessages(this.outbox.splice(0)));
+    for (const frame of encodeMessages(this.outbox.splice(0))) this.socket.send(frame);
   }
 
   /**

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { decodeMessages, encodeMessages } from './wire';
+import { decodeMessages, encodeMessages, type Message } from './wire';
+
+const transfer = (messages: Message[]) => encodeMessages(messages).flatMap(decodeMessages);
 
 test('every value arrives as what it was', () => {
   const long = 'ab\n字😀'.repeat(500);
@@ -17,18 +19,16 @@ test('every value arrives as what it was', () => {
     { '\u0001': 'text', length: 3, more: undefined },
   ];
   for (const value of values) {
-    const [call] = decodeMessages(encodeMessages([['call', 1, 'a:b', [value, undefined]]]));
+    const [call] = transfer([['call', 1, 'a:b', [value, undefined]]]);
     expect(call).toStrictEqual(['call', 1, 'a:b', [value, undefined]]);
   }
-  expect(
-    decodeMessages(
-      encodeMessages([
-        ['event', 'ssh', { data: long }],
-        ['answer', 2, long],
-      ]),
-    ),
-  ).toStrictEqual([
-    ['event', 'ssh', { data: long }],
-    ['answer', 2, long],
-  ]);
+});
+
+test('a large batch is cut into frames and arrives in order', () => {
+  const texts = ['a'.repeat(50_000), 'short', 'b'.repeat(50_000), '字'.repeat(200_000), 'last'];
+  const messages = texts.map(
+    (text, at): Message => (at % 2 ? ['answer', at, text] : ['event', 'ssh', { text }]),
+  );
+  expect(encodeMessages(messages)).toHaveLength(3);
+  expect(transfer(messages)).toStrictEqual(messages);
 });

@@ -15,6 +15,7 @@ export type Message =
 const MARK = '\u0001';
 /** Below this length quoting a text is cheaper than cutting it out. */
 const LONG_TEXT = 512;
+const FULL_FRAME = 64 * 1024;
 const PLAIN = '0';
 const MARKED = '1';
 
@@ -26,11 +27,26 @@ type Mark =
   | { [MARK]: 'text'; length: number }
   | { [MARK]: 'record'; value: Record<string, unknown> };
 
-export function encodeMessages(messages: Message[]): string {
-  const texts: string[] = [];
-  const packed = pack(messages, texts);
-  const head = (packed === messages ? PLAIN : MARKED) + JSON.stringify(packed);
-  return texts.length === 0 ? head : `${head}\n${texts.join('')}`;
+/**
+ * The frames that carry the messages, in order. A frame ends once it is full: the engine keeps texts above
+ * 128 KiB apart from all others, and each of them costs fifteen times as much.
+ */
+export function encodeMessages(messages: Message[]): string[] {
+  const frames: string[] = [];
+  for (let at = 0; at < messages.length; ) {
+    const texts: Texts = { long: [], length: 0 };
+    const packed: unknown[] = [];
+    let mark = PLAIN;
+    while (at < messages.length && texts.length < FULL_FRAME) {
+      const message = messages[at++];
+      const one = pack(message, texts);
+      if (one !== message) mark = MARKED;
+      packed.push(one);
+    }
+    const head = mark + JSON.stringify(packed);
+    frames.push(texts.long.length === 0 ? head : `${head}\n${texts.long.join('')}`);
+  }
+  return frames;
 }
 
 export function decodeMessages(frame: string): Message[] {
@@ -41,8 +57,15 @@ export function decodeMessages(frame: string): Message[] {
   return unpack(head, { text: frame, at: end + 1 }) as Message[];
 }
 
+interface Texts {
+  /** They follow the head. */
+  long: string[];
+  /** Of all texts, also of those that stand in the head. */
+  length: number;
+}
+
 /** Gives the value itself back when nothing in it needs a mark, so the common case copies nothing. */
-function pack(value: unknown, texts: string[]): unknown {
+function pack(value: unknown, texts: Texts): unknown {
   switch (typeof value) {
     case 'undefined':
       return { [MARK]: 'undefined' } satisfies Mark;
@@ -51,9 +74,10 @@ function pack(value: unknown, texts: string[]): unknown {
     case 'bigint':
       return { [MARK]: 'bigint', value: String(value) } satisfies Mark;
     case 'string':
+      texts.length += value.length;
       // A lone surrogate survives only in quoted form.
       if (value.length < LONG_TEXT || !value.isWellFormed()) return value;
-      texts.push(value);
+      texts.long.push(value);
       return { [MARK]: 'text', length: value.length } satisfies Mark;
     case 'object':
       if (value === null) return null;
@@ -65,7 +89,7 @@ function pack(value: unknown, texts: string[]): unknown {
   }
 }
 
-function packList(list: unknown[], texts: string[]): unknown[] {
+function packList(list: unknown[], texts: Texts): unknown[] {
   let copy: unknown[] | undefined;
   for (let at = 0; at < list.length; at++) {
     const packed = pack(list[at], texts);
@@ -75,7 +99,7 @@ function packList(list: unknown[], texts: string[]): unknown[] {
   return copy ?? list;
 }
 
-function packRecord(record: Record<string, unknown>, texts: string[]): Record<string, unknown> {
+function packRecord(record: Record<string, unknown>, texts: Texts): Record<string, unknown> {
   let copy: Record<string, unknown> | undefined;
   for (const key of Object.keys(record)) {
     const packed = pack(record[key], texts);

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { HostFields } from '../../src/class/ssh/prepare';
+import type { HostAccess } from '../../src/types/saved_host';
 import type { SshEvent } from '../../src/types/ssh_event';
 import { startSocksProxy, type TestProxy } from '../peers/proxies';
 import { PROMPT, type SshServer, startSshServer } from '../peers/sshd';
@@ -54,7 +54,7 @@ afterAll(async () => {
   await Promise.all([program.stop(), server.stop(), asking.stop(), proxy.close()]);
 });
 
-function host(at: SshServer, changes: Partial<HostFields> = {}): HostFields {
+function host(at: SshServer, changes: Partial<HostAccess> = {}): HostAccess {
   return {
     host: at.host,
     port: at.port,
@@ -71,7 +71,7 @@ function host(at: SshServer, changes: Partial<HostFields> = {}): HostFields {
   };
 }
 
-async function open(fields: HostFields): Promise<string> {
+async function open(fields: HostAccess): Promise<string> {
   const result = await program.page.evaluate((one) => window.ssh.connection(one), fields);
   return result.ok ? result.data : result.error;
 }
@@ -93,7 +93,7 @@ test('the first session asks about the server in the page, the second one no mor
   await until(async () => expect(await textOf(id)).toContain(PROMPT));
 });
 
-test.each<[string, () => HostFields]>([
+test.each<[string, () => HostAccess]>([
   ['password', () => host(server)],
   ['password that the server asks for', () => host(asking)],
   ['private key', () => host(server, { auType: 1, pass: '', privateKey: server.privateKey })],
@@ -112,7 +112,7 @@ test.each<[string, () => HostFields]>([
   expect((await statusesOf(id)).map((event) => event.status)).toEqual([0, 1]);
 });
 
-test.each<[string, () => HostFields]>([
+test.each<[string, () => HostAccess]>([
   ['password', () => host(server, { pass: 'wrong' })],
   ['password that the server asks for', () => host(asking, { pass: 'wrong' })],
 ])('a wrong %s is refused after one attempt, and said once', async (_, fields) => {

@@ -2,7 +2,7 @@ import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
-import type { HostAccess } from '../../types/saved_host';
+import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { createProxySocket } from '../proxy/proxy_socket';
 import { readProxy } from '../proxy/saved_proxies';
@@ -41,7 +41,6 @@ const AGENT: Caller = {
 };
 
 const SOCKS5 = 2;
-const LINUX = 0;
 
 /**
  * The options of a connection without a person behind it. `owner` holds the way through a jump host:
@@ -66,19 +65,19 @@ export async function prepareConnection(
 function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const { host, port, auType, user, pass, privateKey, passphrase, credentialId } = fields;
   if (caller.checksAddress) requireAddress(fields);
-  if (![0, 1, 2].includes(auType)) throw new Error('认证方式错误');
+  if (!Object.values<number>(HostAuth).includes(auType)) throw new Error('认证方式错误');
   const options: SshConnectOptions = { ...baseOptions(host, port), unknownHostKey: caller.unknownHostKey };
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
-  if (auType !== 2) {
+  if (auType !== HostAuth.credential) {
     if (!user) throw new Error('用户名不能为空');
-    const key = auType === 1 ? { privateKey, passphrase } : {};
+    const key = auType === HostAuth.privateKey ? { privateKey, passphrase } : {};
     return { ...options, username: user, password: pass, ...key };
   }
   if (!credentialId) throw new Error('凭证ID不可为空');
   const credential = findRow(requireHandle('dataSource'), TerminalCredential, credentialId);
   if (!credential) throw new Error(caller.missingCredential);
   const login = { ...options, username: credential.user, password: credential.pass };
-  if (credential.auType !== 1) return login;
+  if (credential.auType !== HostAuth.privateKey) return login;
   if (!caller.offersSparePassword) login.password = '';
   return { ...login, privateKey: credential.privateKey, passphrase: credential.passphrase };
 }
@@ -92,9 +91,9 @@ export function requireAddress({ host, port }: HostAccess): void {
 function wayTo(fields: HostAccess, owner: SshClient, caller: Caller): (() => Promise<Duplex>) | undefined {
   const { host, port } = fields;
   switch (fields.proxyType) {
-    case 0:
+    case HostRoute.direct:
       return undefined;
-    case 1: {
+    case HostRoute.proxy: {
       if (!fields.proxyId) throw new Error('代理ID不可为空');
       const proxy = readProxy(requireHandle('dataSource'), fields.proxyId);
       if (proxy.protocol !== SOCKS5) throw new Error('SSH协议仅支持Socks5代理');
@@ -102,11 +101,11 @@ function wayTo(fields: HostAccess, owner: SshClient, caller: Caller): (() => Pro
       const server = { type: 'socks5', host: proxy.host, port: proxy.port, username, password } as const;
       return () => createProxySocket(server, host, port);
     }
-    case 2: {
+    case HostRoute.jumpHost: {
       if (!fields.jumpId) throw new Error('跳板ID不可为空');
       const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
       if (!jump) throw new Error(caller.missingJumpHost);
-      if (jump.osType !== LINUX) throw new Error('跳板必须是SSH终端');
+      if (jump.osType !== HostSystem.linux) throw new Error('跳板必须是SSH终端');
       // Its own proxy or jump host is not used: the way is one hop.
       const options = loginOptions(jump, caller);
       return () => owner.createJumpConn(options, host, port);

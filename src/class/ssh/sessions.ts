@@ -1,12 +1,10 @@
 import { newId, requireHandle } from '../../common/common';
 import { Terminal } from '../../entity/terminal';
-import type { HostAccess } from '../../types/saved_host';
+import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { CodedError } from '../coded_error';
 import { findRow } from '../database/rows';
 import { SshClient } from './client';
 import { PERSON, prepareConnection, requireAddress } from './prepare';
-
-const LINUX = 0;
 
 /** The interactive terminal sessions. From its creation to its end each client is found here. */
 class SshSessions {
@@ -50,7 +48,7 @@ class SshSessions {
     if (!hostId) throw new Error('id不能为空');
     const host = findRow(requireHandle('dataSource'), Terminal, hostId);
     if (!host) throw new Error('终端不存在');
-    if (host.osType !== LINUX) throw new Error('必须是ssh终端');
+    if (host.osType !== HostSystem.linux) throw new Error('必须是ssh终端');
     return this.open(host);
   }
 

@@ -99,6 +99,7 @@ class PageStream {
   private flush(): void {
     if (!this.socket || this.outbox.length === 0) return;
     const messages = this.outbox.splice(0);
-    if (this.socket.readyState === this.socket.OPEN) this.socket.send(encodeMessages(messages));
+    if (this.socket.readyState !== this.socket.OPEN) return;
+    for (const frame of encodeMessages(messages)) this.socket.send(frame);
   }
 }
