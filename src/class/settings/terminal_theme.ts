@@ -78,8 +78,8 @@ const SCHEMA_VERSION = 2;
 export const MAX_CUSTOM_THEMES = 50;
 const MAX_NAME_LENGTH = 40;
 const MAX_FAMILY_LENGTH = 80;
-const MIN_FONT_SIZE = 8;
-const MAX_FONT_SIZE = 32;
+export const MIN_FONT_SIZE = 8;
+export const MAX_FONT_SIZE = 32;
 
 const CUSTOM_ID = /^custom-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 const COLOR = /^#[0-9a-f]{6}$/i;

@@ -1,0 +1,319 @@
+import { FitAddon } from '@xterm/addon-fit';
+import type { Terminal } from '@xterm/xterm';
+import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../class/settings/terminal_theme';
+import type { HostAccess } from '../../../types/saved_host';
+import { errorText } from '../../failure';
+import { useTerminalThemeStore } from '../../stores/terminal_theme';
+import { showErrorToast } from '../../widgets/toasts';
+import { resolveShortcut } from '../shortcut_resolver';
+import { terminalFontOptions } from '../theme';
+import { PasteGate } from './clipboard_paste';
+import { createTerminalEmulator } from './emulator';
+import type { SessionLink } from './session_link';
+import { type LinkScreen, SshLink } from './ssh_link';
+import type { TerminalTransport } from './transport';
+import { TransportLink } from './transport_link';
+
+/** A dragged border asks for many sizes; the one that stays counts. */
+const FIT_DELAY = 100;
+const PASTE_START = '\x1b[200~';
+const PASTE_END = '\x1b[201~';
+
+/**
+ * One terminal on the page: the emulator in its element and, behind it, a session on a server, or the
+ * session that its owner offers as a transport.
+ */
+export class SshTerminalSession {
+  private readonly emulator: Terminal;
+  private readonly fit = new FitAddon();
+  private readonly link: SessionLink;
+  private readonly ssh: SshLink | undefined;
+  private readonly paste = new PasteGate(() => this.pasteClipboard());
+  private inputBuffer = '';
+  private inputTimer: number | undefined;
+  private fitTimer: number | undefined;
+  private destroyed = false;
+
+  constructor(
+    private readonly element: HTMLElement,
+    data: HostAccess | { transport: TerminalTransport },
+    serverKey = '',
+    onStatus: (status: number) => void = () => {},
+  ) {
+    this.emulator = createTerminalEmulator(false, useTerminalThemeStore().settings.font);
+    this.emulator.loadAddon(this.fit);
+    this.emulator.open(element);
+    this.emulator.onData((text) => this.type(text));
+    this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
+    this.emulator.focus();
+    if ('transport' in data) {
+      this.link = new TransportLink(data.transport);
+      this.resizeTerminal();
+    } else {
+      this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
+      this.link = this.ssh;
+      void this.SSHConnection();
+    }
+  }
+
+  get id(): string {
+    return this.link.id;
+  }
+
+  /** True when a session has begun. Never with a transport, whose owner starts its sessions. */
+  async SSHConnection(): Promise<boolean> {
+    const begun = (await this.ssh?.connect()) ?? false;
+    if (begun) this.resizeTerminal();
+    return begun;
+  }
+
+  /** Starts a new session in the same terminal. */
+  async reconnect(): Promise<void> {
+    this.dropInput();
+    await this.link.reconnect();
+  }
+
+  getConnecting(): boolean {
+    return this.ssh?.connecting ?? false;
+  }
+
+  getAuthFailed(): boolean {
+    return this.ssh?.authFailed ?? false;
+  }
+
+  onConnectingChange(handler: (connecting: boolean) => void): void {
+    if (this.ssh) this.ssh.onConnectingChange = handler;
+  }
+
+  onAuthFailed(handler: () => void): void {
+    if (this.ssh) this.ssh.onAuthFailed = handler;
+  }
+
+  /** `done` runs once the terminal has taken the text. */
+  writeTerminal(text: string, done?: () => void): void {
+    if (!this.destroyed) this.emulator.write(text, done);
+  }
+
+  /** What is typed or pasted within one turn leaves together. */
+  writeInput(text: string): void {
+    if (text === '' || this.destroyed || !this.link.isReady()) return;
+    this.inputBuffer += text;
+    this.inputTimer ??= window.setTimeout(() => void this.flushInput());
+  }
+
+  async flushInput(): Promise<void> {
+    clearTimeout(this.inputTimer);
+    this.inputTimer = undefined;
+    const text = this.inputBuffer;
+    this.inputBuffer = '';
+    if (text === '' || this.destroyed) return;
+    await this.link.send(text).catch(report);
+  }
+
+  /** Types a command of any number of lines and runs it; false when no session takes it. */
+  runCommand(command: string): boolean {
+    if (this.destroyed || !this.link.isReady()) return false;
+    // A shell without this mode would take the marks for a part of the first line.
+    const pastes = this.emulator.modes.bracketedPasteMode;
+    this.writeInput(
+      pastes ? `${PASTE_START}${command.replaceAll(PASTE_END, '')}${PASTE_END}\r` : `${command}\r`,
+    );
+    return true;
+  }
+
+  resizeTerminal(delay = FIT_DELAY): void {
+    clearTimeout(this.fitTimer);
+    if (!this.destroyed) this.fitTimer = window.setTimeout(() => void this.fitTerminal(), delay);
+  }
+
+  /** Fills the element with whole cells and tells the session; nothing while the element is hidden. */
+  async fitTerminal(): Promise<void> {
+    clearTimeout(this.fitTimer);
+    if (this.destroyed) return;
+    const [width, height] = [this.element.clientWidth, this.element.clientHeight];
+    const cells = width > 0 && height > 0 && this.fit.proposeDimensions();
+    if (!cells) return;
+    const { baseY, viewportY } = this.emulator.buffer.active;
+    this.emulator.resize(cells.cols, cells.rows);
+    if (viewportY === baseY) this.emulator.scrollToBottom();
+    await this.link.resize({ ...cells, width, height }).catch(report);
+  }
+
+  getTerminalSize(): { rows: number; cols: number } {
+    const { rows, cols } = this.emulator;
+    return { rows, cols };
+  }
+
+  /** True when the clipboard's text went to the session. */
+  pasteData(): Promise<boolean> {
+    return this.paste.request();
+  }
+
+  /** False when nothing is selected. */
+  async copyData(): Promise<boolean> {
+    const selection = this.emulator.getSelection();
+    if (!selection) return false;
+    await navigator.clipboard.writeText(selection);
+    this.emulator.clearSelection();
+    return true;
+  }
+
+  /** Opens a site's address with the selected text at its end. */
+  getSelection(address: string): void {
+    void window.utils.openUrl(address + encodeURIComponent(this.emulator.getSelection()));
+  }
+
+  /** Opens a site that takes no text in its address; the selection waits on the clipboard. */
+  async getSelectionVal(address: string): Promise<void> {
+    await navigator.clipboard.writeText(this.emulator.getSelection());
+    void window.utils.openUrl(address);
+  }
+
+  /** False for an action that is not the terminal's own. */
+  runShortcut(actionId: string): boolean {
+    const action = this.actions[actionId];
+    if (action) void action();
+    return action !== undefined;
+  }
+
+  setTheme(): void {
+    this.emulator.options.theme = useTerminalThemeStore().resolvedColors;
+  }
+
+  /** Takes the device's font, which also ends a zoom. */
+  setFont(refit = true): void {
+    const next = terminalFontOptions(useTerminalThemeStore().settings.font);
+    const { fontFamily, fontSize } = this.emulator.options;
+    if (next.fontFamily === fontFamily && next.fontSize === fontSize) return;
+    Object.assign(this.emulator.options, next);
+    if (refit) this.resizeTerminal(0);
+  }
+
+  adjustFontSize(step: number): void {
+    const size = (this.emulator.options.fontSize ?? 0) + step;
+    this.setFontSize(Math.min(MAX_FONT_SIZE, Math.max(MIN_FONT_SIZE, size)));
+  }
+
+  resetFontSize(): void {
+    this.setFontSize(useTerminalThemeStore().settings.font.size);
+  }
+
+  clear(): void {
+    this.emulator.clear();
+  }
+
+  /** Makes the terminal ready for another session. */
+  resetSession(): void {
+    this.dropInput();
+    this.emulator.reset();
+  }
+
+  selectAll(): void {
+    this.emulator.selectAll();
+  }
+
+  scrollToTop(): void {
+    this.emulator.scrollToTop();
+  }
+
+  scrollToBottom(): void {
+    this.emulator.scrollToBottom();
+  }
+
+  focus(): void {
+    this.emulator.focus();
+  }
+
+  focusAndScrollToBottom(): void {
+    this.emulator.focus();
+    this.emulator.scrollToBottom();
+  }
+
+  /** Ends the session and keeps the terminal, in which Enter starts another one. */
+  async dispose(): Promise<void> {
+    clearTimeout(this.fitTimer);
+    this.dropInput();
+    await this.link.close();
+  }
+
+  async destroy(): Promise<void> {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    clearTimeout(this.fitTimer);
+    this.dropInput();
+    this.emulator.dispose();
+    await this.link.destroy();
+  }
+
+  private readonly screen: LinkScreen = {
+    write: (text, taken) => this.writeTerminal(text, taken),
+    // Clearing alone would leave the modes of a program that the old session ended with.
+    reset: () => this.resetSession(),
+    resizeSoon: () => this.resizeTerminal(),
+  };
+
+  private readonly actions: Partial<Record<string, () => unknown>> = {
+    'session.copy': () => this.copyData().catch(report),
+    'session.paste': () => this.pasteData(),
+    'session.selectAll': () => this.selectAll(),
+    'session.clear': () => this.clear(),
+    'session.reconnect': () => this.reconnect(),
+    'view.zoomIn': () => this.adjustFontSize(1),
+    'view.zoomOut': () => this.adjustFontSize(-1),
+    'view.zoomReset': () => this.resetFontSize(),
+    'view.scrollTop': () => this.scrollToTop(),
+    'view.scrollBottom': () => this.scrollToBottom(),
+  };
+
+  /** Takes everything that the emulator sends: keys, its own pastes, answers to a program's queries. */
+  private type(text: string): void {
+    if (this.link.isReady()) this.writeInput(text);
+    else if (text === '\r') this.link.enter();
+  }
+
+  /** False keeps a key from the emulator. */
+  private handleKey(event: KeyboardEvent): boolean {
+    if (event.type !== 'keydown') return true;
+    const action = resolveShortcut(event, 'terminal.session');
+    const handled =
+      action === 'session.interrupt'
+        ? this.emulator.hasSelection() && this.runShortcut('session.copy')
+        : this.runShortcut(action);
+    if (handled) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+    return !handled;
+  }
+
+  private async pasteClipboard(): Promise<boolean> {
+    const { id } = this;
+    try {
+      const text = await navigator.clipboard.readText();
+      if (text === '' || this.destroyed || id !== this.id) return false;
+      // Windows ends lines with two characters, of which a program would see two ends.
+      this.writeInput(text.replaceAll('\r\n', '\r'));
+      return true;
+    } catch (error) {
+      if (!this.destroyed) report(error);
+      return false;
+    }
+  }
+
+  private setFontSize(size: number): void {
+    if (size === this.emulator.options.fontSize) return;
+    this.emulator.options.fontSize = size;
+    this.resizeTerminal(0);
+  }
+
+  private dropInput(): void {
+    clearTimeout(this.inputTimer);
+    this.inputTimer = undefined;
+    this.inputBuffer = '';
+    this.paste.cancel();
+  }
+}
+
+function report(error: unknown): void {
+  showErrorToast(errorText(error));
+}

@@ -1,0 +1,192 @@
+import type { HostAccess } from '../../../types/saved_host';
+import { type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
+import { errorText } from '../../failure';
+import { t } from '../../locales';
+import { useTerminalStore } from '../../stores/terminal';
+import { showErrorToast } from '../../widgets/toasts';
+import { type SessionLink, SizeReport, type TerminalSize } from './session_link';
+import { isAuthFailurePayload, subscribeSsh } from './ssh_events';
+
+/** What the link needs of its terminal. */
+export interface LinkScreen {
+  write(text: string, taken?: () => void): void;
+  reset(): void;
+  resizeSoon(): void;
+}
+
+/** Events that come before the answer that names their session; more than a start ever brings. */
+const MAX_KEPT_EVENTS = 200;
+
+/** A session on a server, over one connection after the other. */
+export class SshLink implements SessionLink {
+  id = '';
+  authFailed = false;
+  connecting = false;
+  onConnectingChange: ((connecting: boolean) => void) | undefined;
+  onAuthFailed: (() => void) | undefined;
+  private connected = false;
+  private destroyed = false;
+  /** An attempt that is not the latest has been given up. */
+  private attempt = 0;
+  private keptEvents: SshEvent[] = [];
+  private readonly size = new SizeReport();
+  private readonly unsubscribe = subscribeSsh((event) => this.receive(event));
+
+  constructor(
+    private readonly screen: LinkScreen,
+    private readonly firstParams: HostAccess,
+    private readonly serverKey: string,
+    private readonly onStatus: (status: number) => void,
+  ) {}
+
+  isReady(): boolean {
+    return this.id !== '' && this.connected;
+  }
+
+  enter(): void {
+    // After a refused login the person changes the credentials first.
+    if (!this.authFailed && !this.connected && !this.connecting) void this.reconnect();
+  }
+
+  /** One attempt; true when a session has begun, though its handshake may still fail. */
+  async connect(): Promise<boolean> {
+    if (this.destroyed || this.connecting) return false;
+    this.attempt += 1;
+    const { attempt } = this;
+    this.setConnecting(true);
+    this.connected = false;
+    this.authFailed = false;
+    this.keptEvents = [];
+    this.onStatus(sshStatus.CONNECTING);
+    const answer = await this.open();
+    if (attempt !== this.attempt) {
+      if (answer.id) this.disconnect(answer.id);
+      return false;
+    }
+    if (!answer.id) {
+      this.keptEvents = [];
+      this.end();
+      showErrorToast(answer.error);
+      return false;
+    }
+    this.id = answer.id;
+    for (const event of this.keptEvents.splice(0)) this.receive(event);
+    return true;
+  }
+
+  async reconnect(): Promise<void> {
+    const store = useTerminalStore();
+    const server = store.serverList.find(({ key }) => key === this.serverKey);
+    if (server) store.activateServerConnection(server.id);
+    await this.close();
+    if (await this.connect()) this.screen.resizeSoon();
+  }
+
+  async send(text: string): Promise<void> {
+    if (!this.isReady()) return;
+    this.setConnecting(false);
+    await window.ssh.input(this.id, text);
+  }
+
+  async resize({ rows, cols, width, height }: TerminalSize): Promise<void> {
+    const { id } = this;
+    await this.size.tell(id, [rows, cols, width, height], async () => {
+      const answer = await window.ssh.setWindow(id, rows, cols, width, height);
+      return answer.ok;
+    });
+  }
+
+  async close(): Promise<void> {
+    const { id } = this;
+    this.attempt += 1;
+    this.id = '';
+    this.connected = false;
+    this.keptEvents = [];
+    this.setConnecting(false);
+    this.onStatus(sshStatus.CONNECTING);
+    this.screen.reset();
+    if (id) this.disconnect(id);
+  }
+
+  async destroy(): Promise<void> {
+    this.destroyed = true;
+    this.unsubscribe();
+    this.onConnectingChange = undefined;
+    this.onAuthFailed = undefined;
+    await this.close();
+  }
+
+  /** Takes the server's parameters from the store, where an edit of the host has left them. */
+  private async open(): Promise<{ id: string; error: string }> {
+    const server = useTerminalStore().serverList.find(({ key }) => key === this.serverKey);
+    try {
+      const answer = await window.ssh.connection({ ...(server?.params ?? this.firstParams) });
+      return answer.ok ? { id: answer.data, error: '' } : { id: '', error: answer.error };
+    } catch (error) {
+      return { id: '', error: errorText(error) };
+    }
+  }
+
+  private disconnect(id: string): void {
+    window.ssh.disconnect(id).catch((error) => showErrorToast(errorText(error)));
+  }
+
+  private receive(event: SshEvent): void {
+    if (this.id === '') {
+      if (this.keptEvents.length < MAX_KEPT_EVENTS) this.keptEvents.push(event);
+    } else if (event.termId === this.id) {
+      if (event.type === 'data') this.receiveOutput(event.message);
+      else if (event.type === 'status') this.receiveStatus(event);
+      else this.receiveTrace(event.message);
+    }
+  }
+
+  private receiveOutput(text: string): void {
+    const { id } = this;
+    this.connected = true;
+    this.onStatus(sshStatus.CONNECTED);
+    this.screen.write(text, () => {
+      if (id !== this.id) return;
+      this.setConnecting(false);
+      void window.ssh.acknowledgeOutput(id, text.length);
+    });
+  }
+
+  private receiveTrace(line: string): void {
+    if (line.includes('Sending DISCONNECT')) this.end();
+  }
+
+  private receiveStatus(event: SshStatusEvent): void {
+    this.onStatus(event.status);
+    if (event.status === sshStatus.CONNECTING) return;
+    if (event.status === sshStatus.CONNECTED) {
+      this.connected = true;
+      // Only now does the session take a size.
+      this.screen.resizeSoon();
+      return;
+    }
+    this.screen.write(event.message);
+    const refused = isAuthFailurePayload(event) && !this.authFailed;
+    if (refused) {
+      this.authFailed = true;
+      this.screen.write(`${t('extra.terminal.authFailed')}\r\n`);
+    }
+    this.end();
+    if (refused) this.onAuthFailed?.();
+  }
+
+  /** The session has ended by itself, or never began. */
+  private end(): void {
+    const wasAlive = this.connected || this.connecting;
+    this.connected = false;
+    this.setConnecting(false);
+    this.onStatus(sshStatus.DISCONNECTED);
+    if (wasAlive && !this.authFailed) this.screen.write(`${t('extra.terminal.retry')}\r\n`);
+  }
+
+  private setConnecting(connecting: boolean): void {
+    if (connecting === this.connecting) return;
+    this.connecting = connecting;
+    this.onConnectingChange?.(connecting);
+  }
+}
