@@ -102,3 +102,26 @@ export async function startFilePortal(session: SessionBus, answer: (title: strin
   await bus.requestName('org.freedesktop.portal.Desktop', 0);
   return { requests, die: () => bus.disconnect() };
 }
+
+/** The desktop's settings service, which tells programs whether the person prefers dark windows. */
+export async function startColourScheme(session: SessionBus) {
+  const bus = await session.connect();
+  const namespace = 'org.freedesktop.appearance';
+  let current = 0;
+  const value = () => new dbus.Variant('u', current);
+  bus.addMethodHandler((message: dbus.Message) => {
+    if (message.interface !== 'org.freedesktop.portal.Settings') return false;
+    const [space, key] = message.body;
+    const isKnown = space === namespace && key === 'color-scheme';
+    if (message.member !== 'Read' || !isKnown) return false;
+    bus.send(dbus.Message.newMethodReturn(message, 'v', [new dbus.Variant('v', value())]));
+    return true;
+  });
+  await bus.requestName('org.freedesktop.portal.Desktop', 0);
+  return (scheme: 'dark' | 'light') => {
+    current = scheme === 'dark' ? 1 : 2;
+    const body = [namespace, 'color-scheme', value()];
+    const path = '/org/freedesktop/portal/desktop';
+    bus.send(dbus.Message.newSignal(path, 'org.freedesktop.portal.Settings', 'SettingChanged', 'ssv', body));
+  };
+}

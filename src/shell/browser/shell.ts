@@ -6,7 +6,10 @@ import { QuitRoad } from '../quit_road';
 import { openWithSystem } from '../system/default_programs';
 import { systemDialogs } from '../system/dialogs';
 import { takeInstanceLock } from '../system/instance_lock';
+import { macosClipboard } from '../system/macos_clipboard';
+import { runTool } from '../system/tools';
 import type { SystemWindow } from '../system/window';
+import { X11Clipboard } from '../system/x11_clipboard';
 import { XDisplay } from '../system/x11_display';
 import type {
   InvokeHandler,
@@ -35,11 +38,7 @@ import { BrowserWindow } from './window';
 /** An installed browser as the desktop: it draws the window, and the debugging pipe drives it. */
 export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly facts: ShellFacts;
-  readonly clipboard: ShellClipboard = {
-    formats: () => missing('clipboard'),
-    readBytes: () => missing('clipboard'),
-    readText: () => missing('clipboard'),
-  };
+  clipboard: ShellClipboard = process.platform === 'darwin' ? macosClipboard(runTool) : emptyClipboard;
   private readonly dialogs = systemDialogs();
   private readonly socket = new PageSocket();
   private readonly inspectPort: number | undefined;
@@ -107,6 +106,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     if (process.platform !== 'linux') return;
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
     if (DISPLAY) this.display = await XDisplay.open().catch(() => undefined);
+    if (this.display) this.clipboard = new X11Clipboard(this.display);
     if (!this.display && !WAYLAND_DISPLAY) {
       throw new Error('找不到显示器：请在图形桌面中启动，或用环境变量 DISPLAY 指明一个。');
     }
@@ -224,6 +224,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       services: pageObjects(this.socket.channels()),
       accelerators: [...this.accelerators.keys()],
     });
+    if (process.platform === 'linux') {
+      const { followColourScheme } = await import('./colour_scheme');
+      followColourScheme(page).catch(() => {
+        // A desktop without this setting; the browser goes by its own.
+      });
+    }
     return page;
   }
 
@@ -247,6 +253,13 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return { page: await page, frame };
   }
 }
+
+/** Where the system's clipboard has no formats that we could ask for. */
+const emptyClipboard: ShellClipboard = {
+  formats: async () => [],
+  readBytes: async () => Buffer.alloc(0),
+  readText: async () => '',
+};
 
 interface OpenBrowser {
   page: DevToolsSession;

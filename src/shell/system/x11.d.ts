@@ -12,9 +12,9 @@ declare module 'x11' {
     /** Of a property event: the property, and whether it was deleted (1). */
     atom?: number;
     state?: number;
-    /** Of a selection event: where the answer lies, 0 for a refusal. */
+    /** Of a selection event: who asked, and where the answer lies, 0 for a refusal. */
+    requestor?: number;
     property?: number;
-    target?: number;
   }
 
   export interface XClient extends EventEmitter<{ event: [XEvent]; error: [Error]; end: [] }> {
@@ -22,7 +22,7 @@ declare module 'x11' {
     GetAtomName(atom: number, answer: Answer<string>): void;
     /** Offset and length count in units of four bytes. */
     GetProperty(
-      remove: 0 | 1,
+      remove: 0,
       window: number,
       name: number,
       type: number,

@@ -48,10 +48,10 @@ export class XDisplay {
   }
 
   /** Null when the window or the property doesn't exist. */
-  async property(window: number, name: string, remove = false): Promise<XProperty | null> {
+  async property(window: number, name: string): Promise<XProperty | null> {
     const atom = await this.atom(name);
     const found = await this.ask<XProperty>((answer) =>
-      this.client.GetProperty(remove ? 1 : 0, window, atom, ANY_TYPE, 0, WHOLE, answer),
+      this.client.GetProperty(0, window, atom, ANY_TYPE, 0, WHOLE, answer),
     );
     return found && found.type !== 0 ? found : null;
   }

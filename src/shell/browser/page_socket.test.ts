@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { Connection } from '../../bridge/connection';
+import { RecordingContents } from '../recording';
+import { PageSocket } from './page_socket';
+
+beforeEach(() => {
+  vi.stubGlobal('WebSocket', WebSocket);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+async function openPage() {
+  const socket = new PageSocket();
+  const contents = new RecordingContents();
+  const address = await socket.admit({ contents, frame: contents.mainFrame });
+  const page = new Connection();
+  page.open(address);
+  return { socket, contents, page, address };
+}
+
+test('arguments arrive as they were, and failures with their own words', async () => {
+  const { socket, contents, page } = await openPage();
+  socket.handle('Settings:set', (event, ...args) => [event.sender === contents, args.length, ...args]);
+  socket.handle('Settings:fail', () => {
+    throw new Error('磁盘已满');
+  });
+  expect(await page.call('Settings:set', [null, undefined])).toEqual([true, 2, null, undefined]);
+  await expect(page.call('Settings:fail', [])).rejects.toThrow(/^磁盘已满$/);
+  await expect(page.call('LocalTerminal:changeDirectory', [])).rejects.toThrow(
+    /^Error invoking remote method 'LocalTerminal:changeDirectory': Error: No handler registered for 'LocalTerminal:changeDirectory'$/,
+  );
+});
+
+test('whoever waits for an answer goes on before the events that follow it', async () => {
+  const { socket, contents, page } = await openPage();
+  const seen: string[] = [];
+  page.listen('ssh', (text) => seen.push(text as string));
+  socket.handle('Ssh:connection', () => {
+    socket.send(contents.mainFrame, 'ssh', 'before');
+    queueMicrotask(() => queueMicrotask(() => socket.send(contents.mainFrame, 'ssh', 'after')));
+    return 'session';
+  });
+  await page.call('Ssh:connection', []);
+  // A page has some layers of its own between the answer and what is done with it.
+  for (let layer = 0; layer < 10; layer++) await null;
+  seen.push('answered');
+  await expect.poll(() => seen).toEqual(['before', 'answered', 'after']);
+});
+
+test('a key lets one document in, once', async () => {
+  const { page, address } = await openPage();
+  await page.call('none', []).catch(() => {});
+  for (const wrong of [address, address.replace(/\w{9}$/, ''), `${new URL(address).origin}/`]) {
+    const stranger = new WebSocket(wrong);
+    const opened: unknown[] = [];
+    stranger.on('message', (data) => opened.push(data));
+    stranger.on('open', () => stranger.send('0[["call",1,"none",[]]]'));
+    await new Promise((closed) => stranger.once('close', closed).on('error', closed));
+    expect(opened).toEqual([]);
+  }
+});

@@ -1,0 +1,83 @@
+import x11, { type XEvent } from 'x11';
+import type { ShellClipboard } from '../types';
+import type { XDisplay } from './x11_display';
+
+/** An owner of the clipboard that has not answered by then has hung; its content counts as absent. */
+const ANSWER_MS = 2000;
+const NEW_VALUE = 0;
+const NOW = 0;
+const ANSWER = 'KV_TERM_CLIPBOARD';
+
+/** The clipboard of X11: its content stays with the program that offers it, and is asked for there. */
+export class X11Clipboard implements ShellClipboard {
+  private readonly window: number;
+  /** Answers arrive in one property, so the questions go one after the other. */
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly display: XDisplay) {
+    const { client, root } = display;
+    this.window = client.AllocID();
+    client.CreateWindow(this.window, root, 0, 0, 1, 1);
+    client.ChangeWindowAttributes(this.window, { eventMask: x11.eventMask.PropertyChange });
+  }
+
+  async formats(): Promise<string[]> {
+    const atoms = await this.readBytes('TARGETS');
+    const names = Array.from({ length: atoms.length / 4 }, (_, at) =>
+      this.display.atomName(atoms.readUInt32LE(at * 4)),
+    );
+    return (await Promise.all(names)).filter((name) => name !== null);
+  }
+
+  async readText(format: string): Promise<string> {
+    return (await this.readBytes(format)).toString('utf8');
+  }
+
+  /** Nothing when the clipboard has no such format. */
+  readBytes(format: string): Promise<Buffer> {
+    const answer = this.last.then(() => this.ask(format));
+    this.last = answer;
+    return answer;
+  }
+
+  private async ask(format: string): Promise<Buffer> {
+    const { client } = this.display;
+    const clipboard = await this.display.atom('CLIPBOARD');
+    const target = await this.display.atom(format);
+    const property = await this.display.atom(ANSWER);
+    const answer = this.next(({ name }) => name === 'SelectionNotify');
+    client.ConvertSelection(this.window, clipboard, target, property, NOW);
+    if (!(await answer)?.property) return Buffer.alloc(0);
+    const content = await this.display.property(this.window, ANSWER);
+    const isWhole = content?.type !== (await this.display.atom('INCR'));
+    return isWhole ? (content?.data ?? Buffer.alloc(0)) : this.readPieces(property);
+  }
+
+  /** Large content comes in pieces, each once the one before has been taken away; an empty one is the last. */
+  private async readPieces(property: number): Promise<Buffer> {
+    const pieces: Buffer[] = [];
+    for (;;) {
+      const arrival = this.next(({ name, state }) => name === 'PropertyNotify' && state === NEW_VALUE);
+      this.display.client.DeleteProperty(this.window, property);
+      const piece = (await arrival) && (await this.display.property(this.window, ANSWER));
+      if (!piece?.data.length) return Buffer.concat(pieces);
+      pieces.push(piece.data);
+    }
+  }
+
+  private next(fits: (event: XEvent) => boolean): Promise<XEvent | null> {
+    const { client } = this.display;
+    return new Promise((resolve) => {
+      const finish = (event: XEvent | null) => {
+        clearTimeout(timer);
+        client.off('event', receive);
+        resolve(event);
+      };
+      const receive = (event: XEvent) => {
+        if ((event.requestor ?? event.wid) === this.window && fits(event)) finish(event);
+      };
+      const timer = setTimeout(finish, ANSWER_MS, null).unref();
+      client.on('event', receive);
+    });
+  }
+}

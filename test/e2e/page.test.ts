@@ -1,0 +1,168 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type SessionBus, startColourScheme, startSessionBus } from '../peers/session_bus';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let session: SessionBus;
+let setColourScheme: (scheme: 'dark' | 'light') => void;
+let opened: () => string[];
+const folder = mkdtempSync(join(tmpdir(), 'kv-page-'));
+
+beforeAll(async () => {
+  session = await startSessionBus();
+  setColourScheme = await startColourScheme(session);
+  // In place of the system's browser: it notes what it was given.
+  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> ${folder}/opened\n`);
+  chmodSync(join(folder, 'xdg-open'), 0o755);
+  opened = () => {
+    try {
+      return readFileSync(join(folder, 'opened'), 'utf8').trim().split('\n');
+    } catch {
+      return [];
+    }
+  };
+  program = await startProgram({
+    env: { DBUS_SESSION_BUS_ADDRESS: session.address, PATH: `${folder}:${process.env.PATH}` },
+  });
+});
+afterAll(async () => {
+  await program.stop();
+  session.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Gone after any reload or navigation. */
+beforeEach(() => program.page.evaluate(() => void Object.assign(window, { mark: 'same document' })));
+const mark = () => program.page.evaluate(() => (window as unknown as { mark?: string }).mark);
+const xdotool = (...args: string[]) => program.display.run('xdotool', ...args);
+const windows = async () => (await xdotool('search', '--onlyvisible', '--class', '.')).split('\n').length;
+
+test('keys and clicks that the page leaves alone do nothing', async () => {
+  const { page } = program;
+  await page.evaluate(() => {
+    const field = document.createElement('input');
+    field.id = 'field';
+    field.style.cssText = 'position:fixed;z-index:99999;top:300px;left:300px';
+    document.body.append(field);
+    field.focus();
+    const keys: string[] = [];
+    Object.assign(window, { keys });
+    // The page sees every key, and may still take it.
+    addEventListener('keydown', (event) => event.defaultPrevented || keys.push(event.key));
+  });
+  const before = { windows: await windows(), width: await page.evaluate(() => innerWidth) };
+  const keys = [
+    'ctrl+w',
+    'ctrl+r',
+    'F5',
+    'ctrl+n',
+    'ctrl+t',
+    'ctrl+p',
+    'ctrl+f',
+    'ctrl+plus',
+    'alt+Left',
+    'F12',
+  ];
+  for (const key of keys) await xdotool('key', key);
+  await xdotool('mousemove', '700', '700', 'click', '3', 'keydown', 'ctrl', 'click', '4', 'keyup', 'ctrl');
+  await xdotool('mousemove', '320', '330', 'click', '1', 'type', 'ab');
+  await xdotool('key', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+v');
+  await expect.poll(() => page.inputValue('#field')).toBe('abab');
+  const seen = await page.evaluate(() => (window as unknown as { keys: string[] }).keys);
+  expect(seen).toEqual(expect.arrayContaining(['w', 'r', 'F5', 'n', 't', 'p', 'f', '+', 'ArrowLeft', 'F12']));
+  expect({ windows: await windows(), width: await page.evaluate(() => innerWidth) }).toEqual(before);
+  expect(await mark()).toBe('same document');
+});
+
+test('other addresses open in the system browser, whatever way the page takes', async () => {
+  const { page } = program;
+  await page.evaluate(async () => {
+    const link = document.createElement('a');
+    link.href = 'https://example.invalid/link';
+    link.target = '_blank';
+    document.body.append(link);
+    link.click();
+    window.open('https://example.invalid/open');
+    location.href = 'https://example.invalid/location';
+    await window.utils.openUrl('https://example.invalid/$(touch x)?a=1&b="2"');
+  });
+  await expect
+    .poll(() => opened().sort())
+    .toEqual([
+      'https://example.invalid/$(touch x)?a=1&b="2"',
+      'https://example.invalid/link',
+      'https://example.invalid/location',
+      'https://example.invalid/open',
+    ]);
+  expect(await page.evaluate(() => window.utils.openUrl('--version'))).toEqual({
+    ok: false,
+    error: '打开链接失败',
+  });
+  expect(await mark()).toBe('same document');
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+test('a dropped file or folder tells its path, and beside every drop zone does nothing', async () => {
+  const { page } = program;
+  await page.evaluate(() => {
+    const zone = document.createElement('div');
+    zone.style.cssText = 'position:fixed;z-index:99999;top:500px;left:300px;width:200px;height:100px';
+    zone.addEventListener('dragover', (event) => event.preventDefault());
+    zone.addEventListener('drop', (event) => {
+      event.preventDefault();
+      const files = [...(event.dataTransfer?.files ?? [])];
+      void Promise.all(files.map((file) => window.utils.getPathForFile(file))).then((paths) =>
+        Object.assign(window, { paths }),
+      );
+    });
+    document.body.append(zone);
+  });
+  const files = [join(folder, '日志 1.txt'), join(folder, '文件夹')];
+  writeFileSync(files[0] ?? '', 'x');
+  mkdirSync(files[1] ?? '');
+  const devTools = await page.context().newCDPSession(page);
+  const drop = async (x: number, y: number) => {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await devTools.send('Input.dispatchDragEvent', { type, x, y, data });
+    }
+  };
+  await drop(900, 800);
+  await drop(350, 550);
+  const paths = () => page.evaluate(() => (window as unknown as { paths?: unknown }).paths);
+  await expect.poll(paths).toEqual(files.map((data) => ({ ok: true, data })));
+  expect(await mark()).toBe('same document');
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+test('the clipboard is open to the page, and its files to the program', async () => {
+  const { page, display } = program;
+  const text = await page.evaluate(async () => {
+    await navigator.clipboard.writeText('复制的文字');
+    return navigator.clipboard.readText();
+  });
+  expect(text).toBe('复制的文字');
+
+  const files = join(folder, 'copied');
+  // Long enough to come in pieces.
+  const uris = Array.from({ length: 900 }, (_, at) => `file://${folder}/${at}-${'x'.repeat(400)}`);
+  writeFileSync(files, ['copy', ...uris, `file://${folder}/opened`].join('\n'));
+  // It stays to serve the content, so its output must not be waited for.
+  const copy = `xclip -selection clipboard -t x-special/gnome-copied-files ${files} >/dev/null 2>&1`;
+  await display.run('sh', '-c', copy);
+  expect(await page.evaluate(() => window.common.readClipboardFilePaths())).toEqual({
+    ok: true,
+    data: [join(folder, 'opened')],
+  });
+});
+
+test('the page follows the colour scheme of the system', async () => {
+  const isDark = () => program.page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches);
+  setColourScheme('dark');
+  await expect.poll(isDark).toBe(true);
+  setColourScheme('light');
+  await expect.poll(isDark).toBe(false);
+});
