@@ -8,6 +8,8 @@ export const buildSettings = {
   api: 'https://cloud.kelvo.invalid',
   /** The script that installs the panel on a server; its last path segment is "install.sh". */
   panelInstallScriptUrl: 'https://download.kelvo.invalid/panel/install.sh',
+  /** Any public page that answers with status 200: a proxy works when it reaches it. */
+  proxyTestPage: 'https://www.example.com/',
   /** Must never change once values are stored: they travel between installations in encrypted form. */
   cipherText: 'kelvo-term field cipher, first edition',
 };

@@ -3,7 +3,9 @@
  */
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
+import { AiProvider } from './ai_provider';
 import { CloudSync } from './cloud_sync';
+import { Command, CommandGroup, CommandSort } from './command';
 import { SavedProxy } from './proxy';
 import { TermGroup, TermGroupClosure } from './term_group';
 import { Terminal } from './terminal';
@@ -12,7 +14,11 @@ import { TerminalCredential } from './terminal_credential';
 /** `db/app.db`: the saved configuration, which takes part in cloud sync. */
 export const APP_ENTITIES: SQLiteTable[] = [
   Account,
+  AiProvider,
   CloudSync,
+  Command,
+  CommandGroup,
+  CommandSort,
   SavedProxy,
   Terminal,
   TerminalCredential,

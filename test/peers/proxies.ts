@@ -80,6 +80,14 @@ export async function startHttpProxy(options: ProxyOptions & { answer?: string }
 export async function startHttpsProxy(
   options: ProxyOptions & { answer?: string } = {},
 ): Promise<TestProxy & { certificate: string }> {
+  const { key, certificate } = makeCertificate();
+  const targets: string[] = [];
+  const server = serveConnect(createHttpsServer({ key, cert: certificate }), options, targets);
+  return { ...(await listen(server, targets)), host: 'localhost', certificate };
+}
+
+/** For "localhost", and signed by itself. */
+export function makeCertificate(): { key: string; certificate: string } {
   const folder = mkdtempSync(join(tmpdir(), 'kv-proxy-'));
   const [keyFile, certificateFile] = [join(folder, 'key.pem'), join(folder, 'certificate.pem')];
   const request = ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes'];
@@ -87,11 +95,9 @@ export async function startHttpsProxy(
   execFileSync('openssl', [...request, ...names, '-keyout', keyFile, '-out', certificateFile], {
     stdio: 'ignore',
   });
-  const [key, certificate] = [readFileSync(keyFile), readFileSync(certificateFile, 'utf8')];
+  const made = { key: readFileSync(keyFile, 'utf8'), certificate: readFileSync(certificateFile, 'utf8') };
   rmSync(folder, { recursive: true });
-  const targets: string[] = [];
-  const server = serveConnect(createHttpsServer({ key, cert: certificate }), options, targets);
-  return { ...(await listen(server, targets)), host: 'localhost', certificate };
+  return made;
 }
 
 function serveConnect<S extends HttpServer>(

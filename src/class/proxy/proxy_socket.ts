@@ -23,25 +23,31 @@ export async function createProxySocket(
   proxy: ProxyServer,
   targetHost: string,
   targetPort: number,
+  limitMs = HANDSHAKE_LIMIT_MS,
 ): Promise<Socket> {
   switch (proxy.type) {
     case 'socks5':
-      return openSocksTunnel(proxy, targetHost, targetPort);
+      return openSocksTunnel(proxy, targetHost, targetPort, limitMs);
     case 'http':
     case 'https':
-      return openHttpTunnel(proxy, targetHost, targetPort);
+      return openHttpTunnel(proxy, targetHost, targetPort, limitMs);
     default:
       throw new Error(`Unsupported proxy type: ${proxy.type}`);
   }
 }
 
-async function openSocksTunnel(proxy: ProxyServer, host: string, port: number): Promise<Socket> {
+async function openSocksTunnel(
+  proxy: ProxyServer,
+  host: string,
+  port: number,
+  limitMs: number,
+): Promise<Socket> {
   const { username, password } = proxy;
   const { socket } = await SocksClient.createConnection({
     proxy: { host: proxy.host, port: proxy.port, type: 5, userId: username, password },
     command: 'connect',
     destination: { host, port },
-    timeout: HANDSHAKE_LIMIT_MS,
+    timeout: limitMs,
   }).catch((error: Error) => {
     // The library's error carries the whole configuration, password included.
     throw new Error(error.message);
@@ -60,7 +66,7 @@ async function holdStill(socket: Socket): Promise<Socket> {
   return socket;
 }
 
-function openHttpTunnel(proxy: ProxyServer, host: string, port: number): Promise<Socket> {
+function openHttpTunnel(proxy: ProxyServer, host: string, port: number, limitMs: number): Promise<Socket> {
   const request = connectRequest(proxy, host, port);
   return new Promise((resolve, reject) => {
     const address = { host: proxy.host, port: proxy.port };
@@ -68,7 +74,7 @@ function openHttpTunnel(proxy: ProxyServer, host: string, port: number): Promise
       proxy.type === 'https'
         ? tls.connect({ ...address, servername: proxy.host }, () => socket.write(request))
         : connectTcp(address, () => socket.write(request));
-    const limit = setTimeout(() => fail(new Error('Proxy connection timed out')), HANDSHAKE_LIMIT_MS);
+    const limit = setTimeout(() => fail(new Error('Proxy connection timed out')), limitMs);
     let answer = '';
 
     const read = (block: Buffer) => {

@@ -1,9 +1,72 @@
+import { and, eq, ne } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { AiProvider } from '../../entity/ai_provider';
 import { SavedProxy } from '../../entity/proxy';
+import { Terminal } from '../../entity/terminal';
+import { HostRoute } from '../../types/saved_host';
+import type { ProxyFields, ProxyRecord } from '../../types/saved_proxy';
+import { addQueue } from '../cloud/queue';
 import type { Transaction } from '../database/open';
-import { findRow } from '../database/rows';
+import { findRow, saveRow, updateRow } from '../database/rows';
 
-export function readProxy(tx: Transaction, id: string): typeof SavedProxy.$inferSelect {
-  const proxy = findRow(tx, SavedProxy, id);
+/**
+ * Two proxies of one address are a mistake when a person enters them. A file or another device may bring
+ * them, with their ids; a saved proxy of a given id is replaced.
+ */
+export function addProxy(fields: ProxyFields, givenId?: string, restore = false): void {
+  requireAddress(fields);
+  requireHandle('dataSource').transaction((tx) => {
+    if (!givenId) requireNewAddress(tx, fields);
+    const id = givenId || newId();
+    saveRow(tx, SavedProxy, { id, ...fields });
+    if (!restore) addQueue('proxy', 'insert', readProxy(tx, id), tx);
+  });
+}
+
+export function updateProxy(id: string, fields: ProxyFields, restore = false): void {
+  requireAddress(fields);
+  requireHandle('dataSource').transaction((tx) => {
+    readProxy(tx, id);
+    requireNewAddress(tx, fields, id);
+    updateRow(tx, SavedProxy, id, fields);
+    if (!restore) addQueue('proxy', 'update', readProxy(tx, id), tx);
+  });
+}
+
+/** Hosts and AI providers that used it connect directly from now on. */
+export function deleteProxy(id: string, restore = false): void {
+  requireHandle('dataSource').transaction((tx) => {
+    readProxy(tx, id);
+    const direct = { proxyType: HostRoute.direct, proxyId: '' };
+    for (const user of [Terminal, AiProvider]) {
+      tx.update(user)
+        .set(direct)
+        .where(and(eq(user.proxyType, HostRoute.proxy), eq(user.proxyId, id)))
+        .run();
+    }
+    tx.delete(SavedProxy).where(eq(SavedProxy.id, id)).run();
+    if (!restore) addQueue('proxy', 'delete', { id }, tx);
+  });
+}
+
+export function listProxies(): ProxyRecord[] {
+  return requireHandle('dataSource').select().from(SavedProxy).all();
+}
+
+export function readProxy(database: Transaction, id: string): ProxyRecord {
+  const proxy = findRow(database, SavedProxy, id);
   if (!proxy) throw new Error('代理不存在');
   return proxy;
+}
+
+function requireAddress({ name, host, port }: ProxyFields): void {
+  if (!name) throw new Error('代理名称不能为空');
+  if (!host) throw new Error('代理地址不能为空');
+  if (!port) throw new Error('代理端口不能为空');
+}
+
+function requireNewAddress(tx: Transaction, { host, port }: ProxyFields, self = ''): void {
+  const same = and(eq(SavedProxy.host, host), eq(SavedProxy.port, port), ne(SavedProxy.id, self));
+  const other = tx.select({ id: SavedProxy.id }).from(SavedProxy).where(same).get();
+  if (other) throw new Error('同地址和端口的代理已存在');
 }

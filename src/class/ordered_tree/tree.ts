@@ -1,0 +1,42 @@
+import { sql } from 'drizzle-orm';
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { Transaction } from '../database/open';
+import type { Position } from './positions';
+
+/**
+ * The nodes below a group in their order. `makeNode` gives the node of a position, or undefined where its
+ * record is gone.
+ */
+export function buildTree<Node>(
+  positions: Position[],
+  makeNode: (position: Position, children: () => Node[]) => Node | undefined,
+  parentId = '',
+): Node[] {
+  const byParent = new Map<string | null, Position[]>();
+  for (const position of positions) {
+    const siblings = byParent.get(position.parentId);
+    if (siblings) siblings.push(position);
+    else byParent.set(position.parentId, [position]);
+  }
+  const nodesOf = (id: string): Node[] =>
+    (byParent.get(id) ?? []).flatMap(
+      (position) => makeNode(position, () => nodesOf(position.entityId)) ?? [],
+    );
+  return nodesOf(parentId);
+}
+
+type GroupTable = SQLiteTable & { id: SQLiteColumn; parentId: SQLiteColumn };
+
+/** A group and all groups below it. */
+export function subtreeIds(tx: Transaction, groups: GroupTable, id: string): string[] {
+  const rows = tx.all<{ id: string }>(sql`
+    WITH RECURSIVE subtree (id) AS (
+      SELECT ${id} UNION SELECT ${groups.id} FROM ${groups}, subtree WHERE ${groups.parentId} = subtree.id
+    ) SELECT id FROM subtree`);
+  return rows.map((row) => row.id);
+}
+
+/** What keeps the groups a tree: none ever gets below itself. */
+export function requireOutside(tx: Transaction, groups: GroupTable, id: string, parentId: string): void {
+  if (subtreeIds(tx, groups, id).includes(parentId)) throw new Error('不能将分组移动到自身或其子分组下');
+}

@@ -1,0 +1,45 @@
+import { get } from 'node:https';
+import tls from 'node:tls';
+import { buildSettings } from '../../common/build_settings';
+import { messageOf } from '../../common/errors';
+import { ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
+import { createProxySocket, type ProxyServer } from './proxy_socket';
+
+/** From the first packet to the page's answer. */
+const TIME_LIMIT_MS = 3000;
+
+const TYPES: Record<number, ProxyServer['type']> = {
+  [ProxyProtocol.http]: 'http',
+  [ProxyProtocol.https]: 'https',
+  [ProxyProtocol.socks5]: 'socks5',
+};
+
+/** Fetches a public page the way connections go through this proxy, so that what works here works there. */
+export async function tryProxy({ protocol, host, port, user, pass }: ProxyRecord): Promise<void> {
+  const type = TYPES[protocol];
+  if (!type) throw new Error('代理协议错误');
+  let status: number;
+  try {
+    status = await fetchStatus({ type, host, port, username: user, password: pass });
+  } catch (error) {
+    throw new Error(`操作失败: ${messageOf(error)}`);
+  }
+  if (status !== 200) throw new Error(`代理连接错误: ${status}`);
+}
+
+/** An error status fails, as a page that can't be had. */
+async function fetchStatus(proxy: ProxyServer): Promise<number> {
+  const page = new URL(buildSettings.proxyTestPage);
+  const signal = AbortSignal.timeout(TIME_LIMIT_MS);
+  const socket = await createProxySocket(proxy, page.hostname, Number(page.port || 443), TIME_LIMIT_MS);
+  return new Promise((resolve, reject) => {
+    const createConnection = () => tls.connect({ socket, servername: page.hostname });
+    const request = get(page, { createConnection, signal }, (response) => {
+      const { statusCode: status = 0 } = response;
+      response.destroy();
+      if (status >= 200 && status < 300) resolve(status);
+      else reject(new Error(`Request failed with status code ${status}`));
+    });
+    request.on('error', reject);
+  });
+}

@@ -1,0 +1,85 @@
+import {
+  addCommandGroup,
+  commandGroupTree,
+  deleteCommandGroup,
+  getCommandGroup,
+  listCommandGroups,
+  updateCommandGroup,
+} from '../class/commands/command_groups';
+import {
+  addCommand,
+  commandTree,
+  deleteCommand,
+  getCommand,
+  listCommands,
+  moveInCommandTree,
+  updateCommand,
+} from '../class/commands/commands';
+import { answer, ServiceBase } from './base';
+
+/** The saved commands, and the tree in which they stand with their groups. */
+export class Command extends ServiceBase {
+  static add(name: string, cmd: string, groupId?: string | null, id?: string, restore = false) {
+    return answer(() => addCommand({ name, value: cmd, groupId }, id, restore));
+  }
+
+  static update(id: string, name: string, cmd: string, groupId?: string | null, restore = false) {
+    return answer(() => updateCommand(id, { name, value: cmd, groupId }, restore));
+  }
+
+  static delete(id: string, restore = false) {
+    return answer(() => deleteCommand(id, restore));
+  }
+
+  static get(id: string) {
+    return answer(() => getCommand(id));
+  }
+
+  static list(parentId?: string) {
+    return answer(() => commandTree(parentId));
+  }
+
+  /** Every command, in no order. */
+  static fastList() {
+    return answer(listCommands);
+  }
+
+  /** Moves a command or a group to a place that counts from 1 over everything with the same parent. */
+  static move(
+    entityId: string,
+    type: 'command' | 'group',
+    newParentId: string,
+    newIndex: number,
+    restore = false,
+  ) {
+    return answer(() => moveInCommandTree(entityId, type, newParentId, newIndex, restore));
+  }
+}
+
+/** The groups of saved commands; `Command.move` orders them. */
+export class CommandGroup extends ServiceBase {
+  static add(parentId: string | null | undefined, name: string, id?: string, restore = false) {
+    return answer(() => addCommandGroup(parentId, name, id, restore));
+  }
+
+  static update(id: string, name: string, parentId?: string | null, restore = false) {
+    return answer(() => updateCommandGroup(id, name, parentId, restore));
+  }
+
+  static delete(id: string, restore = false) {
+    return answer(() => deleteCommandGroup(id, restore));
+  }
+
+  static get(id: string) {
+    return answer(() => getCommandGroup(id));
+  }
+
+  static list() {
+    return answer(commandGroupTree);
+  }
+
+  /** Every group, in no order. */
+  static fastList() {
+    return answer(listCommandGroups);
+  }
+}

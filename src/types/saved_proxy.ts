@@ -1,0 +1,19 @@
+export const ProxyProtocol = { http: 0, https: 1, socks5: 2 } as const;
+
+/** A proxy server as people enter it; the password is plain. */
+export interface ProxyFields {
+  name: string;
+  host: string;
+  port: number;
+  /** One of `ProxyProtocol`. */
+  protocol: number;
+  /** Empty means no login. */
+  user: string;
+  pass: string;
+}
+
+export interface ProxyRecord extends ProxyFields {
+  id: string;
+  createdTime: string;
+  updatedTime: string;
+}
