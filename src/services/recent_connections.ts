@@ -1,0 +1,55 @@
+import {
+  isRecentScope,
+  isRecentTargetId,
+  listRecentConnectionIds,
+  migrateRecentConnections,
+  type RecentScope,
+  recordRecentConnection,
+  removeRecentConnection,
+} from '../class/recent_connections_state';
+import { requireHandle } from '../common/common';
+import { answer, ServiceBase } from './base';
+
+/** The saved records that this device connected to last. */
+export class RecentConnections extends ServiceBase {
+  static list(scope: RecentScope) {
+    return answer(() => {
+      requireScope(scope);
+      return { ids: listRecentConnectionIds(requireHandle('deviceStore'), scope) };
+    });
+  }
+
+  static record(scope: RecentScope, targetId: string) {
+    return answer(() => {
+      requireTarget(scope, targetId);
+      return { changed: recordRecentConnection(requireHandle('deviceStore'), scope, targetId) };
+    });
+  }
+
+  static remove(scope: RecentScope, targetId: string) {
+    return answer(() => {
+      requireTarget(scope, targetId);
+      return { changed: removeRecentConnection(requireHandle('deviceStore'), scope, targetId) };
+    });
+  }
+
+  /** Takes in a list that the page kept itself in earlier releases. */
+  static migrate(scope: RecentScope, targetIdsNewestFirst: string[]) {
+    return answer(() => {
+      requireScope(scope);
+      if (!Array.isArray(targetIdsNewestFirst) || !targetIdsNewestFirst.every(isRecentTargetId)) {
+        throw new Error('最近连接迁移数据错误');
+      }
+      return migrateRecentConnections(requireHandle('deviceStore'), scope, targetIdsNewestFirst);
+    });
+  }
+}
+
+function requireScope(scope: unknown): void {
+  if (!isRecentScope(scope)) throw new Error('最近连接类型错误');
+}
+
+function requireTarget(scope: unknown, targetId: unknown): void {
+  requireScope(scope);
+  if (!isRecentTargetId(targetId)) throw new Error('最近连接 ID 错误');
+}
