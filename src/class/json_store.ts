@@ -1,5 +1,6 @@
-import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { isPlainRecord } from './records';
+import { writeWholeFile } from './whole_file';
 
 export type JsonRecord = Record<string, unknown>;
 
@@ -104,22 +105,8 @@ export class JsonStore {
   }
 
   private save(document: JsonRecord): void {
-    // Always the same name: what a killed process has left is written over, never heaped up.
-    const draft = `${this.file}.tmp`;
-    try {
-      const handle = openSync(draft, 'w', 0o600);
-      try {
-        writeFileSync(handle, JSON.stringify(document, null, 2));
-        fsyncSync(handle);
-      } finally {
-        closeSync(handle);
-      }
-      renameSync(draft, this.file);
-      this.saved = document;
-    } catch (error) {
-      rmSync(draft, { force: true });
-      throw error;
-    }
+    writeWholeFile(this.file, JSON.stringify(document, null, 2));
+    this.saved = document;
   }
 }
 

@@ -1,9 +1,13 @@
 import { moveGroup } from '../class/hosts/groups';
+import { exportHosts, importHosts } from '../class/hosts/host_file';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../class/hosts/hosts';
 import { listHostRows, listHosts } from '../class/hosts/list';
+import { importSshConfig } from '../class/hosts/ssh_config_file';
 import { SSHKeyLoader } from '../class/ssh/key_loader';
 import { messageOf } from '../common/errors';
-import type { HostFields } from '../types/saved_host';
+import type { ImportedRecord } from '../types/imported_record';
+import { type HostFields, ImportType } from '../types/saved_host';
+import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
 /** The saved hosts. `restore` marks a change that came from the cloud, so that it isn't sent back. */
@@ -43,6 +47,18 @@ export class Terminal extends ServiceBase {
   ) {
     const move = type === 'terminal' ? moveHost : moveGroup;
     return answer(() => move(id, targetGroupId, targetSort, restore));
+  }
+
+  /** Asks for a file and adds its hosts; `type` is one of `ImportType`. */
+  static importFile(type: number): Promise<ServiceResult<ImportedRecord[]>> {
+    if (type === ImportType.STANDARD) return answer(importHosts);
+    if (type === ImportType.SSH_CONFIG) return answer(importSshConfig);
+    return answer(() => Promise.reject(new Error('导入类型错误')));
+  }
+
+  /** Asks for a file and writes all hosts into it, with all that they use. */
+  static exportFile() {
+    return answer(exportHosts);
   }
 
   /** The person's own key of this machine, or null. */

@@ -4,6 +4,9 @@ export const HostAuth = { password: 0, privateKey: 1, credential: 2 } as const;
 export const HostRoute = { direct: 0, proxy: 1, jumpHost: 2 } as const;
 export const HostSystem = { linux: 0, windows: 1 } as const;
 
+/** What hosts are imported from: our own file, or an OpenSSH client configuration. */
+export const ImportType = { STANDARD: 0, SSH_CONFIG: 1 } as const;
+
 /** What a connection to a host is made from. A reference that names nothing holds "0" or the empty text. */
 export interface HostAccess {
   host: string;

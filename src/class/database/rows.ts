@@ -59,7 +59,7 @@ export function findRow<T extends Entity>(
 
 /** A row under the names of its columns, as some lists and files carry it. */
 export type RawRow<T extends SQLiteTable> = {
-  [C in T['_']['columns'][string] as C['_']['name']]: GetColumnData<C>;
+  [K in keyof T['_']['columns'] as T['_']['columns'][K]['_']['name']]: GetColumnData<T['_']['columns'][K]>;
 };
 
 export function rawRows<T extends SQLiteTable>(database: Transaction, entity: T): RawRow<T>[] {

@@ -1,0 +1,102 @@
+/** The file that carries the saved hosts, and all that they use, to another installation. */
+import type { ImportedRecord } from '../../types/imported_record';
+import { type HostFields, HostRoute } from '../../types/saved_host';
+import { addCommandGroup, listCommandGroups } from '../commands/command_groups';
+import { addCommand, listCommands } from '../commands/commands';
+import { parentsFirst } from '../parents_first';
+import { addProxy, listProxies } from '../proxy/saved_proxies';
+import { addEach, exportRecords, type FileRecord, importRecords } from '../record_file';
+import { addCredential, listCredentials } from './credentials';
+import { addGroup } from './groups';
+import { addHost } from './hosts';
+import { listGroupRows, listHostRows } from './list';
+
+export function exportHosts(): Promise<void> {
+  return exportRecords('terminal', () => ({
+    commandGroups: listCommandGroups(),
+    commands: listCommands(),
+    proxies: listProxies(),
+    credentials: listCredentials(),
+    groups: listGroupRows(),
+    terminals: listHostRows(),
+  }));
+}
+
+/**
+ * Adds what the file holds under the ids that it had, so that everything still refers to the same records.
+ * Only the hosts are reported one by one.
+ */
+export async function importHosts(): Promise<ImportedRecord[]> {
+  const lists = await importRecords();
+  if (lists.isEmpty('terminals')) throw new Error('至少要导入一个终端');
+
+  await addEach(parentsFirst(lists.get('commandGroups'), idOf, parentOf), (group) =>
+    addCommandGroup(parentOf(group), group.text('name'), idOf(group)),
+  );
+  await addEach(lists.get('commands'), (command) => {
+    const fields = {
+      name: command.text('name'),
+      value: command.text('value'),
+      groupId: command.text('groupId'),
+    };
+    addCommand(fields, idOf(command));
+  });
+  await addEach(lists.get('proxies'), (proxy) => {
+    const address = {
+      host: proxy.text('host'),
+      port: proxy.number('port'),
+      protocol: proxy.number('protocol'),
+    };
+    const login = { user: proxy.text('user'), pass: proxy.text('pass') };
+    addProxy({ name: proxy.text('name'), ...address, ...login }, idOf(proxy));
+  });
+  await addEach(lists.get('credentials'), (credential) =>
+    addCredential({ name: credential.text('name'), ...loginOf(credential) }, idOf(credential)),
+  );
+  await addEach(parentsFirst(lists.get('groups'), idOf, parentOf), (group) =>
+    addGroup(parentOf(group), group.text('name'), idOf(group)),
+  );
+  const hosts = parentsFirst(lists.get('terminals'), idOf, jumpHostOf);
+  return addHosts(hosts.map((host) => ({ ...hostOf(host), id: idOf(host) })));
+}
+
+/** Adds hosts in their order. */
+export async function addHosts(hosts: (HostFields & { id?: string })[]): Promise<ImportedRecord[]> {
+  const refusals = await addEach(hosts, ({ id, ...fields }) => void addHost(fields, id));
+  return hosts.map(({ host, port }, index) => {
+    const message = refusals[index] ?? '';
+    return { host, port, status: message === '', message };
+  });
+}
+
+const idOf = (record: FileRecord) => record.text('id');
+const parentOf = (group: FileRecord) => group.text('parentId');
+/** A host that is reached in another way may still name a jump host of earlier. */
+const jumpHostOf = (host: FileRecord) =>
+  host.number('proxyType') === HostRoute.jumpHost ? host.text('jumpId') : '';
+
+const loginOf = (record: FileRecord) => ({
+  auType: record.number('auType'),
+  user: record.text('user'),
+  pass: record.text('pass'),
+  privateKey: record.text('privateKey'),
+  passphrase: record.text('passphrase'),
+});
+
+const hostOf = (record: FileRecord): HostFields => ({
+  ...loginOf(record),
+  name: record.text('name'),
+  host: record.text('host'),
+  port: record.number('port'),
+  osType: record.number('osType'),
+  credentialId: record.text('credentialId', '0'),
+  proxyType: record.number('proxyType'),
+  proxyId: record.text('proxyId', '0'),
+  jumpId: record.text('jumpId', '0'),
+  mapDrive: record.number('mapDrive'),
+  videoAudio: record.number('videoAudio'),
+  iconName: record.text('iconName'),
+  remark: record.text('remark'),
+  homeDir: record.text('homeDir', '/'),
+  groupId: record.text('groupId'),
+});

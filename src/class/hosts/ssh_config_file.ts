@@ -1,0 +1,76 @@
+import SSHConfig, { type Directive, LineType, type Section } from 'ssh-config';
+import type { ImportedRecord } from '../../types/imported_record';
+import type { HostFields } from '../../types/saved_host';
+import { HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
+import { chooseImport } from '../record_file';
+import { SSHKeyLoader } from '../ssh/key_loader';
+import { addHosts } from './host_file';
+
+const FILES = { name: 'SSH Config 文件', extensions: ['conf', 'config', '*'] };
+const SSH_PORT = 22;
+
+interface HostBlock {
+  name: string;
+  host: string;
+  /** 0 where the file names none that is a number. */
+  port: number;
+  user: string;
+  identityFile: string;
+}
+
+/** Adds the hosts of an OpenSSH client configuration, each with its private key. */
+export async function importSshConfig(): Promise<ImportedRecord[]> {
+  const blocks = readHostBlocks(await chooseImport('导入 SSH Config 文件', FILES));
+  // A key that is missing stops everything, before the first host is added.
+  const hosts: HostFields[] = [];
+  for (const { identityFile, ...block } of blocks) {
+    const privateKey = (await SSHKeyLoader.loadPrivateKey(identityFile)) ?? '';
+    hosts.push({
+      ...block,
+      privateKey,
+      auType: HostAuth.privateKey,
+      proxyType: HostRoute.direct,
+      osType: HostSystem.linux,
+    });
+  }
+  return addHosts(hosts);
+}
+
+/** Each `Host` block by itself: what other blocks, matches and included files would add is not taken over. */
+export function readHostBlocks(text: string): HostBlock[] {
+  return directives(SSHConfig.parse(text))
+    .filter((line): line is Section => /^host$/i.test(line.param) && line.value !== '*')
+    .map(readBlock);
+}
+
+function readBlock(section: Section): HostBlock {
+  const block = { name: patternsOf(section)[0] ?? '', host: '', port: SSH_PORT, user: '', identityFile: '' };
+  for (const line of directives(section.config)) {
+    const [first = '', ...others] = wordsOf(line);
+    switch (line.param.toLowerCase()) {
+      case 'hostname':
+        block.host = first;
+        break;
+      case 'port':
+        block.port = others.length > 0 ? SSH_PORT : Number.parseInt(first, 10) || 0;
+        break;
+      case 'user':
+        block.user = first;
+        break;
+      case 'identityfile':
+        block.identityFile = first;
+        break;
+    }
+  }
+  return block;
+}
+
+const directives = (config: SSHConfig): Directive[] =>
+  config.filter((line): line is Directive => line.type === LineType.DIRECTIVE);
+
+/** The parser takes the patterns of a `Host` line apart, and nothing else that is read here. */
+const patternsOf = ({ value }: Directive): string[] =>
+  typeof value === 'string' ? [value] : value.map((part) => part.val);
+
+const wordsOf = (line: Directive): string[] =>
+  line.quoted ? patternsOf(line) : patternsOf(line).flatMap((value) => value.split(/\s+/));

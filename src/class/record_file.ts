@@ -1,0 +1,116 @@
+/** Files in which people carry saved records from one installation to another. */
+import { readFile } from 'node:fs/promises';
+import { requireHandle } from '../common/common';
+import { messageOf } from '../common/errors';
+import { localTime } from '../entity/base';
+import type { FileFilter } from '../shell/types';
+import { isPlainRecord } from './records';
+import { writeWholeFile } from './whole_file';
+
+const JSON_FILES: FileFilter = { name: 'JSON 文件', extensions: ['json'] };
+/** Times and places in lists belong to this installation. */
+const OWN_FIELDS = new Set(['createdTime', 'updatedTime', 'created_time', 'updated_time', 'sort']);
+/** So many records share one write to the disk, which takes longer than all of them together. */
+const RECORDS_AT_ONCE = 100;
+
+/** Asks where to, then writes the lists. They hold passwords in plain text, so the file is its owner's alone. */
+export async function exportRecords(kind: string, readLists: () => Record<string, object[]>): Promise<void> {
+  const time = localTime().replace(' ', '_').replaceAll(':', '-');
+  const file = await requireHandle('shell').saveFile({
+    title: '导出 JSON 文件',
+    defaultPath: `${kind}_export_${time}.json`,
+    filters: [JSON_FILES],
+  });
+  if (file === null) throw new Error('用户取消导出');
+  const lists = Object.entries(readLists()).map(([name, records]) => [name, records.map(withoutOwnFields)]);
+  const text = JSON.stringify(Object.fromEntries(lists), null, 2);
+  try {
+    writeWholeFile(file, text);
+  } catch (error) {
+    throw new Error(`导出失败: ${messageOf(error)}`);
+  }
+}
+
+const withoutOwnFields = (record: object) =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !OWN_FIELDS.has(name)));
+
+/** Asks for a file and gives its text. */
+export async function chooseImport(title: string, filter: FileFilter): Promise<string> {
+  const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter] });
+  if (file === undefined) throw new Error('用户取消导入');
+  // Also takes the mark away that some editors put in front.
+  return new TextDecoder().decode(await readFile(file));
+}
+
+/** Asks for a file of records and gives its lists. */
+export async function importRecords(): Promise<RecordLists> {
+  const document: unknown = JSON.parse(await chooseImport('导入 JSON 文件', JSON_FILES));
+  if (document === null) throw new Error('导入的 JSON 内容错误');
+  return new RecordLists(document);
+}
+
+/** The lists of a file by their names in camel case, however the file spells them. */
+export class RecordLists {
+  private readonly lists: Record<string, unknown>;
+
+  constructor(document: unknown) {
+    this.lists = withCamelKeys(document);
+  }
+
+  isEmpty(name: string): boolean {
+    const list = this.lists[name];
+    return Array.isArray(list) && list.length === 0;
+  }
+
+  get(name: string): FileRecord[] {
+    const list = this.lists[name];
+    if (!Array.isArray(list)) throw new Error(`导入的 JSON 缺少列表：${name}`);
+    return list.map((entry) => new FileRecord(withCamelKeys(entry)));
+  }
+}
+
+/** One entry of a list. What is missing, or neither a text nor a number, reads as the fallback. */
+export class FileRecord {
+  constructor(private readonly members: Record<string, unknown>) {}
+
+  text(name: string, fallback = ''): string {
+    const value = this.members[name];
+    return typeof value === 'string' || typeof value === 'number' ? String(value) : fallback;
+  }
+
+  number(name: string): number {
+    return Number(this.text(name));
+  }
+}
+
+function withCamelKeys(value: unknown): Record<string, unknown> {
+  if (!isPlainRecord(value)) return {};
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [camelCase(name), member]));
+}
+
+const camelCase = (name: string) => name.replace(/_+([a-z0-9])/gi, (_, first: string) => first.toUpperCase());
+
+/**
+ * Adds records in their order, each whole or not at all, and gives for each why it was refused, or the
+ * empty text. What the program does beside it gets its turn in between.
+ */
+export async function addEach<T>(records: T[], add: (record: T) => void): Promise<string[]> {
+  const refusals: string[] = [];
+  for (let start = 0; start < records.length; start += RECORDS_AT_ONCE) {
+    const batch = records.slice(start, start + RECORDS_AT_ONCE);
+    refusals.push(
+      ...requireHandle('dataSource').transaction(() => batch.map((record) => refusal(add, record))),
+    );
+    await new Promise((turn) => setImmediate(turn));
+  }
+  return refusals;
+}
+
+function refusal<T>(add: (record: T) => void, record: T): string {
+  try {
+    add(record);
+    return '';
+  } catch (error) {
+    return messageOf(error);
+  }
+}
