@@ -2,28 +2,28 @@ import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:
 import { buildSettings } from '../common/build_settings';
 
 const ALGORITHM = 'aes-256-cbc';
-const VECTOR_BYTES = 16;
-const BLOCK_HEX = 32;
-const HEX = /^[0-9a-f]*$/i;
+const BLOCK_BYTES = 16;
+/** The vector is as long as a block. */
+const VECTOR_HEX = BLOCK_BYTES * 2;
 
 const key = createHash('sha256').update(buildSettings.cipherText).digest();
+const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 /** The cipher of fields kept encrypted at rest: the vector in hex, a colon, the ciphertext in hex. */
 export const Aes = {
   encrypt(text: string): string {
-    const vector = randomBytes(VECTOR_BYTES);
+    const vector = randomBytes(BLOCK_BYTES);
     const cipher = createCipheriv(ALGORITHM, key, vector);
     return `${vector.toString('hex')}:${cipher.update(text, 'utf8', 'hex')}${cipher.final('hex')}`;
   },
 
   /** Null for whatever cannot be decrypted; it never fails. */
   decrypt(data: unknown): string | null {
-    if (!isEncrypted(data)) return null;
-    const [vector = '', ciphertext = ''] = data.split(':');
+    const parts = partsOf(data);
+    if (!parts) return null;
     try {
-      const decipher = createDecipheriv(ALGORITHM, key, Buffer.from(vector, 'hex'));
-      const bytes = Buffer.concat([decipher.update(ciphertext, 'hex'), decipher.final()]);
-      return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+      const decipher = createDecipheriv(ALGORITHM, key, parts.vector);
+      return decoder.decode(Buffer.concat([decipher.update(parts.ciphertext), decipher.final()]));
     } catch {
       // Another key or damaged bytes: there is no value to give.
       return null;
@@ -31,16 +31,19 @@ export const Aes = {
   },
 };
 
-/** Whether a stored value has the cipher's form. Node's own hex reader drops bad digits silently. */
-export function isEncrypted(data: unknown): data is string {
-  if (typeof data !== 'string') return false;
-  const [vector, ciphertext] = data.split(':');
-  return (
-    vector?.length === BLOCK_HEX &&
-    HEX.test(vector) &&
-    ciphertext !== undefined &&
-    ciphertext.length > 0 &&
-    ciphertext.length % BLOCK_HEX === 0 &&
-    HEX.test(ciphertext)
-  );
+/** Whether a stored value has the cipher's form. */
+export const isEncrypted = (data: unknown) => partsOf(data) !== null;
+
+function partsOf(data: unknown): { vector: Buffer; ciphertext: Buffer } | null {
+  if (typeof data !== 'string' || data[VECTOR_HEX] !== ':') return null;
+  const vector = bytesOf(data.slice(0, VECTOR_HEX));
+  const ciphertext = bytesOf(data.slice(VECTOR_HEX + 1));
+  const isWhole = ciphertext !== null && ciphertext.length > 0 && ciphertext.length % BLOCK_BYTES === 0;
+  return vector && isWhole ? { vector, ciphertext } : null;
+}
+
+/** Node's own hex reader stops at the first bad digit and says nothing. */
+function bytesOf(hex: string): Buffer | null {
+  const bytes = Buffer.from(hex, 'hex');
+  return bytes.length * 2 === hex.length ? bytes : null;
 }

@@ -1,15 +1,19 @@
-import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
 /** The queue of changes that wait for the cloud; sent rows stay. */
-export const CloudSync = sqliteTable('cloud_sync', {
-  ...baseColumns,
-  tableName: text('table_name').notNull().default(''),
-  extId: text('ext_id').notNull().default(''),
-  action: text('action').notNull().default(''),
-  /** Holds passwords and private keys of hosts, also long after sending. */
-  value: encryptedText('value').notNull().default(''),
-  synced: integer('synced').notNull().default(0),
-  seq: integer('seq'),
-});
+export const CloudSync = sqliteTable(
+  'cloud_sync',
+  {
+    ...baseColumns,
+    tableName: text('table_name').notNull().default(''),
+    extId: text('ext_id').notNull().default(''),
+    action: text('action').notNull().default(''),
+    /** Holds passwords and private keys of hosts, also long after sending. */
+    value: encryptedText('value').notNull().default(''),
+    synced: integer('synced').notNull().default(0),
+    seq: integer('seq'),
+  },
+  (table) => [index('cloud_sync_seq').on(table.seq), index('cloud_sync_ext_id').on(table.extId)],
+);

@@ -1,34 +1,38 @@
-import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 import { TermGroup } from './term_group';
 
 /** Saved hosts. A reference that names nothing holds "0" or the empty text. */
-export const Terminal = sqliteTable('terminals', {
-  ...baseColumns,
-  name: text('name').notNull().default(''),
-  host: text('host').notNull().default(''),
-  port: integer('port').notNull().default(0),
-  /** 0 password, 1 private key, 2 stored credential. */
-  auType: integer('au_type').notNull().default(0),
-  user: text('user').notNull().default(''),
-  pass: encryptedText('pass').notNull().default(''),
-  privateKey: encryptedText('private_key').notNull().default(''),
-  passphrase: encryptedText('passphrase').notNull().default(''),
-  credentialId: text('credential_id').notNull().default('0'),
-  mapDrive: integer('map_drive').notNull().default(0),
-  /** 0 direct, 1 through the saved proxy, 2 through the jump host. */
-  proxyType: integer('proxy_type').notNull().default(0),
-  proxyId: text('proxy_id').notNull().default('0'),
-  jumpId: text('jump_id').notNull().default('0'),
-  videoAudio: integer('video_audio').notNull().default(0),
-  /** 0 Linux over SSH, 1 Windows. */
-  osType: integer('os_type').notNull().default(0),
-  iconName: text('icon_name').notNull().default('server'),
-  remark: text('remark').notNull().default(''),
-  homeDir: text('home_dir').notNull().default('/'),
-  /** Counts from 1 within the group. */
-  sort: integer('sort').notNull().default(0),
-  /** Null for a host outside the groups. */
-  groupId: text('group_id').references(() => TermGroup.id, { onDelete: 'set null' }),
-});
+export const Terminal = sqliteTable(
+  'terminals',
+  {
+    ...baseColumns,
+    name: text('name').notNull().default(''),
+    host: text('host').notNull().default(''),
+    port: integer('port').notNull().default(0),
+    /** 0 password, 1 private key, 2 stored credential. */
+    auType: integer('au_type').notNull().default(0),
+    user: text('user').notNull().default(''),
+    pass: encryptedText('pass').notNull().default(''),
+    privateKey: encryptedText('private_key').notNull().default(''),
+    passphrase: encryptedText('passphrase').notNull().default(''),
+    credentialId: text('credential_id').notNull().default('0'),
+    mapDrive: integer('map_drive').notNull().default(0),
+    /** 0 direct, 1 through the saved proxy, 2 through the jump host. */
+    proxyType: integer('proxy_type').notNull().default(0),
+    proxyId: text('proxy_id').notNull().default('0'),
+    jumpId: text('jump_id').notNull().default('0'),
+    videoAudio: integer('video_audio').notNull().default(0),
+    /** 0 Linux over SSH, 1 Windows. */
+    osType: integer('os_type').notNull().default(0),
+    iconName: text('icon_name').notNull().default('server'),
+    remark: text('remark').notNull().default(''),
+    homeDir: text('home_dir').notNull().default('/'),
+    /** Counts from 1 within the group. */
+    sort: integer('sort').notNull().default(0),
+    /** Null for a host outside the groups. */
+    groupId: text('group_id').references(() => TermGroup.id, { onDelete: 'set null' }),
+  },
+  (table) => [index('terminals_place').on(table.groupId, table.sort)],
+);
