@@ -50,10 +50,10 @@ export class Terminal extends ServiceBase {
   }
 
   /** Asks for a file and adds its hosts; `type` is one of `ImportType`. */
-  static importFile(type: number): Promise<ServiceResult<ImportedRecord[]>> {
+  static async importFile(type: number): Promise<ServiceResult<ImportedRecord[]>> {
     if (type === ImportType.STANDARD) return answer(importHosts);
     if (type === ImportType.SSH_CONFIG) return answer(importSshConfig);
-    return answer(() => Promise.reject(new Error('导入类型错误')));
+    return Terminal.err('导入类型错误');
   }
 
   /** Asks for a file and writes all hosts into it, with all that they use. */
