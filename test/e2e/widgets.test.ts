@@ -84,6 +84,11 @@ test('a menu of the mouse opens submenus by itself and ignores what is disabled'
   await page.click('#pane', { button: 'right' });
   await page.click('h1');
   expect(await menu.count()).toBe(0);
+
+  for (const open of [1, 0, 1, 0]) {
+    await page.click('#more');
+    expect(await menu.count()).toBe(open);
+  }
 });
 
 test('a question resolves on yes, and every other answer is a refusal', async () => {

@@ -18,9 +18,10 @@ export const AssetImageMap: { vector: Picture[]; raster: Picture[] } = {
   raster: Object.entries(raster),
 };
 
+const pictures = [...AssetImageMap.vector, ...AssetImageMap.raster];
+
 /** The address of a picture by its file name ("icon-copy.png"); empty for an unknown one. */
 export function assetImageUrl(name: string): string {
-  const pictures = [...AssetImageMap.vector, ...AssetImageMap.raster];
   return pictures.find(([path]) => path.endsWith(`/${name}`))?.[1] ?? '';
 }
 
