@@ -1,9 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Display, openDisplay, startProgram } from './program';
+import { type Display, openDisplay, removeHome, startProgram } from './program';
 
 let display: Display;
 let home: string;
@@ -13,7 +13,7 @@ beforeAll(async () => {
 });
 afterAll(() => {
   display.close();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  removeHome(home);
 });
 
 const launcher = resolve(import.meta.dirname, '../../bin/kv-term');

@@ -98,7 +98,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       // Nothing of it is left.
     }
     if (!options.display) display.close();
-    if (!options.home) rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    if (!options.home) removeHome(home);
   };
 
   try {
@@ -120,6 +120,11 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     await stop();
     throw new Error(`The program did not open its window: ${error}\n${output}`);
   }
+}
+
+/** A browser that has just been told to end still writes to its profile for a moment. */
+export function removeHome(home: string): void {
+  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 }
 
 async function connect(port: number): Promise<Browser> {
