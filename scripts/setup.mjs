@@ -1,7 +1,7 @@
 // Brings packages and build up to date; plain Node, since it runs before anything is installed.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { requireSystem } from './system.mjs';
@@ -29,15 +29,20 @@ export async function prepare() {
   await buildIfChanged();
 }
 
-export function installPackages() {
+/** `needs` are those of the system beside what every start takes. */
+export function installPackages(needs = []) {
+  requireSystem(['compiler', 'browser', 'fonts', 'desktop', 'dialogs', ...needs]);
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   const stamp = join(root, 'node_modules', '.installed-lock');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
-  requireSystem(['compiler', 'browser', 'fonts', 'desktop', 'dialogs']);
+  const installed = readIfPresent(stamp);
+  if (installed === lock) return;
   console.log('Installing packages …');
-  run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci']);
+  // A complete installation is only brought up to date, which spares a minute of compiling.
+  rmSync(stamp, { force: true });
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  run(npm, installed ? ['install', '--no-save'] : ['ci']);
   writeFileSync(stamp, lock);
 }
 

@@ -1,10 +1,12 @@
 // What the program needs of the system beside Node: on Debian it is installed, elsewhere it is named.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
 const BROWSERS = ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'brave-browser'];
 
+/** Without the optional ones the program runs, and only what they are for is missing. */
 const NEEDS = {
   compiler: {
     what: 'python3, make and a C++ compiler, for packages with native parts',
@@ -18,16 +20,19 @@ const NEEDS = {
   },
   fonts: {
     what: 'a Chinese font',
+    optional: true,
     packages: ['fontconfig', 'fonts-noto-cjk'],
     isThere: () => spawnSync('fc-list', [':lang=zh']).stdout?.length > 0,
   },
   desktop: {
     what: 'the desktop tools that open links and bring a cloud login back',
+    optional: true,
     packages: ['xdg-utils', 'desktop-file-utils'],
     isThere: () => ['xdg-open', 'xdg-mime', 'update-desktop-database'].every(hasCommand),
   },
   dialogs: {
     what: 'a program that shows dialogs',
+    optional: true,
     packages: ['yad'],
     isThere: () => ['zenity', 'yad', 'kdialog'].some(hasCommand),
   },
@@ -39,38 +44,47 @@ const NEEDS = {
   },
   servers: {
     what: 'an OpenSSH server and shells, for sessions under test',
-    packages: ['openssh-server', 'zsh'],
-    isThere: () => hasCommand('ssh') && existsSync('/usr/sbin/sshd') && hasCommand('zsh'),
+    packages: ['openssh-server', 'openssl', 'procps', 'zsh'],
+    isThere: () => existsSync('/usr/sbin/sshd') && ['ssh', 'openssl', 'ps', 'zsh'].every(hasCommand),
   },
 };
 
-/** @typedef {keyof typeof NEEDS} Need */
+/** Each need is looked into once; a start must not wait for that again. */
+const SETTLED = fileURLToPath(new URL('../dist/system', import.meta.url));
 
 /**
- * Brings whatever is missing, saying what and why; ends this process where that is up to the user.
- * Other systems come with their own compiler and desktop, and the program itself asks for a browser.
- * @param {Need[]} names
+ * Brings whatever is missing, saying what and why. Other systems than Linux come with their own
+ * compiler and desktop, and the program itself asks for a browser there.
  */
 export function requireSystem(names) {
   if (process.platform !== 'linux') return;
-  const missing = names.map((name) => NEEDS[name]).filter((need) => !need.isThere());
-  if (missing.length === 0) return;
+  const settled = existsSync(SETTLED) ? readFileSync(SETTLED, 'utf8').split('\n') : [];
+  const open = names.filter((name) => !settled.includes(name));
+  if (open.length === 0) return;
+  const missing = open.map((name) => NEEDS[name]).filter((need) => !need.isThere());
+  if (missing.length > 0 && !install(missing) && missing.some((need) => !need.optional)) process.exit(1);
+  mkdirSync(dirname(SETTLED), { recursive: true });
+  writeFileSync(SETTLED, [...settled, ...open].join('\n'));
+}
+
+function install(missing) {
   const reasons = missing.map(({ what }) => `  - ${what}`).join('\n');
   const packages = missing.flatMap((need) => need.packages);
   const asRoot = process.getuid() === 0 ? [] : ['sudo'];
-  if (!hasCommand('apt-get') || !asRoot.every(hasCommand)) {
+  if (!['apt-get', ...asRoot].every(hasCommand)) {
     console.error(`Please install (the names are Debian's): ${packages.join(' ')}\n${reasons}`);
-    process.exit(1);
+    return false;
   }
   console.log(`Installing with apt-get: ${packages.join(' ')}\n${reasons}`);
   const apt = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-q'];
   for (const args of [['update'], ['install', '-y', '--no-install-recommends', ...packages]]) {
     const [command, ...rest] = [...apt, ...args];
-    const { status } = spawnSync(command, rest, { stdio: 'inherit' });
-    if (status === 0) continue;
-    console.error(`apt-get ${args[0]} failed; without these packages the program cannot start.`);
-    process.exit(1);
+    if (spawnSync(command, rest, { stdio: 'inherit' }).status !== 0) {
+      console.error(`apt-get could not ${args[0]}; please install these packages by hand.`);
+      return false;
+    }
   }
+  return true;
 }
 
 function hasCommand(name) {
