@@ -98,6 +98,8 @@ export const glyphs = {
   'icon-proxy':
     '<circle cx="5" cy="12" r="2"/><circle cx="19" cy="5" r="2"/><circle cx="19" cy="19" r="2"/><path d="M7 12h5M17 5h-2a3 3 0 0 0-3 3v8a3 3 0 0 0 3 3h2"/>',
   'icon-ai': lineIcons['icon-ai.png'],
+  'icon-split-right': '<rect x="3" y="4" width="18" height="16" rx="2"/><path d="M12 4v16"/>',
+  'icon-split-down': '<rect x="3" y="4" width="18" height="16" rx="2"/><path d="M3 12h18"/>',
   'icon-group': lineIcons['icon-group.png'],
   'icon-remark': lineIcons['icon-remark.png'],
 };

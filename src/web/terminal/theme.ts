@@ -9,8 +9,6 @@ import {
   type TerminalThemeSettings,
 } from '../../class/settings/terminal_theme';
 
-const COLOR = /^#[0-9a-f]{6}$/i;
-
 /** Stricter than the settings service, which takes outer blanks off a name by itself. */
 export function isTerminalThemeSettings(value: unknown): value is TerminalThemeSettings {
   try {
@@ -49,11 +47,19 @@ export function readPresetColors(preset: BuiltinThemeId): TerminalThemeColors {
   const colors: Partial<TerminalThemeColors> = {};
   for (const key of COLOR_KEYS) {
     const name = key.replace(/[A-Z]/g, (capital) => `-${capital.toLowerCase()}`);
-    const color = style.getPropertyValue(`--terminal-preset-${preset}-${name}`).trim();
-    if (!COLOR.test(color)) throw new Error(`Invalid terminal preset token: ${preset}/${key}`);
-    colors[key] = color.toUpperCase();
+    const color = fullHex(style.getPropertyValue(`--terminal-preset-${preset}-${name}`));
+    if (!color) throw new Error(`Invalid terminal preset token: ${preset}/${key}`);
+    colors[key] = color;
   }
   return colors as TerminalThemeColors;
+}
+
+/** "#RRGGBB" for an opaque colour, which the build may have written in a shorter way; else nothing. */
+function fullHex(color: string): string | undefined {
+  const ink = new OffscreenCanvas(1, 1).getContext('2d');
+  if (!ink || !CSS.supports('color', color)) return undefined;
+  ink.fillStyle = color;
+  return /^#[0-9a-f]{6}$/.test(ink.fillStyle) ? ink.fillStyle.toUpperCase() : undefined;
 }
 
 /**
