@@ -11,7 +11,7 @@ const JSON_FILES: FileFilter = { name: 'JSON 文件', extensions: ['json'] };
 /** Times and places in lists belong to this installation. */
 const OWN_FIELDS = new Set(['createdTime', 'updatedTime', 'created_time', 'updated_time', 'sort']);
 /** So many records share one write to the disk, which takes longer than all of them together. */
-const RECORDS_AT_ONCE = 100;
+const RECORDS_AT_ONCE = 50;
 
 /** Asks where to, then writes the lists. They hold passwords in plain text, so the file is its owner's alone. */
 export async function exportRecords(kind: string, readLists: () => Record<string, object[]>): Promise<void> {

@@ -35,8 +35,8 @@ export function updateCommandGroup(
 ): void {
   requireName(name);
   requireHandle('dataSource').transaction((tx) => {
-    const parent = parentId ?? readGroup(tx, id).parentId ?? '';
-    readGroup(tx, id);
+    const saved = readGroup(tx, id);
+    const parent = parentId ?? saved.parentId ?? '';
     checkParent(tx, id, parent);
     positions.get(tx, 'group', id);
     positions.settle(tx, 'group', id, parent);

@@ -1,6 +1,7 @@
 import { and, eq, inArray, notInArray, sql } from 'drizzle-orm';
 import { TermGroup, TermGroupClosure } from '../../entity/term_group';
 import type { Transaction } from '../database/open';
+import { requireOutside } from '../ordered_tree/tree';
 
 /** The group itself and everything below it. */
 export function subtreeIds(tx: Transaction, id: string): string[] {
@@ -14,12 +15,10 @@ export function subtreeIds(tx: Transaction, id: string): string[] {
  * to a parent, so the tree can't close into a ring, in which every list of it would lose its hosts.
  */
 export function hangGroup(tx: Transaction, id: string, parentId: string | null): void {
+  if (parentId !== null) requireOutside(tx, TermGroup, id, parentId);
   const { ancestorId, descendantId } = TermGroupClosure;
   tx.insert(TermGroupClosure).values({ ancestorId: id, descendantId: id }).onConflictDoNothing().run();
   const subtree = subtreeIds(tx, id);
-  if (parentId !== null && subtree.includes(parentId)) {
-    throw new Error('不能将分组移动到自身或其子分组下');
-  }
   tx.update(TermGroup).set({ parentId }).where(eq(TermGroup.id, id)).run();
   tx.delete(TermGroupClosure)
     .where(and(inArray(descendantId, subtree), notInArray(ancestorId, subtree)))

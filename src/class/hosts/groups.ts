@@ -23,7 +23,7 @@ export function addGroup(
     const parent = parentId || null;
     if (parent !== null && !findRow(tx, TermGroup, parent)) throw new Error('父级分组不存在');
     const id = givenId || newId();
-    saveRow(tx, TermGroup, { id, name, sort: nextSort(tx, groupsOf(parent)), parentId: parent });
+    saveRow(tx, TermGroup, { id, name, sort: nextSort(tx, groupsOf(parent)) });
     hangGroup(tx, id, parent);
     if (!restore) addQueue('terminal_group', 'insert', { ...readGroup(tx, id), parentId }, tx);
   });

@@ -15,6 +15,12 @@ const DEFAULT_ICON = 'server';
 /** Stands for "last" in a move, and travels to other devices as it is. */
 const LAST_POSITION = Number.MAX_SAFE_INTEGER;
 
+/** Callers may send a whole saved host back; the rest of it is not theirs to set. */
+const GIVEN_FIELDS = [
+  ...(['name', 'host', 'port', 'osType', 'auType', 'user', 'pass', 'privateKey', 'passphrase'] as const),
+  ...(['credentialId', 'proxyType', 'mapDrive', 'videoAudio', 'remark', 'homeDir'] as const),
+];
+
 /** A given id keeps a record that comes from a file or another device; a saved host of that id is replaced. */
 export function addHost(fields: HostFields, givenId?: string, restore = false): SavedHost {
   return requireHandle('dataSource').transaction((tx) => {
@@ -101,12 +107,10 @@ const namedGroup = (id: string | null | undefined) => (id && id !== '0' ? id : n
 
 /** What goes into the row as it was given. The ways to the server that are not in use keep what they were. */
 function storedFields(fields: HostFields) {
-  const { name, host, port, osType, auType, user, pass, privateKey, passphrase, credentialId } = fields;
-  const { proxyType, mapDrive, videoAudio, remark, homeDir } = fields;
-  const route = fields.osType === HostSystem.linux ? proxyType : HostRoute.direct;
+  const given = Object.fromEntries(GIVEN_FIELDS.map((name) => [name, fields[name]]));
+  const route = fields.osType === HostSystem.linux ? fields.proxyType : HostRoute.direct;
   return {
-    ...{ name, host, port, osType, auType, user, pass, privateKey, passphrase, credentialId },
-    ...{ proxyType, mapDrive, videoAudio, remark, homeDir },
+    ...(given as Pick<HostFields, (typeof GIVEN_FIELDS)[number]>),
     ...(route === HostRoute.proxy ? { proxyId: fields.proxyId } : {}),
     ...(route === HostRoute.jumpHost ? { jumpId: fields.jumpId } : {}),
   };

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { Aes, isEncrypted } from './aes';
+
+const VECTOR = '0123456789abcdefABCDEF0123456789';
+
+test('what was encrypted comes back, and never looks the same twice', () => {
+  for (const text of ['', 'secret', '密码 \u{1F511}\r\n', 'x'.repeat(5000)]) {
+    const stored = Aes.encrypt(text);
+    expect(stored).toMatch(/^[0-9a-f]{32}:([0-9a-f]{32})+$/);
+    expect(Aes.encrypt(text)).not.toBe(stored);
+    expect(Aes.decrypt(stored)).toBe(text);
+  }
+});
+
+test.each([
+  ['plain', false],
+  ['', false],
+  [null, false],
+  [`${VECTOR}:`, false],
+  [`${VECTOR}:abcd`, false],
+  [`${VECTOR}:${'g'.repeat(32)}`, false],
+  [`${VECTOR}:${'a'.repeat(33)}`, false],
+  [`${'z'.repeat(32)}:${VECTOR}`, false],
+  [`${VECTOR.slice(2)}:${VECTOR}`, false],
+  [`${VECTOR}:${VECTOR}:${VECTOR}`, false],
+  // In the right form, yet nothing that this key has made.
+  [`${VECTOR}:${VECTOR}`, true],
+])('%j has no text behind it', (stored, looksEncrypted) => {
+  expect(isEncrypted(stored)).toBe(looksEncrypted);
+  expect(Aes.decrypt(stored)).toBeNull();
+});
