@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { quoteExecArgument } from '../common/desktop_entry';
 import { messageOf } from '../common/errors';
 import type { Shell } from '../shell/types';
 
@@ -48,13 +49,4 @@ function desktopEntry(executable: string): string {
     `MimeType=x-scheme-handler/${ADDRESS_SCHEME};`,
     '',
   ].join('\n');
-}
-
-/**
- * Two rules apply one after the other: inside quotes `"`, `` ` ``, `$` and `\` need a backslash and `%`
- * is doubled; then the entry's own text form doubles every backslash once more.
- */
-export function quoteExecArgument(path: string): string {
-  const quoted = path.replaceAll(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
-  return `"${quoted.replaceAll('\\', '\\\\')}"`;
 }

@@ -3,9 +3,11 @@ import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { QuitRoad } from '../quit_road';
+import { isAddressHandler, setAddressHandler } from '../system/address_handler';
 import { openWithSystem } from '../system/default_programs';
 import { systemDialogs } from '../system/dialogs';
 import { takeInstanceLock } from '../system/instance_lock';
+import { HIDDEN, setLoginItem } from '../system/login_item';
 import { macosClipboard } from '../system/macos_clipboard';
 import { runTool } from '../system/tools';
 import type { SystemWindow } from '../system/window';
@@ -16,6 +18,7 @@ import type {
   MenuItem,
   OpenDialog,
   SaveDialog,
+  SchemeHooks,
   Shell,
   ShellCapabilities,
   ShellClipboard,
@@ -29,6 +32,7 @@ import type {
 import { installBridge, pageObjects } from './first_page';
 import { frameWindow } from './frame';
 import { launchBrowser, takePage } from './launch';
+import { PageSchemes } from './page_schemes';
 import { PageSocket } from './page_socket';
 import type { DevToolsSession } from './pipe';
 import { PlainWindow } from './plain_window';
@@ -41,6 +45,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   clipboard: ShellClipboard = process.platform === 'darwin' ? macosClipboard(runTool) : emptyClipboard;
   private readonly dialogs = systemDialogs();
   private readonly socket = new PageSocket();
+  private readonly schemes = new PageSchemes();
   private readonly inspectPort: number | undefined;
   private readonly windows = new Set<BrowserWindow>();
   private readonly accelerators = new Map<string, () => void>();
@@ -50,6 +55,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     () => process.exit(0),
   );
   private readonly earlyStarts: string[][] = [];
+  /** Started with the person's session, the first window stays out of the way. */
+  private startsHidden: boolean;
   private browser: Promise<OpenBrowser> | undefined;
   private display: XDisplay | undefined;
 
@@ -57,6 +64,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     super();
     const root = resolve(import.meta.dirname, '../../..');
     const option = (name: string) => args.find((one) => one.startsWith(`--${name}=`))?.slice(name.length + 3);
+    this.startsHidden = args.includes(HIDDEN);
     const port = option('inspect-page');
     this.inspectPort = port === undefined ? undefined : Number(port);
     this.facts = {
@@ -184,23 +192,25 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return openWithSystem(address);
   }
 
-  isDefaultHandler(): Promise<boolean> {
-    return missing('address schemes');
+  isDefaultHandler(scheme: string): Promise<boolean> {
+    return isAddressHandler({ scheme, command: [this.facts.executable] });
   }
 
-  setDefaultHandler(): Promise<void> {
-    return missing('address schemes');
+  setDefaultHandler(scheme: string, executable = this.facts.executable, args: string[] = []): Promise<void> {
+    return setAddressHandler({ scheme, command: [executable, ...args] });
   }
 
-  setLoginItem(): Promise<void> {
-    return missing('login items');
+  setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void> {
+    return setLoginItem({ ...item, executable: this.facts.executable });
   }
 
   handle(channel: string, handler: InvokeHandler): void {
     this.socket.handle(channel, handler);
   }
 
-  interceptScheme(): void {}
+  interceptScheme(scheme: string, hooks: SchemeHooks): void {
+    this.schemes.intercept(scheme, hooks);
+  }
 
   /** The window that a dialog stands before. */
   private parentWindow(): string {
@@ -216,7 +226,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     const { origin } = new URL(address);
     this.browser ??= this.startBrowser(`${origin}/empty.html`, options);
     const { page, frame } = await this.browser;
-    void frame.then((system) => window.appear(system));
+    void frame.then((system) => {
+      window.appear(system);
+      if (this.startsHidden) window.minimize();
+      this.startsHidden = false;
+    });
+    await this.schemes.watch(page, window.contents.id);
     await installBridge(page, {
       origin,
       platform: this.facts.platform,
@@ -274,8 +289,4 @@ function makeDataFolder(folder: string): void {
   } catch {
     throw new Error(`数据文件夹无法写入：${folder}`);
   }
-}
-
-function missing(what: string): Promise<never> {
-  return Promise.reject(new Error(`This desktop has no ${what} yet.`));
 }

@@ -1,0 +1,86 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { SchemeHooks, SchemeRequest } from '../types';
+import type { DevToolsSession } from './pipe';
+
+interface PausedRequest {
+  requestId: string;
+  request: { url: string; method: string; headers: Record<string, string> };
+  resourceType: string;
+}
+
+type Answer = (incoming: IncomingMessage, outgoing: ServerResponse) => void;
+
+/**
+ * Answers what the page requests under schemes of our own. The browser knows no such scheme, but it
+ * lets a request be sent elsewhere without the page noticing: to a server here, which can stream.
+ */
+export class PageSchemes {
+  private readonly hooks = new Map<string, SchemeHooks>();
+  /** Each key serves the one request that it was made for. */
+  private readonly answers = new Map<string, Answer>();
+  private readonly server = createServer((incoming, outgoing) => {
+    const key = incoming.url?.slice(1) ?? '';
+    const answer = this.answers.get(key);
+    this.answers.delete(key);
+    if (answer) answer(incoming, outgoing);
+    else outgoing.writeHead(404).end();
+  });
+
+  intercept(scheme: string, hooks: SchemeHooks): void {
+    this.hooks.set(scheme, hooks);
+  }
+
+  async watch(page: DevToolsSession, contentsId: number): Promise<void> {
+    if (this.hooks.size === 0) return;
+    if (!this.server.listening) await once(this.server.listen(0, '127.0.0.1').unref(), 'listening');
+    page.on('event', ({ method, params }) => {
+      if (method === 'Fetch.requestPaused') this.send(page, contentsId, params as unknown as PausedRequest);
+    });
+    const patterns = [...this.hooks.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` }));
+    await page.send('Fetch.enable', { patterns });
+  }
+
+  private send(page: DevToolsSession, contentsId: number, paused: PausedRequest): void {
+    const { requestId, request, resourceType } = paused;
+    const hooks = this.hooks.get(new URL(request.url).protocol.slice(0, -1));
+    const asked: SchemeRequest = { ...request, contentsId, resourceType: resourceType.toLowerCase() };
+    const headers = hooks?.beforeRequest(asked) ? hooks.beforeHeaders(asked) : null;
+    if (!hooks || !headers) {
+      void page.attempt('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      return;
+    }
+    const key = randomBytes(32).toString('hex');
+    this.answers.set(
+      key,
+      (incoming, outgoing) => void answer(hooks, { ...asked, headers }, incoming, outgoing),
+    );
+    const { port } = this.server.address() as AddressInfo;
+    void page.attempt('Fetch.continueRequest', { requestId, url: `http://127.0.0.1:${port}/${key}` });
+  }
+}
+
+/** The request that the hooks have let pass, whatever address it has come by. */
+async function answer(
+  { respond }: SchemeHooks,
+  { url, method, headers }: SchemeRequest,
+  incoming: IncomingMessage,
+  outgoing: ServerResponse,
+): Promise<void> {
+  const abandoned = new AbortController();
+  outgoing.once('close', () => abandoned.abort());
+  try {
+    const response = await respond(new Request(url, { method, headers, signal: abandoned.signal }));
+    outgoing.writeHead(response.status, Object.fromEntries(response.headers));
+    if (response.body) await pipeline(Readable.fromWeb(response.body as never), outgoing);
+    else outgoing.end();
+  } catch {
+    // A page that no longer waits, or a body that broke off: either way the connection says it.
+    outgoing.destroy();
+    incoming.destroy();
+  }
+}
