@@ -2,11 +2,10 @@
 import { and, eq, ne } from 'drizzle-orm';
 import { Terminal } from '../../entity/terminal';
 import { HostAuth, type HostFields, HostRoute, HostSystem } from '../../types/saved_host';
+import { ProxyProtocol } from '../../types/saved_proxy';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import { readProxy } from '../proxy/saved_proxies';
-
-const SOCKS5 = 2;
 
 export function requireAddress({ name, host, port }: HostFields): void {
   if (!name) throw new Error('终端名称不能为空');
@@ -56,7 +55,8 @@ export function checkRoute(
       return;
     case HostRoute.proxy:
       if (!fields.proxyId) throw new Error('代理ID不可为空');
-      if (readProxy(tx, fields.proxyId).protocol !== SOCKS5) throw new Error('SSH协议仅支持Socks5代理');
+      if (readProxy(tx, fields.proxyId).protocol !== ProxyProtocol.socks5)
+        throw new Error('SSH协议仅支持Socks5代理');
       return;
     case HostRoute.jumpHost:
       if (jumpHost === 'saved') checkJumpHost(tx, fields.jumpId, self);

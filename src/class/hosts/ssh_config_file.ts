@@ -37,7 +37,7 @@ export async function importSshConfig(): Promise<ImportedRecord[]> {
 }
 
 /** Each `Host` block by itself: what other blocks, matches and included files would add is not taken over. */
-export function readHostBlocks(text: string): HostBlock[] {
+function readHostBlocks(text: string): HostBlock[] {
   return directives(SSHConfig.parse(text))
     .filter((line): line is Section => /^host$/i.test(line.param) && line.value !== '*')
     .map(readBlock);
