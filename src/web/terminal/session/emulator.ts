@@ -1,17 +1,25 @@
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
+import './emulator.css';
 import type { TerminalFont } from '../../../class/settings/terminal_theme';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { terminalFontOptions } from '../theme';
+import { countCellsAsServersDo } from './character_widths';
 
 /** A terminal in the colours of this device, not yet on screen. */
 export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): Terminal {
-  return new Terminal({
+  const emulator = new Terminal({
     ...terminalFontOptions(font),
     theme: useTerminalThemeStore().resolvedColors,
-    convertEol: true,
     disableStdin: readOnly,
+    // What a person can't type into may come from no terminal at all. The others end lines themselves, and a
+    // program may mean nothing but "one row down".
+    convertEol: readOnly,
     cursorStyle: 'block',
     cursorBlink: true,
+    // For the widths of characters.
+    allowProposedApi: true,
   });
+  countCellsAsServersDo(emulator);
+  return emulator;
 }
