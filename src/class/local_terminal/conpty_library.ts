@@ -2,8 +2,9 @@
 import { statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { release } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { LocalProfileError } from '../local_terminal_profile_validation';
+import { loadNativeModule } from './native_module';
 
 /** From here on Windows has a pseudo-console that works. */
 const FIRST_BUILD = 18_309;
@@ -13,13 +14,9 @@ const LIBRARY_VERSION = '1.1.0';
 /** Throws when no terminal can be opened. Loads native code, so it belongs to a start. */
 export function requireConptyLibrary(): void {
   requireWindowsBuild(release());
-  const require = createRequire(import.meta.url);
-  const { version } = require('node-pty/package.json') as { version: string };
+  const { version } = createRequire(import.meta.url)('node-pty/package.json') as { version: string };
   if (version !== LIBRARY_VERSION) throw new Error(`node-pty is ${version}, not ${LIBRARY_VERSION}`);
-  // The loader itself knows which of several builds it takes.
-  const loader = require.resolve('node-pty/lib/utils');
-  const { loadNativeModule } = require(loader) as { loadNativeModule(name: string): { dir: string } };
-  checkLocalConptyAssets(join(resolve(dirname(loader), loadNativeModule('conpty').dir), 'conpty.node'));
+  checkLocalConptyAssets(join(loadNativeModule('conpty').folder, 'conpty.node'));
 }
 
 export function requireWindowsBuild(systemRelease: string): void {

@@ -1,25 +1,56 @@
 import { localTerminalErrorLog } from '../local_terminal_error_log';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
-import { LibraryPty, type LibraryTerminal } from './library_pty';
-import type { PosixPlatform } from './posix_processes';
+import { GuardedPty } from './guarded_pty';
 import { type OwnedProcesses, terminateLocalPosixSession, UnreachableProcessesError } from './posix_session';
+import type { LocalTerminalLaunch } from './types';
+import { UnixTerminal } from './unix_terminal';
 
-/** A terminal on Linux or macOS. The library's own way to end it reaches the shell alone. */
-export class PosixPty extends LibraryPty {
+/** A terminal on Linux or macOS, which ends with everything that its shell has started. */
+export class PosixPty extends GuardedPty {
   readonly readCwd: () => Promise<string | null>;
+  private readonly terminal: UnixTerminal;
+  private readonly platform: 'linux' | 'darwin';
   /** False once the shell is on its way out; its folder is of no use then. */
   private alive = true;
   private forced = false;
   private readonly owned: OwnedProcesses = new Map();
 
-  constructor(
-    terminal: LibraryTerminal,
-    private readonly platform: PosixPlatform,
-  ) {
-    super(terminal);
-    const createReader = platform === 'darwin' ? createMacLocalProcessCwdReader : createLocalProcessCwdReader;
-    this.readCwd = createReader(terminal.pid, () => this.alive);
+  constructor(launch: LocalTerminalLaunch & { platform: 'linux' | 'darwin' }, rows: number, cols: number) {
+    super();
+    this.platform = launch.platform;
+    this.terminal = new UnixTerminal(
+      { ...launch, directory: launch.hostDirectory, rows, cols },
+      {
+        onData: (text) => this.publishData(text),
+        onError: (error) => this.publishError(error),
+        onExit: (exitCode, signal) => {
+          this.alive = false;
+          this.exited = { exitCode, signal, outputRead: true };
+          this.publishExit();
+        },
+      },
+    );
+    const { pid } = this.terminal;
+    const createReader =
+      this.platform === 'darwin' ? createMacLocalProcessCwdReader : createLocalProcessCwdReader;
+    this.readCwd = createReader(pid, () => this.alive);
+  }
+
+  write(text: string): void {
+    this.terminal.write(text);
+  }
+
+  resize(cols: number, rows: number): void {
+    this.terminal.resize(cols, rows);
+  }
+
+  pause(): void {
+    this.terminal.pause();
+  }
+
+  resume(): void {
+    this.terminal.resume();
   }
 
   kill(force: boolean): void {
@@ -29,17 +60,12 @@ export class PosixPty extends LibraryPty {
     if (!this.closing) void this.endAll();
   }
 
-  protected onLibraryExit(): void {
-    this.alive = false;
-  }
-
   private async endAll(): Promise<void> {
     const { pid } = this.terminal;
     this.closing = true;
     this.cleanupFailed = false;
     try {
-      // The library makes the shell the leader of a session of its own, so the name of that is known,
-      // also when the shell has just gone.
+      // The shell leads a session of its own, so the name of that is known, also when it has just gone.
       await terminateLocalPosixSession(
         pid,
         this.platform,
@@ -64,8 +90,7 @@ export class PosixPty extends LibraryPty {
 
   /** All that can still be done about programs of another user; the terminal is over either way. */
   private hangUp(): void {
-    if (this.exited) return;
-    this.terminal.destroy();
-    this.exited = { exitCode: null, signal: null };
+    this.terminal.close();
+    this.exited ??= { exitCode: null, signal: null, outputRead: false };
   }
 }

@@ -95,9 +95,18 @@ test('the folder is told only while the shell itself waits at its prompt', async
 
 test('a shell that ends by itself tells its code once, and no error', async () => {
   const { seen } = await startShell(['-c', 'echo last words; exit 7']);
-  await until(() => expect(seen.exits).toEqual([{ exitCode: 7, signal: 0 }]));
+  await until(() => expect(seen.exits).toEqual([{ exitCode: 7, signal: 0, outputRead: true }]));
   expect(seen.text).toBe('last words\r\n');
   expect(seen.errors).toEqual([]);
+});
+
+test('everything that a program has printed comes before its exit, also while the terminal rests', async () => {
+  const { pty, seen } = await startShell(['-c', 'seq 1 300000']);
+  pty.pause();
+  setTimeout(() => pty.resume(), 200);
+  await until(() => expect(seen.exits).toHaveLength(1));
+  expect(seen.text.endsWith('\r\n299999\r\n300000\r\n')).toBe(true);
+  expect(seen.text.length).toBe(2_288_895);
 });
 
 test('the exit waits for all that the shell has started', async () => {

@@ -336,7 +336,7 @@ export class LocalTerminalSession {
   }
 
   private onExit(exit: LocalTerminalExit): void {
-    if (this.paused && !this.failure) {
+    if (this.paused && !exit.outputRead && !this.failure) {
       // What the terminal still held is lost.
       this.failure = 'LOCAL_OUTPUT_OVERFLOW';
       this.outputComplete = false;
@@ -345,7 +345,7 @@ export class LocalTerminalSession {
     this.finish(exit);
   }
 
-  private finish({ exitCode, signal }: LocalTerminalExit): void {
+  private finish({ exitCode, signal }: Omit<LocalTerminalExit, 'outputRead'>): void {
     this.directoryChange.cancel('LOCAL_SESSION_EXITED');
     this.cwd.stop();
     for (const listener of this.listeners.splice(0)) listener.dispose();

@@ -60,8 +60,8 @@ class ScriptedPty implements LocalTerminalPty {
   print(text: string): void {
     for (const listener of [...this.listeners.data]) listener(text);
   }
-  exit(exitCode = 0): void {
-    for (const listener of [...this.listeners.exit]) listener({ exitCode, signal: null });
+  exit(exitCode = 0, outputRead = false): void {
+    for (const listener of [...this.listeners.exit]) listener({ exitCode, signal: null, outputRead });
   }
   break(): void {
     for (const listener of [...this.listeners.error]) listener(new Error('broken'));
@@ -235,6 +235,15 @@ test('a shell that ends while it rests has lost output', async () => {
   events.length = 0;
   pty.exit();
   expect(told()).toEqual(['LOCAL_OUTPUT_OVERFLOW', 'error incomplete']);
+});
+
+test('unless its terminal was read to the end', async () => {
+  const { open, events, told } = setUp();
+  const { pty } = await open();
+  pty.print('x'.repeat(256 * KIB));
+  events.length = 0;
+  pty.exit(0, true);
+  expect(told()).toEqual(['exited']);
 });
 
 test('a close publishes the last words ahead of the one exit', async () => {

@@ -39,6 +39,8 @@ export interface Disposable {
 export interface LocalTerminalExit {
   exitCode: number | null;
   signal: number | null;
+  /** All that was printed has been delivered, also when the terminal was paused. */
+  outputRead: boolean;
 }
 
 /** A running pseudo-terminal. */

@@ -1,0 +1,48 @@
+// Compiled into the pseudo-terminal library on Linux, in place of its own way to start a program; after a
+// change run `npm install`.
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <pty.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <utmp.h>
+
+/**
+ * Starts a program as the leader of a session on a new terminal; gives 0 or the error. `vfork` lends the
+ * child our memory until it is another program: a copy of it took 40 ms, in which nothing else went on.
+ */
+static int pty_start(char **argv, char **env, const char *directory, const termios *modes,
+                     const winsize *size, int *master, pid_t *pid) {
+  int slave;
+  if (openpty(master, &slave, nullptr, modes, size) == -1) return errno;
+  // Else every later child holds this terminal: a program in one tab could type into another, and shells
+  // would outlive a killed main process.
+  fcntl(*master, F_SETFD, FD_CLOEXEC);
+
+  // None of our signal handlers may run in the child while it uses our memory.
+  sigset_t all, before;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);
+  volatile int error = 0;
+  pid_t child = vfork();
+  if (child == 0) {
+    struct sigaction standard = {};
+    for (int number = 1; number < NSIG; number++) sigaction(number, &standard, nullptr);
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    if (login_tty(slave) == 0 && chdir(directory) == 0) execve(argv[0], argv, env);
+    error = errno;
+    _exit(1);
+  }
+  if (child == -1) error = errno;
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  close(slave);
+  if (error != 0) {
+    close(*master);
+    if (child > 0) waitpid(child, nullptr, 0);
+  }
+  *pid = child;
+  return error;
+}

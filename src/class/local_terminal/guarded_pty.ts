@@ -1,0 +1,55 @@
+import type { Disposable, LocalTerminalExit, LocalTerminalPty } from './types';
+
+/**
+ * A terminal whose exit is told only when all that it started has ended too. How that is brought about
+ * differs by platform.
+ */
+export abstract class GuardedPty implements LocalTerminalPty {
+  protected exited: LocalTerminalExit | null = null;
+  /** One attempt to end the terminal at a time. */
+  protected closing = false;
+  /** What it started may still be alive, so the exit is withheld until a later attempt succeeds. */
+  protected cleanupFailed = false;
+  private exitPublished = false;
+  private readonly dataListeners = new Set<(text: string) => void>();
+  private readonly exitListeners = new Set<(exit: LocalTerminalExit) => void>();
+  private readonly errorListeners = new Set<(error: unknown) => void>();
+
+  abstract write(text: string): void;
+  abstract resize(cols: number, rows: number): void;
+  abstract pause(): void;
+  abstract resume(): void;
+  abstract kill(force: boolean, discardOutput?: boolean): void;
+
+  onData(listener: (text: string) => void): Disposable {
+    return subscribe(this.dataListeners, listener);
+  }
+
+  onExit(listener: (exit: LocalTerminalExit) => void): Disposable {
+    return subscribe(this.exitListeners, listener);
+  }
+
+  onError(listener: (error: unknown) => void): Disposable {
+    return subscribe(this.errorListeners, listener);
+  }
+
+  protected publishData(text: string): void {
+    for (const listener of [...this.dataListeners]) listener(text);
+  }
+
+  protected publishError(error: unknown): void {
+    for (const listener of [...this.errorListeners]) listener(error);
+  }
+
+  /** To be called whenever the exit or the end of a close may be the last thing that was missing. */
+  protected publishExit(): void {
+    if (!this.exited || this.closing || this.cleanupFailed || this.exitPublished) return;
+    this.exitPublished = true;
+    for (const listener of [...this.exitListeners]) listener(this.exited);
+  }
+}
+
+function subscribe<T>(listeners: Set<T>, listener: T): Disposable {
+  listeners.add(listener);
+  return { dispose: () => void listeners.delete(listener) };
+}

@@ -1,0 +1,14 @@
+import { createRequire } from 'node:module';
+import { dirname, resolve } from 'node:path';
+
+interface Loader {
+  loadNativeModule(name: string): { dir: string; module: unknown };
+}
+
+/** Native code of the pseudo-terminal library, and the folder that the library has found it in. */
+export function loadNativeModule<T>(name: string): { folder: string; module: T } {
+  const require = createRequire(import.meta.url);
+  const path = require.resolve('node-pty/lib/utils');
+  const { dir, module } = (require(path) as Loader).loadNativeModule(name);
+  return { folder: resolve(dirname(path), dir), module: module as T };
+}

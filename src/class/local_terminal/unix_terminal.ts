@@ -1,0 +1,196 @@
+import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs';
+import { join } from 'node:path';
+import { StringDecoder } from 'node:string_decoder';
+import { ReadStream } from 'node:tty';
+import { loadNativeModule } from './native_module';
+
+/** The library's own part in C++. Its JavaScript loses the last output of a shell, see `readRest`. */
+interface NativePty {
+  fork(
+    file: string,
+    args: string[],
+    environment: string[],
+    directory: string,
+    cols: number,
+    rows: number,
+    uid: number,
+    gid: number,
+    utf8: boolean,
+    helper: string,
+    onExit: (exitCode: number, signal: number) => void,
+  ): { fd: number; pid: number; pty: string };
+  resize(fd: number, cols: number, rows: number): void;
+}
+
+export interface UnixTerminalOptions {
+  executable: string;
+  args: string[];
+  environment: Record<string, string>;
+  directory: string;
+  cols: number;
+  rows: number;
+}
+
+export interface UnixTerminalEvents {
+  onData(text: string): void;
+  /** The program has ended, and all that it printed was handed over. */
+  onExit(exitCode: number, signal: number): void;
+  onError(error: Error): void;
+}
+
+/** The program runs as the person who runs us. */
+const SAME_USER = -1;
+const READ_BYTES = 64 * 1024;
+/** More than a pseudo-terminal can hold; what other programs still print has no end. */
+const MAX_REST_BYTES = 256 * 1024;
+/** A program that prints without end is handed on in pieces of this much or this often. */
+const PIECE_LENGTH = 32 * 1024;
+const PIECE_MS = 4;
+/** Until a program that doesn't read what was typed is asked again. */
+const WRITE_PAUSE_MS = 10;
+
+/** Loads native code, so it belongs to the first start of a terminal. */
+export const loadUnixLibrary = () => loadNativeModule<NativePty>('pty');
+
+/** One program in a pseudo-terminal of Linux or macOS. */
+export class UnixTerminal {
+  readonly pid: number;
+  private readonly fd: number;
+  private readonly native: NativePty;
+  private readonly reader: ReadStream;
+  private readonly decoder = new StringDecoder('utf8');
+  /**
+   * The program's own side, held open here too. When the last one lets go of it, the reader takes that
+   * for the end and drops what it has not read yet.
+   */
+  private readonly otherSide: number;
+  private piece = '';
+  private pieceTimer: NodeJS.Timeout | undefined;
+  private readonly unwritten: Buffer[] = [];
+  private writeTimer: NodeJS.Timeout | undefined;
+
+  constructor(
+    options: UnixTerminalOptions,
+    private readonly events: UnixTerminalEvents,
+  ) {
+    const { folder, module: native } = loadUnixLibrary();
+    const { fd, pid, pty } = native.fork(
+      options.executable,
+      options.args,
+      Object.entries(options.environment).map(([name, value]) => `${name}=${value}`),
+      options.directory,
+      options.cols,
+      options.rows,
+      SAME_USER,
+      SAME_USER,
+      true,
+      join(folder, 'spawn-helper'),
+      (exitCode, signal) => this.end(exitCode, signal),
+    );
+    this.native = native;
+    this.fd = fd;
+    this.pid = pid;
+    this.otherSide = openSync(pty, constants.O_RDWR | constants.O_NOCTTY);
+    const reading = {
+      readable: true,
+      onread: {
+        buffer: Buffer.allocUnsafe(READ_BYTES),
+        callback: (length: number, bytes: Buffer) => {
+          this.receive(bytes.subarray(0, length));
+          return true;
+        },
+      },
+    };
+    this.reader = new ReadStream(fd, reading);
+    this.reader.on('error', (error) => this.events.onError(error));
+    this.reader.resume();
+  }
+
+  /** Throws when the terminal is broken; a program that doesn't read yet gets the rest later. */
+  write(text: string): void {
+    if (this.reader.destroyed) return;
+    this.unwritten.push(Buffer.from(text));
+    if (!this.writeTimer) this.writeOn();
+  }
+
+  resize(cols: number, rows: number): void {
+    if (!this.reader.destroyed) this.native.resize(this.fd, cols, rows);
+  }
+
+  pause(): void {
+    this.reader.pause();
+  }
+
+  resume(): void {
+    this.reader.resume();
+  }
+
+  /** Hangs up on the program. */
+  close(): void {
+    if (this.reader.destroyed) return;
+    clearTimeout(this.writeTimer);
+    clearTimeout(this.pieceTimer);
+    closeSync(this.otherSide);
+    this.reader.destroy();
+  }
+
+  private writeOn(): void {
+    this.writeTimer = undefined;
+    for (let next = this.unwritten[0]; next; next = this.unwritten[0]) {
+      try {
+        const written = writeSync(this.fd, next);
+        if (written < next.length) this.unwritten[0] = next.subarray(written);
+        else this.unwritten.shift();
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') throw error;
+        this.writeTimer = setTimeout(() => this.writeOn(), WRITE_PAUSE_MS);
+        return;
+      }
+    }
+  }
+
+  /** What comes after a silence goes on at once, so that a typed key shows without delay. */
+  private receive(bytes: Buffer): void {
+    this.piece += this.decoder.write(bytes);
+    if (!this.pieceTimer || this.piece.length >= PIECE_LENGTH) this.deliver();
+    this.pieceTimer ??= setTimeout(() => this.endPiece(), PIECE_MS);
+  }
+
+  private endPiece(): void {
+    this.pieceTimer = undefined;
+    if (this.piece === '') return;
+    this.deliver();
+    this.pieceTimer = setTimeout(() => this.endPiece(), PIECE_MS);
+  }
+
+  private deliver(): void {
+    const { piece } = this;
+    this.piece = '';
+    if (piece !== '') this.events.onData(piece);
+  }
+
+  private end(exitCode: number, signal: number): void {
+    if (!this.reader.destroyed) {
+      this.readRest();
+      this.deliver();
+    }
+    this.close();
+    this.events.onExit(exitCode, signal);
+  }
+
+  /** Straight from the system, also while the reader rests: nothing is lost that was printed. */
+  private readRest(): void {
+    const buffer = Buffer.allocUnsafe(READ_BYTES);
+    let rest = 0;
+    try {
+      while (rest < MAX_REST_BYTES) {
+        const length = readSync(this.fd, buffer);
+        if (length === 0) return;
+        this.piece += this.decoder.write(buffer.subarray(0, length));
+        rest += length;
+      }
+    } catch {
+      // Nothing is left: for now, since another program still has the terminal, or for good.
+    }
+  }
+}
