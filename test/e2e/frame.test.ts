@@ -1,0 +1,280 @@
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { buildFrames, type FrameOptions, type Frames, SETTINGS } from '../peers/frame';
+import { findBarriers } from './accessibility';
+
+let frames: Frames;
+let page: Page;
+beforeAll(async () => {
+  frames = await buildFrames();
+});
+afterEach(() => page.close());
+afterAll(() => frames?.close());
+
+const input = (name: string) => page.getByRole('textbox', { name, exact: true });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+/** Opens the page and waits for its first screen. */
+async function start(options?: FrameOptions): Promise<void> {
+  page = await frames.open(options);
+  await page.getByRole('navigation').waitFor();
+}
+
+const answerWith = (answers: Record<string, unknown>) =>
+  page.evaluate((given) => void Object.assign(window.main.answers, given), answers);
+
+/** The calls of these services since the last time, in order. */
+const callsOf = (...services: string[]) =>
+  page.evaluate((names) => {
+    const calls = window.main.calls.splice(0);
+    return calls
+      .filter(([operation]) => names.some((name) => operation.startsWith(`${name}.`)))
+      .map((call) => call.join(' '));
+  }, services);
+
+const askToClose = (closeAction: 0 | 1) =>
+  page.evaluate(
+    (action) => window.main.send('window_callbacks', { type: 'close-requested', closeAction: action }),
+    closeAction,
+  );
+
+describe('start', () => {
+  test('settings that never arrive end in a retry, which works', async () => {
+    page = await frames.open({ answers: { 'settings.get': 'never' }, clock: true });
+    await page.getByText('正在加载程序设置…').waitFor();
+    await page.clock.runFor(10_000);
+    await page.getByRole('alert').waitFor();
+    await answerWith({ 'settings.get': { ok: true, data: SETTINGS } });
+    await button('重新读取').click();
+    await page.getByRole('navigation').waitFor();
+  });
+
+  test('behind the lock screen nothing opens until the passphrase is right', async () => {
+    page = await frames.open({
+      answers: {
+        'settings.get': { ok: true, data: { ...SETTINGS, lockScreen: { enabled: 1 } } },
+        'settings.getStartupPage': { ok: true, data: 'local' },
+        'account.login': { ok: false, error: '密码错误' },
+      },
+    });
+    const passphrase = page.locator('input[type=password]');
+    await passphrase.fill(' secret ');
+    await passphrase.press('Enter');
+    await page.getByText('密码错误').waitFor();
+    expect(await input('Terminal').count()).toBe(0);
+    expect(await findBarriers(page)).toEqual([]);
+    // The window can be closed from here too.
+    await askToClose(0);
+    await button('Cancel').click();
+
+    await answerWith({ 'account.login': { ok: true, data: null } });
+    await passphrase.press('Enter');
+    await button('Local terminal').waitFor();
+    expect(await callsOf('account')).toEqual(['account.login secret', 'account.login secret']);
+  });
+
+  test.each([
+    ['opens this machine', {}, '/', 'local'],
+    ['is passed over by who starts elsewhere', {}, '/ftp', 'remote'],
+    ['is the servers when it cannot be read', { 'settings.getStartupPage': { ok: false } }, '/', 'remote'],
+  ])('the startup page %s', async (_, answers, route, resource) => {
+    await start({ route, answers: { 'settings.getStartupPage': { ok: true, data: 'local' }, ...answers } });
+    expect(await page.evaluate(() => window.stores.terminal.activeResource)).toBe(resource);
+  });
+
+  test('a newer version is told of, and leads to where it is installed', async () => {
+    const release = { version: '3.3.0', is_latest: true, createdAt: 0 };
+    await start({ answers: { 'update.versions': { ok: true, data: [release] } } });
+    await button('Update').click();
+    await input('section update').waitFor();
+    await expect.poll(() => page.getByText('A new version is available').count()).toBe(0);
+  });
+});
+
+describe('navigation', () => {
+  test('a press on the open screen folds its pane, on another one goes there', async () => {
+    await start();
+    const side = page.getByRole('navigation');
+    const press = (name: string) => side.getByRole('button', { name, exact: true }).click();
+    const unfolded = () => page.evaluate(() => window.stores.app.issUnfold);
+
+    await input('Terminal').fill('kept');
+    await press('SSH');
+    expect(await unfolded()).toBe(false);
+    await press('FTP');
+    await input('FTP').waitFor();
+    expect(await unfolded()).toBe(true);
+    await press('KvPanel');
+    await input('Panel').waitFor();
+    await press('KvPanel');
+    expect(await unfolded()).toBe(true);
+    await press('SSH');
+    expect(await input('Terminal').inputValue()).toBe('kept');
+
+    await page.evaluate(() => void Object.assign(window.stores.app.menuData, { ftp: 0, panel: 0 }));
+    await expect.poll(() => side.getByRole('button', { name: /FTP|KvPanel/ }).count()).toBe(0);
+  });
+
+  test('the account menu opens and closes by keyboard and leads to the settings', async () => {
+    await start();
+    await button('Kv Cloud Account').press('Enter');
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Escape');
+    expect(await button('Settings').count()).toBe(0);
+    await page.keyboard.press('Enter');
+    await button('Settings').press('Enter');
+    await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+  });
+});
+
+describe('tabs', () => {
+  /** Presses a card's own close button. */
+  const close = (name: string) =>
+    page
+      .locator('li', { has: button(name) })
+      .getByRole('button', { name: 'Close Current Tab' })
+      .click();
+
+  test('closing the server on screen shows the last one, and never leaves this machine for it', async () => {
+    await start();
+    await page.evaluate(() => {
+      for (const id of ['a', 'b', 'c'])
+        window.stores.terminal.serverList.push({ key: `terminal:${id}`, id, name: id, iconName: 'server' });
+    });
+    const shown = () =>
+      page.evaluate(() => [window.stores.terminal.serverActive, window.stores.terminal.activeResource]);
+    await button('a').click();
+    expect(await shown()).toEqual(['a', 'remote']);
+    await close('a');
+    await expect.poll(shown).toEqual(['c', 'remote']);
+    await page.evaluate(() => window.stores.terminal.activateLocalResource());
+    await close('c');
+    await expect.poll(shown).toEqual(['b', 'local']);
+    await close('b');
+    await expect.poll(shown).toEqual(['', 'local']);
+    await button('Close local terminal').click();
+    await expect.poll(shown).toEqual(['', 'remote']);
+  });
+
+  test('a web console is on screen only with its own route, and leaves its place to its neighbour', async () => {
+    await start({ route: '/panel' });
+    await page.evaluate(() => {
+      for (const key of ['a', 'b', 'c'])
+        window.stores.panel.panelDataConnect.push({ id: key, key, title: key });
+    });
+    await button('a').click();
+    await input('console').waitFor();
+    await close('a');
+    await expect
+      .poll(() => callsOf('panelWindow'))
+      .toEqual(['panelWindow.show a', 'panelWindow.destroy a', 'panelWindow.show b']);
+    await answerWith({ 'panelWindow.destroy': { ok: false, error: '视图不存在' } });
+    await close('c');
+    await page.getByText('视图不存在').waitFor();
+    expect(await button('c').count()).toBe(1);
+    await callsOf('panelWindow');
+    await button('FTP').click();
+    await input('FTP').waitFor();
+    expect(await callsOf('panelWindow')).toEqual(['panelWindow.hide b']);
+  });
+
+  test('cards that do not fit stand in a list', async () => {
+    await start({ route: '/ftp' });
+    await page.evaluate(() => {
+      for (let id = 0; id < 30; id++)
+        window.stores.ftp.ftpDataConnect.push({ id: `${id}`, name: `connection ${id}` });
+    });
+    await button('More tabs').click();
+    await page.getByRole('menuitem', { name: 'connection 29' }).click();
+    expect(await page.evaluate(() => window.stores.ftp.ftpKey)).toBe('29');
+    await expect.poll(() => button('connection 29').isVisible()).toBe(true);
+  });
+});
+
+describe('closing the window', () => {
+  const REFUSED = { ok: false, error: 'disk full' };
+
+  test.each<[string, string | null, Record<string, unknown>, string[]]>([
+    [
+      'ends the program',
+      'Exited',
+      {},
+      ['settings.setCloseAction 0', 'settings.setExitTips 0', 'app.confirmClose'],
+    ],
+    [
+      'keeps it in the background',
+      'Hidden',
+      {},
+      ['settings.setCloseAction 1', 'settings.setExitTips 0', 'app.confirmClose'],
+    ],
+    ['is called off', null, {}, ['app.cancelClose']],
+    [
+      'goes on when its choice cannot be saved',
+      'Exited',
+      { 'settings.setCloseAction': REFUSED },
+      ['settings.setCloseAction 0', 'settings.setExitTips 0', 'app.confirmClose'],
+    ],
+    [
+      'is called off when that would end what was to be kept',
+      'Hidden',
+      { 'settings.setCloseAction': REFUSED },
+      ['settings.setCloseAction 1', 'app.cancelClose'],
+    ],
+  ])('%s', async (_, choice, answers, expected) => {
+    await start({ answers });
+    await callsOf('app');
+    await askToClose(0);
+    if (choice) await page.getByText(choice, { exact: true }).click();
+    await button(choice ? 'Apply' : 'Cancel').click();
+    await expect.poll(() => page.evaluate(() => window.main.calls.at(-1)?.[0])).toBe(expected.at(-1));
+    expect(await callsOf('app', 'settings')).toEqual(expected);
+  });
+});
+
+describe('settings', () => {
+  test('a section that may not be left stays, and keeps its dialog open', async () => {
+    await start();
+    await page.evaluate(() => {
+      window.stores.config.settingPath = 'nowhere';
+      window.stores.config.settingModelOpen = true;
+    });
+    const dialog = page.getByRole('dialog', { name: 'Settings' });
+    await input('section account').waitFor();
+    await page.evaluate(() => {
+      window.mayLeave = false;
+    });
+    await dialog.getByRole('button', { name: 'Security' }).click();
+    await page.keyboard.press('Escape');
+    expect(await input('section account').count()).toBe(1);
+    expect(await page.evaluate(() => window.stores.config.settingPath)).toBe('account');
+    await page.evaluate(() => {
+      window.mayLeave = true;
+    });
+    await dialog.getByRole('button', { name: 'Security' }).click();
+    await input('section settings').press('Escape');
+    await dialog.waitFor({ state: 'hidden' });
+  });
+});
+
+test('everything can be named and seen, light and dark, in the smallest window', async () => {
+  await start();
+  await page.setViewportSize({ width: 800, height: 600 });
+  for (const theme of ['light', 'dark'] as const) {
+    await page.evaluate((next) => {
+      const { agent, config, terminal } = window.stores;
+      config.cutTheme(next);
+      config.settingModelOpen = false;
+      terminal.activateLocalResource();
+      terminal.serverList = [{ key: 'terminal:1', id: '1', name: 'web', iconName: 'server' }];
+      agent.isStreaming = true;
+    }, theme);
+    await button('Kv Cloud Account').click();
+    expect(await findBarriers(page)).toEqual([]);
+    await page.evaluate(() => {
+      window.stores.config.settingPath = 'theme';
+      window.stores.config.settingModelOpen = true;
+    });
+    await page.getByText('Feature Toggles').waitFor();
+    expect(await findBarriers(page)).toEqual([]);
+  }
+});

@@ -1,0 +1,142 @@
+/** The page alone in a real browser: small screens in it, and behind it a main process that only notes and answers. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
+import { startPageServer } from '../../src/core/page_server';
+import { findBrowser } from '../../src/shell/browser/find_browser';
+
+const root = resolve(import.meta.dirname, '../..');
+const SERVICES = ['account', 'app', 'cloud', 'panelWindow', 'settings', 'update'];
+const EVENTS = ['cloud_login_callbacks', 'sync_callbacks', 'window_callbacks'];
+
+export interface FrameOptions {
+  platform?: string;
+  frameless?: boolean;
+  /** By "service.operation"; whatever stands not here answers with success. "never" lets the call hang. */
+  answers?: Record<string, unknown>;
+  /** The route to start on. */
+  route?: string;
+  /** Lets the test move the page's time on. */
+  clock?: boolean;
+}
+
+declare global {
+  interface Window {
+    main: {
+      answers: Record<string, unknown>;
+      /** Every call, as "service.operation" and its arguments. */
+      calls: [operation: string, ...args: unknown[]][];
+      send(bridge: string, payload: unknown): void;
+    };
+  }
+}
+
+export const SETTINGS = {
+  lockScreen: { enabled: 0 },
+  ui: { theme: 'light', language: 'en-US' },
+  system: { updateTips: 1 },
+  mainMenu: { visible: { terminal: 1, ftp: 1, panel: 1 } },
+};
+
+export interface Frames {
+  open(options?: FrameOptions): Promise<Page>;
+  close(): Promise<void>;
+}
+
+export async function buildFrames(): Promise<Frames> {
+  const folder = mkdtempSync(join(tmpdir(), 'kv-frame-'));
+  await build({
+    configFile: join(root, 'vite.config.ts'),
+    root: join(root, 'src/web'),
+    logLevel: 'error',
+    build: { outDir: folder, emptyOutDir: true, minify: false },
+    plugins: [
+      {
+        name: 'small-screens',
+        enforce: 'pre',
+        resolveId: (source) =>
+          /^\.\.?\/screens$/.test(source) ? join(root, 'test/peers/frame_screens.ts') : null,
+      },
+    ],
+  });
+  const port = await startPageServer(folder);
+  const browser: Browser = await chromium.launch({ executablePath: findBrowser() });
+
+  return {
+    async open({ platform = 'linux', frameless = true, answers = {}, route = '/', clock = false } = {}) {
+      const context = await browser.newContext({ viewport: { width: 1600, height: 900 } });
+      const page = await context.newPage();
+      if (clock) await page.clock.install();
+      await page.addInitScript(playMainProcess, {
+        services: SERVICES,
+        events: EVENTS,
+        platform,
+        frameless,
+        answers: {
+          'settings.get': { ok: true, data: SETTINGS },
+          'settings.getStartupPage': { ok: true, data: 'remote' },
+          'cloud.userInfo': { ok: false, error: '请先登录', code: 1004 },
+          'update.version': { ok: true, data: '3.2.0' },
+          'update.versions': { ok: true, data: [] },
+          ...answers,
+        },
+      });
+      await page.goto(`http://localhost:${port}/#${route}`);
+      return page;
+    },
+    async close() {
+      await browser.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+interface Script extends Required<Pick<FrameOptions, 'platform' | 'frameless' | 'answers'>> {
+  services: string[];
+  events: string[];
+}
+
+/** Runs in the page ahead of its own scripts. */
+function playMainProcess({ services, events, platform, frameless, answers }: Script): void {
+  const listeners = new Map<string, ((payload: unknown) => void)[]>();
+  const main: Window['main'] = {
+    answers,
+    calls: [],
+    send: (bridge, payload) => {
+      for (const listener of listeners.get(bridge) ?? []) listener(payload);
+    },
+  };
+  const service = (name: string) =>
+    new Proxy(
+      {},
+      {
+        get:
+          (_, operation) =>
+          (...args: unknown[]) => {
+            const call = `${name}.${String(operation)}`;
+            main.calls.push([call, ...args]);
+            const answer = main.answers[call] ?? { ok: true, data: null };
+            return answer === 'never' ? new Promise(() => {}) : Promise.resolve(answer);
+          },
+      },
+    );
+  const bridge = (name: string) => ({
+    on: (listener: (payload: unknown) => void) =>
+      listeners.set(name, [...(listeners.get(name) ?? []), listener]),
+  });
+  Object.assign(window, {
+    main,
+    utils: {
+      getPlatform: () => platform,
+      capabilities: { frameless },
+      openUrl: async (url: string) => {
+        main.calls.push(['openUrl', url]);
+        return { ok: true };
+      },
+    },
+    ...Object.fromEntries(services.map((name) => [name, service(name)])),
+    ...Object.fromEntries(events.map((name) => [name, bridge(name)])),
+  });
+}

@@ -1,0 +1,83 @@
+/** Small screens in place of the real ones, so that the page's frame can be tested with all that may ever join it. */
+import { type Component, defineComponent, h, onUnmounted } from 'vue';
+import type * as registry from '../../src/web/screens';
+import type { LeavablePage } from '../../src/web/settings/use_section';
+import { useAgentSession } from '../../src/web/stores/agent_session';
+import { useAppStore } from '../../src/web/stores/app';
+import { useConfigStore } from '../../src/web/stores/config';
+import { useFtpStore } from '../../src/web/stores/ftp';
+import { usePanelStore } from '../../src/web/stores/panel';
+import { useTerminalStore } from '../../src/web/stores/terminal';
+import { registerLocalWorkspaceClose } from '../../src/web/terminal/local_workspace_close';
+
+const stores = {
+  agent: useAgentSession,
+  app: useAppStore,
+  config: useConfigStore,
+  ftp: useFtpStore,
+  panel: usePanelStore,
+  terminal: useTerminalStore,
+};
+type Stores = { [Name in keyof typeof stores]: ReturnType<(typeof stores)[Name]> };
+
+declare global {
+  interface Window {
+    /** For tests to set and read. */
+    stores: Stores;
+    /** What the next question whether a settings section may be left is answered with. */
+    mayLeave: boolean;
+  }
+}
+
+/** As if it came from a file of its own. */
+function load(component: Component): () => Promise<{ default: Component }> {
+  return async () => ({ default: component, [Symbol.toStringTag]: 'Module' });
+}
+
+/** An input keeps what was typed exactly as long as its screen lives. */
+function screen(name: string, root = 'div'): () => Promise<{ default: Component }> {
+  return load(
+    defineComponent({
+      name,
+      setup() {
+        window.stores = Object.fromEntries(
+          Object.entries(stores).map(([key, open]) => [key, open()]),
+        ) as Stores;
+        if (name === 'Terminal') onUnmounted(registerLocalWorkspaceClose(async () => true));
+        return () => h(root, h('input', { 'aria-label': name }));
+      },
+    }),
+  );
+}
+
+function section(name: string): () => Promise<{ default: Component }> {
+  return load(
+    defineComponent({
+      setup(_, { expose }) {
+        expose({ canLeave: async () => window.mayLeave !== false } satisfies LeavablePage);
+        return () => h('input', { 'aria-label': `section ${name}` });
+      },
+    }),
+  );
+}
+
+export const screens: typeof registry.screens = {
+  terminal: screen('Terminal'),
+  ftp: screen('FTP'),
+  panel: screen('Panel'),
+  panelNo: screen('console'),
+  toolbox: screen('Toolbox'),
+};
+
+export const agentPanel: typeof registry.agentPanel = { load: screen('agent', 'aside') };
+
+export const settingsSections: typeof registry.settingsSections = {
+  account: section('account'),
+  system: section('system'),
+  localWorkspace: section('localWorkspace'),
+  settings: section('settings'),
+  agentPool: section('agentPool'),
+  shortcuts: section('shortcuts'),
+  theme: () => import('../../src/web/settings/AppearanceSettings.vue'),
+  update: section('update'),
+};
