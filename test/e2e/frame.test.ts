@@ -39,13 +39,18 @@ const askToClose = (closeAction: 0 | 1) =>
   );
 
 describe('start', () => {
-  test('settings that never arrive end in a retry, which works', async () => {
-    page = await frames.open({ answers: { 'settings.get': 'never' }, clock: true });
-    await page.getByText('正在加载程序设置…').waitFor();
+  test('settings that never arrive end in a retry, in the look and language of last time', async () => {
+    page = await frames.open({
+      answers: { 'settings.get': 'never' },
+      storage: { THEME: 'dark', LANGUAGE: 'en-US' },
+      clock: true,
+    });
+    await page.getByText('Loading app settings…').waitFor();
+    expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
     await page.clock.runFor(10_000);
     await page.getByRole('alert').waitFor();
     await answerWith({ 'settings.get': { ok: true, data: SETTINGS } });
-    await button('重新读取').click();
+    await button('Reload').click();
     await page.getByRole('navigation').waitFor();
   });
 

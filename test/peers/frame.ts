@@ -4,18 +4,20 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
+import { EVENT_BRIDGES } from '../../src/bridge/events';
 import { startPageServer } from '../../src/core/page_server';
 import { findBrowser } from '../../src/shell/browser/find_browser';
 
 const root = resolve(import.meta.dirname, '../..');
-const SERVICES = ['account', 'app', 'cloud', 'panelWindow', 'settings', 'update'];
-const EVENTS = ['cloud_login_callbacks', 'sync_callbacks', 'window_callbacks'];
+const SERVICES = ['account', 'app', 'cloud', 'hostKey', 'panelWindow', 'settings', 'update'];
 
 export interface FrameOptions {
   platform?: string;
   frameless?: boolean;
   /** By "service.operation"; whatever stands not here answers with success. "never" lets the call hang. */
   answers?: Record<string, unknown>;
+  /** What the page has kept since last time. */
+  storage?: Record<string, string>;
   /** The route to start on. */
   route?: string;
   /** Lets the test move the page's time on. */
@@ -65,15 +67,23 @@ export async function buildFrames(): Promise<Frames> {
   const browser: Browser = await chromium.launch({ executablePath: findBrowser() });
 
   return {
-    async open({ platform = 'linux', frameless = true, answers = {}, route = '/', clock = false } = {}) {
+    async open({
+      platform = 'linux',
+      frameless = true,
+      answers = {},
+      storage = {},
+      route = '/',
+      clock = false,
+    } = {}) {
       const context = await browser.newContext({ viewport: { width: 1600, height: 900 } });
       const page = await context.newPage();
       if (clock) await page.clock.install();
       await page.addInitScript(playMainProcess, {
         services: SERVICES,
-        events: EVENTS,
+        events: Object.keys(EVENT_BRIDGES),
         platform,
         frameless,
+        storage,
         answers: {
           'settings.get': { ok: true, data: SETTINGS },
           'settings.getStartupPage': { ok: true, data: 'remote' },
@@ -93,13 +103,14 @@ export async function buildFrames(): Promise<Frames> {
   };
 }
 
-interface Script extends Required<Pick<FrameOptions, 'platform' | 'frameless' | 'answers'>> {
+interface Script extends Required<Pick<FrameOptions, 'platform' | 'frameless' | 'answers' | 'storage'>> {
   services: string[];
   events: string[];
 }
 
 /** Runs in the page ahead of its own scripts. */
-function playMainProcess({ services, events, platform, frameless, answers }: Script): void {
+function playMainProcess({ services, events, platform, frameless, answers, storage }: Script): void {
+  for (const [key, value] of Object.entries(storage)) localStorage.setItem(key, value);
   const listeners = new Map<string, ((payload: unknown) => void)[]>();
   const main: Window['main'] = {
     answers,
