@@ -89,7 +89,12 @@ describe('start', () => {
 
   test('a newer version is told of, and leads to where it is installed', async () => {
     const release = { version: '3.3.0', is_latest: true, createdAt: 0 };
-    await start({ answers: { 'update.versions': { ok: true, data: [release] } } });
+    await start({
+      answers: {
+        'settings.get': { ok: true, data: { ...SETTINGS, system: { ...SETTINGS.system, updateTips: 1 } } },
+        'update.versions': { ok: true, data: [release] },
+      },
+    });
     await button('Update').click();
     await input('section update').waitFor();
     await expect.poll(() => page.getByText('A new version is available').count()).toBe(0);
@@ -142,10 +147,7 @@ describe('tabs', () => {
 
   test('closing the server on screen shows the last one, and never leaves this machine for it', async () => {
     await start();
-    await page.evaluate(() => {
-      for (const id of ['a', 'b', 'c'])
-        window.stores.terminal.serverList.push({ key: `terminal:${id}`, id, name: id, iconName: 'server' });
-    });
+    await page.evaluate(() => window.openServers('a', 'b', 'c'));
     const shown = () =>
       page.evaluate(() => [window.stores.terminal.serverActive, window.stores.terminal.activeResource]);
     await button('a').click();
@@ -196,44 +198,28 @@ describe('tabs', () => {
   });
 });
 
-describe('closing the window', () => {
-  const REFUSED = { ok: false, error: 'disk full' };
-
-  test.each<[string, string | null, Record<string, unknown>, string[]]>([
-    [
-      'ends the program',
-      'Exited',
-      {},
-      ['settings.setCloseAction 0', 'settings.setExitTips 0', 'app.confirmClose'],
-    ],
-    [
-      'keeps it in the background',
-      'Hidden',
-      {},
-      ['settings.setCloseAction 1', 'settings.setExitTips 0', 'app.confirmClose'],
-    ],
-    ['is called off', null, {}, ['app.cancelClose']],
-    [
-      'goes on when its choice cannot be saved',
-      'Exited',
-      { 'settings.setCloseAction': REFUSED },
-      ['settings.setCloseAction 0', 'settings.setExitTips 0', 'app.confirmClose'],
-    ],
-    [
-      'is called off when that would end what was to be kept',
-      'Hidden',
-      { 'settings.setCloseAction': REFUSED },
-      ['settings.setCloseAction 1', 'app.cancelClose'],
-    ],
-  ])('%s', async (_, choice, answers, expected) => {
-    await start({ answers });
-    await callsOf('app');
+test('closing the window does what was chosen, or asks again another time', async () => {
+  const saved = { ok: true, data: null };
+  const refused = { ok: false, error: 'disk full' };
+  const quit = ['settings.setCloseAction 0', 'settings.setExitTips 0', 'app.confirmClose'];
+  const keep = ['settings.setCloseAction 1', 'settings.setExitTips 0', 'app.confirmClose'];
+  await start();
+  await callsOf();
+  for (const [choice, saving, expected] of [
+    ['Exited', saved, quit],
+    ['Exited', refused, quit],
+    ['Hidden', saved, keep],
+    // What was stored before would end the sessions that were to be kept.
+    ['Hidden', refused, ['settings.setCloseAction 1', 'app.cancelClose']],
+    [null, saved, ['app.cancelClose']],
+  ] as const) {
+    await answerWith({ 'settings.setCloseAction': saving });
     await askToClose(0);
     if (choice) await page.getByText(choice, { exact: true }).click();
     await button(choice ? 'Apply' : 'Cancel').click();
-    await expect.poll(() => page.evaluate(() => window.main.calls.at(-1)?.[0])).toBe(expected.at(-1));
+    await page.getByRole('dialog').waitFor({ state: 'hidden' });
     expect(await callsOf('app', 'settings')).toEqual(expected);
-  });
+  }
 });
 
 describe('settings', () => {
@@ -270,7 +256,7 @@ test('everything can be named and seen, light and dark, in the smallest window',
       config.cutTheme(next);
       config.settingModelOpen = false;
       terminal.activateLocalResource();
-      terminal.serverList = [{ key: 'terminal:1', id: '1', name: 'web', iconName: 'server' }];
+      window.openServers('web');
       agent.isStreaming = true;
     }, theme);
     await button('Kv Cloud Account').click();

@@ -5,6 +5,8 @@ import { join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { EVENT_BRIDGES } from '../../src/bridge/events';
+import { DEFAULT_SETTINGS } from '../../src/class/settings/defaults';
+import { createDefaults as createTerminalTheme } from '../../src/class/settings/terminal_theme';
 import { startPageServer } from '../../src/core/page_server';
 import { findBrowser } from '../../src/shell/browser/find_browser';
 
@@ -35,11 +37,10 @@ declare global {
   }
 }
 
+/** As stored, but in English. */
 export const SETTINGS = {
-  lockScreen: { enabled: 0 },
-  ui: { theme: 'light', language: 'en-US' },
-  system: { updateTips: 1 },
-  mainMenu: { visible: { terminal: 1, ftp: 1, panel: 1 } },
+  ...DEFAULT_SETTINGS.app,
+  ui: { ...DEFAULT_SETTINGS.app.ui, language: 'en-US' },
 };
 
 export interface Frames {
@@ -87,6 +88,10 @@ export async function buildFrames(): Promise<Frames> {
         answers: {
           'settings.get': { ok: true, data: SETTINGS },
           'settings.getStartupPage': { ok: true, data: 'remote' },
+          'settings.getTerminalTheme': {
+            ok: true,
+            data: { settings: createTerminalTheme(), recovered: false },
+          },
           'cloud.userInfo': { ok: false, error: '请先登录', code: 1004 },
           'update.version': { ok: true, data: '3.2.0' },
           'update.versions': { ok: true, data: [] },

@@ -26,8 +26,35 @@ declare global {
     stores: Stores;
     /** What the next question whether a settings section may be left is answered with. */
     mayLeave: boolean;
+    openServers(...names: string[]): void;
   }
 }
+
+const NO_LOGIN = {
+  host: '',
+  port: 22,
+  auType: 0,
+  user: '',
+  pass: '',
+  privateKey: '',
+  passphrase: '',
+  credentialId: '',
+  proxyType: 0,
+  proxyId: '',
+  jumpId: '',
+};
+
+window.openServers = (...names) => {
+  useTerminalStore().serverList = names.map((name) => ({
+    key: `terminal:${name}`,
+    id: name,
+    name,
+    iconName: 'server',
+    params: NO_LOGIN,
+    status: 0,
+    tabList: [],
+  }));
+};
 
 /** As if it came from a file of its own. */
 function load(component: Component): () => Promise<{ default: Component }> {
