@@ -13,8 +13,10 @@ declare module 'vue' {
     role?: string;
     title?: string;
     tabindex?: number;
+    form?: string;
     onClick?: (event: MouseEvent) => void;
     onKeydown?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;
+    onSubmit?: (event: Event) => void;
   }
 }

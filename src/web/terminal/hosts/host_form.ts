@@ -1,0 +1,36 @@
+import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../../types/saved_host';
+
+/** One host while it is edited. What the chosen login and route don't use keeps its value, and is saved too. */
+export interface HostFormModel extends Required<HostFields> {
+  /** Empty for a host outside the groups. */
+  groupId: string;
+}
+
+export function newHostForm(groupId = ''): HostFormModel {
+  return {
+    name: '',
+    host: '',
+    port: 22,
+    auType: HostAuth.password,
+    user: '',
+    pass: '',
+    privateKey: '',
+    passphrase: '',
+    credentialId: '',
+    proxyType: HostRoute.direct,
+    proxyId: '',
+    jumpId: '',
+    groupId,
+    mapDrive: 0,
+    videoAudio: 0,
+    osType: HostSystem.linux,
+    iconName: 'server',
+    remark: '',
+    homeDir: '/',
+  };
+}
+
+/** The whole record, since a change of one field sends all of them back. */
+export function hostFormOf(host: SavedHost): HostFormModel {
+  return { ...newHostForm(), ...host, groupId: host.group?.id ?? '' };
+}

@@ -1,0 +1,38 @@
+import { reactive } from 'vue';
+import type { SavedHost } from '../../../types/saved_host';
+import { t } from '../../locales';
+import { type HostFormModel, hostFormOf, newHostForm } from './host_form';
+
+/** Opens and closes a host form: `<TerminalView v-bind="dialog" @close="closeTerminal" />`. */
+export function useHostDialog() {
+  const dialog = reactive({
+    showModel: false,
+    tit: '',
+    /** The saved host that is edited; empty for a new one. */
+    id: '',
+    host: newHostForm(),
+  });
+
+  function open(tit: string, host: HostFormModel, id = ''): void {
+    Object.assign(dialog, { showModel: true, tit, id, host });
+  }
+
+  function addTerminal(groupId?: string): void {
+    open(t('terminal.model.addTit'), newHostForm(groupId));
+  }
+
+  function editTerminal(host: SavedHost, tit = `${t('terminal.model.editTit')}【${host.name}】`): void {
+    open(tit, hostFormOf(host), host.id);
+  }
+
+  /** A new host that starts with the values of a saved one. */
+  function cloneTerminal(host: SavedHost): void {
+    open(t('terminal.model.addTit'), hostFormOf(host));
+  }
+
+  function closeTerminal(): void {
+    dialog.showModel = false;
+  }
+
+  return { dialog, addTerminal, editTerminal, cloneTerminal, closeTerminal };
+}
