@@ -1,27 +1,55 @@
 import { defineStore } from 'pinia';
-import { readonly, ref } from 'vue';
+import { computed, readonly, ref } from 'vue';
 import type { HostAccess } from '../../types/saved_host';
+import { t } from '../locales';
+import { timeId } from '../time_id';
+
+/** What a tab of a server shows. */
+export const TabType = { terminal: 1, files: 2, terminalAndFiles: 3 } as const;
+
+const TAB_LABELS: Partial<Record<number, Parameters<typeof t>[0]>> = {
+  [TabType.terminal]: 'header.terminal',
+  [TabType.files]: 'header.sftp',
+  [TabType.terminalAndFiles]: 'header.terminalSftp',
+};
+
+export const TAB_NAME_LENGTH = 32;
+
+export interface ServerTab {
+  id: string;
+  taskId: string;
+  /** One of `TabType`. */
+  type: number;
+  /** Of a tab that shows files; terminals have theirs in the layout. */
+  status: number;
+  name: string;
+}
 
 /** An open server of the terminal workspace. */
 export interface ServerConnection {
-  /** Unique among the open servers. */
+  /** Unique among the open servers: "terminal:" and the saved host's id, or "adhoc:" and a number. */
   key: string;
-  /** The saved host's id. */
+  /** The saved host's id, or the number. */
   id: string;
   name: string;
   iconName: string;
   /** How its sessions connect; an edit of the host replaces them. */
   params: HostAccess;
+  tabList: ServerTab[];
 }
 
-/** The open servers, and whether the workspace shows one of them or this machine. */
+/** The open servers with their tabs, and whether the workspace shows one of them or this machine. */
 export const useTerminalStore = defineStore('terminal', () => {
   const activeResource = ref<'remote' | 'local'>('remote');
   const localResourceOpened = ref(false);
   const serverList = ref<ServerConnection[]>([]);
   const serverKey = ref('');
-  const serverActive = ref('');
+  const serverActive = computed(() => findServer(serverKey.value)?.id ?? '');
   const serverConnectionActivation = ref({ id: '', sequence: 0 });
+
+  function findServer(key: string): ServerConnection | undefined {
+    return serverList.value.find((server) => server.key === key);
+  }
 
   function activateLocalResource(): void {
     localResourceOpened.value = true;
@@ -33,11 +61,46 @@ export const useTerminalStore = defineStore('terminal', () => {
     activeResource.value = 'remote';
   }
 
+  /** Shows a server; the empty text shows none. */
+  function setServerKey(key: string): void {
+    serverKey.value = key;
+    if (key) activeResource.value = 'remote';
+  }
+
   /** Counts every activation, so that whoever watches sees a second one of the same server too. */
   function activateServerConnection(id: string): void {
     if (!id) return;
     activeResource.value = 'remote';
     serverConnectionActivation.value = { id, sequence: serverConnectionActivation.value.sequence + 1 };
+  }
+
+  /** Opens a server with a first tab; one that is open already gets one more. */
+  function setServerList(server: Omit<ServerConnection, 'tabList'>, tabType: number): void {
+    if (!findServer(server.key)) serverList.value.push({ ...server, tabList: [] });
+    addServerTab(server.key, tabType);
+    activateServerConnection(server.id);
+  }
+
+  function addServerTab(key: string, type: number): ServerTab | undefined {
+    const tabs = findServer(key)?.tabList;
+    if (!tabs) return undefined;
+    const tab = { id: timeId(), taskId: '', type, status: 0, name: freeTabName(type, tabs) };
+    tabs.push(tab);
+    return tab;
+  }
+
+  function renameServerTab(key: string, tabId: string, name: string): boolean {
+    const tab = findServer(key)?.tabList.find(({ id }) => id === tabId);
+    const next = name.trim().slice(0, TAB_NAME_LENGTH);
+    if (!tab || !next) return false;
+    tab.name = next;
+    return true;
+  }
+
+  /** Takes a server off the workspace; the last of the others follows the one that was shown. */
+  function removeServer(key: string): void {
+    serverList.value = serverList.value.filter((server) => server.key !== key);
+    if (serverKey.value === key) serverKey.value = serverList.value.at(-1)?.key ?? '';
   }
 
   return {
@@ -47,8 +110,24 @@ export const useTerminalStore = defineStore('terminal', () => {
     serverKey,
     serverActive,
     serverConnectionActivation: readonly(serverConnectionActivation),
+    findServer,
     activateLocalResource,
     closeLocalResource,
+    setServerKey,
     activateServerConnection,
+    setServerList,
+    addServerTab,
+    renameServerTab,
+    removeServer,
   };
 });
+
+/** The type's label, with a number that no tab of the list has reached. */
+function freeTabName(type: number, tabs: ServerTab[]): string {
+  const label = t(TAB_LABELS[type] ?? 'header.terminal');
+  if (tabs.length === 0) return label;
+  const numbers = tabs
+    .filter(({ name }) => name.startsWith(label))
+    .map(({ name }) => Number(/^\d+$/.exec(name.slice(label.length))?.[0] ?? 0));
+  return `${label}${Math.max(0, ...numbers) + 1}`;
+}

@@ -1,5 +1,5 @@
 /** Asks before a server's files and transfers are cut off, then closes them. Nothing of the kind exists yet. */
-export async function TransferCloseGuard(_connectionKey: string): Promise<boolean> {
+export async function TransferCloseGuard(_connectionKey: string, _tabIds?: string[]): Promise<boolean> {
   return true;
 }
 

@@ -1,0 +1,109 @@
+import { leavesOf, type PaneLayout, type PaneNode, type SplitDirection } from './pane_tree';
+
+/** Smaller than this, in pixels, nobody can work in a pane. */
+export const MIN_PANE_WIDTH_PX = 180;
+export const MIN_PANE_HEIGHT_PX = 120;
+
+/** Shares of a hundred don't add up exactly. */
+const TOLERANCE = 0.01;
+
+/** In percent of the tab's area. */
+export interface Rect {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** The line between a branch's child at `index` and the next one; "row" has a vertical one. */
+export interface Divider {
+  nodeId: string;
+  direction: SplitDirection;
+  index: number;
+  left: number;
+  top: number;
+  span: number;
+}
+
+export interface LayoutGeometry {
+  paneRects: Map<string, Rect>;
+  branchRects: Map<string, Rect>;
+  dividers: Divider[];
+}
+
+export type PaneSide = 'left' | 'right' | 'up' | 'down';
+
+/** Where each pane, each branch and each line between panes stands. */
+export function computeLayoutGeometry(layout: PaneLayout): LayoutGeometry {
+  const geometry: LayoutGeometry = { paneRects: new Map(), branchRects: new Map(), dividers: [] };
+  place(layout.root, { left: 0, top: 0, width: 100, height: 100 }, geometry);
+  return geometry;
+}
+
+function place(node: PaneNode, rect: Rect, geometry: LayoutGeometry): void {
+  if (node.kind === 'leaf') {
+    geometry.paneRects.set(node.paneId, rect);
+    return;
+  }
+  const { nodeId, direction, children } = node;
+  geometry.branchRects.set(nodeId, rect);
+  const total = children.reduce((sum, child) => sum + child.weight, 0);
+  let { left, top } = rect;
+  children.forEach((child, index) => {
+    const share = total > 0 ? child.weight / total : 1 / children.length;
+    const width = direction === 'row' ? rect.width * share : rect.width;
+    const height = direction === 'row' ? rect.height : rect.height * share;
+    place(child, { left, top, width, height }, geometry);
+    if (direction === 'row') left += width;
+    else top += height;
+    if (index === children.length - 1) return;
+    const span = direction === 'row' ? rect.height : rect.width;
+    geometry.dividers.push({ nodeId, direction, index, left, top, span });
+  });
+}
+
+/** Whether every pane has room to work in. */
+export function layoutFits(layout: PaneLayout, size: Size): boolean {
+  return [...computeLayoutGeometry(layout).paneRects.values()].every(
+    ({ width, height }) =>
+      (width / 100) * size.width >= MIN_PANE_WIDTH_PX && (height / 100) * size.height >= MIN_PANE_HEIGHT_PX,
+  );
+}
+
+/** The nearest pane on that side, of equally near ones the upper or left one; empty when there is none. */
+export function adjacentPane(layout: PaneLayout, paneId: string, side: PaneSide): string {
+  const { paneRects } = computeLayoutGeometry(layout);
+  const from = paneRects.get(paneId);
+  if (!from) return '';
+  const best = { paneId: '', gap: Number.POSITIVE_INFINITY, start: 0 };
+  for (const leaf of leavesOf(layout.root)) {
+    const rect = paneRects.get(leaf.paneId);
+    if (!rect || leaf.paneId === paneId) continue;
+    const { gap, overlap, start } = compare(from, rect, side);
+    if (gap < -TOLERANCE || overlap <= TOLERANCE) continue;
+    const isNearer = gap < best.gap - TOLERANCE;
+    const isTied = Math.abs(gap - best.gap) <= TOLERANCE;
+    if (isNearer || (isTied && start < best.start)) Object.assign(best, { paneId: leaf.paneId, gap, start });
+  }
+  return best.paneId;
+}
+
+function compare(from: Rect, to: Rect, side: PaneSide): { gap: number; overlap: number; start: number } {
+  const gap = {
+    left: from.left - (to.left + to.width),
+    right: to.left - (from.left + from.width),
+    up: from.top - (to.top + to.height),
+    down: to.top - (from.top + from.height),
+  }[side];
+  if (side === 'left' || side === 'right') {
+    const end = Math.min(from.top + from.height, to.top + to.height);
+    return { gap, overlap: end - Math.max(from.top, to.top), start: to.top };
+  }
+  const end = Math.min(from.left + from.width, to.left + to.width);
+  return { gap, overlap: end - Math.max(from.left, to.left), start: to.left };
+}
