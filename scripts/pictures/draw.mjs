@@ -2,6 +2,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { glyphs, letterTiles, lineIcons } from './line_icons.mjs';
+import { serverTiles } from './server_tiles.mjs';
 import { solidPictures } from './solid_pictures.mjs';
 
 /** Reads on white and on the dark ground alike. */
@@ -21,8 +22,9 @@ const lines = (inside, colour) =>
 const drawings = {};
 for (const [name, inside] of Object.entries(lineIcons))
   drawings[name] = { text: lines(inside, LINE), width: 24, height: 24 };
-for (const [name, [letter, tone]] of Object.entries(letterTiles)) {
-  const inside = `<rect width="24" height="24" rx="6" fill="${tone}"/><text x="12" y="18.3" text-anchor="middle" font-family="Arial, sans-serif" font-size="17.5" font-weight="700" fill="#fff">${letter}</text>`;
+for (const [name, [letters, tone]] of Object.entries({ ...letterTiles, ...serverTiles })) {
+  const [baseline, size] = letters.length === 1 ? [18.3, 17.5] : [16.5, 12.5];
+  const inside = `<rect width="24" height="24" rx="6" fill="${tone}"/><text x="12" y="${baseline}" text-anchor="middle" font-family="Arial, sans-serif" font-size="${size}" font-weight="700" fill="#fff">${letters}</text>`;
   drawings[name] = { text: svg({ width: 24, height: 24, inside }), width: 24, height: 24 };
 }
 for (const [name, picture] of Object.entries(solidPictures))
@@ -30,7 +32,7 @@ for (const [name, picture] of Object.entries(solidPictures))
 
 const folder = new URL('../../src/web/assets/images/', import.meta.url);
 rmSync(folder, { recursive: true, force: true });
-mkdirSync(folder, { recursive: true });
+mkdirSync(new URL('servers', folder), { recursive: true });
 
 const browser = await chromium.launch({
   executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',

@@ -12,9 +12,12 @@ export async function answerOf<T>(call: Promise<ServiceResult<T>>): Promise<T | 
 }
 
 /** Tells the person how a change went; true when it was made. */
-export async function reportOutcome(call: Promise<ServiceResult<unknown>>): Promise<boolean> {
+export async function reportOutcome(
+  call: Promise<ServiceResult<unknown>>,
+  success = t('global.suMessage'),
+): Promise<boolean> {
   const result = await call.catch(failedResult);
-  if (result.ok) showSuccessToast(t('global.suMessage'));
+  if (result.ok) showSuccessToast(success);
   else showErrorToast(result.error);
   return result.ok;
 }

@@ -5,6 +5,8 @@ import type { AriaAttributes } from 'vue';
 declare module 'vue' {
   interface HTMLAttributes {
     popover?: 'auto' | 'manual';
+    /** The id of the popover that a button opens and closes. */
+    popovertarget?: string;
   }
 
   /** What every component hands on to its root element. */

@@ -5,7 +5,7 @@ export interface ListedHost {
   name: string;
   host: string;
   port: number;
-  osType: string;
+  osType: number;
   iconName: string;
 }
 
@@ -30,7 +30,7 @@ export interface HostNode extends NodeBase {
   isLeaf: true;
   host: string;
   port: number;
-  osType: string;
+  osType: number;
   iconName: string;
   children?: undefined;
 }

@@ -22,3 +22,13 @@ export async function hideLoadingMask(): Promise<void> {
   removeMask?.();
   removeMask = undefined;
 }
+
+/** Covers the window for as long as the work takes. */
+export async function whileMasked<T>(work: () => Promise<T>): Promise<T> {
+  await showLoadingMask();
+  try {
+    return await work();
+  } finally {
+    await hideLoadingMask();
+  }
+}

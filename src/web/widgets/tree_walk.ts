@@ -42,3 +42,8 @@ function pathTo<Id, Node extends TreeNode<Node> & { id: Id }>(nodes: Node[], id:
   }
   return undefined;
 }
+
+/** Every node, each before those below it. */
+export function treeNodes<Node extends TreeNode<Node>>(nodes: Node[]): Node[] {
+  return nodes.flatMap((node) => [node, ...treeNodes(node.children ?? [])]);
+}

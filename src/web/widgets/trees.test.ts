@@ -8,7 +8,7 @@ const host = (id: string, name: string, address: string) => ({
   name,
   host: address,
   port: 22,
-  osType: 'linux',
+  osType: 0,
   iconName: '',
 });
 const tree = buildHostTree(

@@ -1,0 +1,22 @@
+import type { FormItemRule } from 'element-plus';
+import { t } from '../locales';
+
+type TextPath = Parameters<typeof t>[0];
+
+export function requiredRule(message: TextPath): FormItemRule {
+  return { required: true, message: t(message), trigger: 'blur' };
+}
+
+/** For a field whose value is picked from a list: the message goes as soon as something is picked. */
+export function pickedRule(message: TextPath): FormItemRule {
+  return { required: true, message: t(message), trigger: ['blur', 'change'] };
+}
+
+/** An empty field counts as port 0. */
+export function portRule(message: TextPath): FormItemRule {
+  return {
+    required: true,
+    validator: (_, port, report) => report(port > 0 && port <= 65535 ? undefined : new Error(t(message))),
+    trigger: 'blur',
+  };
+}
