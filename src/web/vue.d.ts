@@ -19,6 +19,9 @@ declare module 'vue' {
     onClick?: (event: MouseEvent) => void;
     onKeydown?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;
+    onDragstart?: (event: DragEvent) => void;
+    onDragover?: (event: DragEvent) => void;
+    onDrop?: (event: DragEvent) => void;
     onSubmit?: (event: Event) => void;
   }
 }

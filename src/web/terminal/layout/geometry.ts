@@ -1,4 +1,11 @@
-import { leavesOf, type PaneLayout, type PaneNode, type SplitDirection } from './pane_tree';
+import {
+  appendNode,
+  leavesOf,
+  newLeaf,
+  type PaneLayout,
+  type PaneNode,
+  type SplitDirection,
+} from './pane_tree';
 
 /** Smaller than this, in pixels, nobody can work in a pane. */
 export const MIN_PANE_WIDTH_PX = 180;
@@ -65,6 +72,33 @@ function place(node: PaneNode, rect: Rect, geometry: LayoutGeometry): void {
     const span = direction === 'row' ? rect.height : rect.width;
     geometry.dividers.push({ nodeId, direction, index, left, top, span });
   });
+}
+
+/** Where a pane would stand that another tab gives to this one. */
+export function landingRect(layout: PaneLayout): Rect | undefined {
+  const draft = structuredClone(layout);
+  const leaf = newLeaf();
+  appendNode(draft, leaf, 'row');
+  return computeLayoutGeometry(draft).paneRects.get(leaf.paneId);
+}
+
+/**
+ * The weights of a branch after the line behind the child at `index` has moved by so many pixels. `extent` is
+ * the branch's length. Both neighbours keep the least size; if they are too small already, nothing moves.
+ */
+export function moveDivider(
+  weights: number[],
+  { direction, index }: Pick<Divider, 'direction' | 'index'>,
+  pixels: number,
+  extent: number,
+): number[] {
+  const [before, after] = [weights[index], weights[index + 1]];
+  if (before === undefined || after === undefined || extent <= 0) return weights;
+  const unitsPerPixel = weights.reduce((sum, weight) => sum + weight, 0) / extent;
+  const least = (direction === 'row' ? MIN_PANE_WIDTH_PX : MIN_PANE_HEIGHT_PX) * unitsPerPixel;
+  if (before + after < 2 * least) return weights;
+  const change = Math.min(after - least, Math.max(least - before, pixels * unitsPerPixel));
+  return weights.with(index, before + change).with(index + 1, after - change);
 }
 
 /** Whether every pane has room to work in. */

@@ -1,3 +1,7 @@
+import type { MenuItem } from '../../widgets/menu_items';
+import type { LayoutDragSource, ResourceKind } from '../layout/layout_drag';
+import type { SplitDirection } from '../layout/pane_tree';
+
 /** A tab as the tab bar shows it. */
 export interface TabView {
   id: string;
@@ -6,4 +10,24 @@ export interface TabView {
   terminal: boolean;
   /** 0 connecting or closed, 1 connected, 2 failed. */
   status: 0 | 1 | 2;
+}
+
+export interface TabBarProps {
+  tabs: TabView[];
+  /** The id of the tab that shows. */
+  activeKey: string;
+  /** The server's key, or the id of the local resource. */
+  resourceKey: string;
+  resourceKind?: ResourceKind;
+  /** The page is on screen. */
+  active?: boolean;
+  /** Nothing that changes the tabs is possible. */
+  disabled?: boolean;
+  addDisabled?: boolean;
+  addMenuItems?: MenuItem[];
+  /** Panes can neither be split nor dragged. */
+  layoutDisabled?: boolean;
+  /** Further conditions of the page. */
+  canSplitPane?: (tabId: string, paneId: string, direction: SplitDirection) => boolean;
+  canDropLayout?: (source: LayoutDragSource, targetTabId: string) => boolean;
 }

@@ -1,0 +1,57 @@
+import { shallowReactive } from 'vue';
+
+export type ResourceKind = 'ssh' | 'local';
+
+/** What is dragged: a whole tab by its header, or one pane by its handle. */
+export interface LayoutDragSource {
+  kind: 'tab' | 'pane';
+  tabId: string;
+  /** Empty for a tab. */
+  paneId: string;
+  /** The page that the drag began in: its server's key, or the id of the local resource. */
+  serverKey: string;
+  resourceKind: ResourceKind;
+  /** The pane leaves others behind in its tab, so it can become a tab of its own. */
+  detachable: boolean;
+}
+
+/** One for the page, since there is only one pointer. */
+const state = shallowReactive({
+  source: undefined as LayoutDragSource | undefined,
+  /** The tab header that the drag would drop on. */
+  dropTabId: '',
+  /** The tab in which a line between panes is dragged. */
+  resizingTabId: '',
+});
+
+/** Ends by itself with the drag, whether anything took the drop or not. */
+export function beginLayoutDrag(source: LayoutDragSource): void {
+  state.source = source;
+  window.addEventListener('dragend', endLayoutDrag);
+}
+
+export function endLayoutDrag(): void {
+  state.source = undefined;
+  state.dropTabId = '';
+  window.removeEventListener('dragend', endLayoutDrag);
+}
+
+export function getDragSource(): LayoutDragSource | undefined {
+  return state.source;
+}
+
+export function setDropTab(tabId: string): void {
+  state.dropTabId = tabId;
+}
+
+export function getDropTab(): string {
+  return state.dropTabId;
+}
+
+export function setResizingTab(tabId: string): void {
+  state.resizingTabId = tabId;
+}
+
+export function getResizingTab(): string {
+  return state.resizingTabId;
+}

@@ -1,0 +1,82 @@
+import { onDeactivated, onUnmounted, shallowRef } from 'vue';
+import { type DropPosition, dropPosition } from './drop_position';
+import { endLayoutDrag, getDragSource } from './layout_drag';
+import { canMovePane, movePane, setFocusedPane, swapPanes } from './layout_tree';
+import { getPaneHost } from './pane_hosts';
+import { settleTab } from './settle';
+
+interface PaneDrop {
+  paneId: string;
+  position: DropPosition;
+  rejected: boolean;
+}
+
+/** Lets a dragged pane drop on the other panes of its tab. */
+export function usePaneDrop(page: { serverKey: string; disabled?: boolean; singlePane?: boolean }) {
+  /** Where the pane would go now. */
+  const drop = shallowRef<PaneDrop>();
+
+  function draggedPane(): string | undefined {
+    const source = getDragSource();
+    const isOurs = source?.kind === 'pane' && source.serverKey === page.serverKey;
+    return isOurs && !page.disabled && !page.singlePane ? source.paneId : undefined;
+  }
+
+  function isAccepted(tabId: string, paneId: string, position: DropPosition): boolean {
+    const source = getDragSource();
+    if (!source || source.tabId !== tabId) return false;
+    if (position === 'center') return true;
+    const host = source.resourceKind === 'local' ? getPaneHost(tabId) : undefined;
+    const size = host && { width: host.clientWidth, height: host.clientHeight };
+    return canMovePane(tabId, source.paneId, paneId, position, size);
+  }
+
+  function dragOver(event: DragEvent, tabId: string, paneId: string): void {
+    const dragged = draggedPane();
+    if (!dragged || dragged === paneId || getDragSource()?.tabId !== tabId) return;
+    if (!(event.currentTarget instanceof Element)) return;
+    const position = dropPosition(event, event.currentTarget.getBoundingClientRect());
+    const rejected = !isAccepted(tabId, paneId, position);
+    drop.value = { paneId, position, rejected };
+    if (rejected) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'move';
+  }
+
+  function dragLeave(event: DragEvent): void {
+    const isInside =
+      event.currentTarget instanceof Element &&
+      event.relatedTarget instanceof Node &&
+      event.currentTarget.contains(event.relatedTarget);
+    if (!isInside) clear();
+  }
+
+  function dropOn(event: DragEvent, tabId: string, paneId: string): void {
+    const dragged = draggedPane();
+    const { value: target } = drop;
+    if (!dragged || target?.paneId !== paneId || target.rejected) return;
+    event.preventDefault();
+    const { position } = target;
+    const isMoved =
+      position === 'center' ? swapPanes(tabId, dragged, paneId) : movePane(tabId, dragged, paneId, position);
+    clear();
+    endLayoutDrag();
+    if (!isMoved) return;
+    setFocusedPane(tabId, dragged);
+    void settleTab(tabId);
+  }
+
+  function clear(): void {
+    drop.value = undefined;
+  }
+
+  /** The page goes away under the drag. */
+  function abandon(): void {
+    if (draggedPane()) endLayoutDrag();
+    clear();
+  }
+  onDeactivated(abandon);
+  onUnmounted(abandon);
+
+  return { drop, dragOver, dragLeave, dropOn, clear };
+}

@@ -1,0 +1,90 @@
+import type { MenuItem } from '../../widgets/menu_items';
+import { getFocusedPane } from '../layout/layout_tree';
+import type { TabBarProps, TabView } from './tab_view';
+import type { TabMoves } from './use_tab_moves';
+
+/** Which page of the menu shows: the tab's actions, or the tabs that its pane or its panes can go to. */
+export type MenuMode = 'actions' | 'move' | 'merge';
+
+export function tabMenu(
+  bar: Readonly<TabBarProps>,
+  moves: TabMoves,
+  tab: TabView,
+  mode: MenuMode,
+): MenuItem[] {
+  const paneId = getFocusedPane(tab.id);
+  const targets = (kind: 'move' | 'merge') =>
+    bar.tabs
+      .filter((other) => other.terminal && other.id !== tab.id)
+      .map(({ id, name }): MenuItem & { disabled: boolean } => ({
+        value: `${kind}:${id}`,
+        label: name,
+        disabled: !moves.accepts(id, moves.sourceOf(tab.id, kind === 'move' ? paneId : '')),
+      }));
+  if (mode !== 'actions') {
+    return [
+      { value: 'menu-back', labelKey: 'terminal.tabs.backToMenu' },
+      { type: 'divider' },
+      ...targets(mode),
+    ];
+  }
+
+  const isFull = (items: { disabled: boolean }[]) => items.every(({ disabled }) => disabled);
+  const layoutItems: MenuItem[] = [
+    {
+      value: 'split-row',
+      labelKey: 'rightClick.splitRight',
+      icon: 'icon-split-right',
+      disabled: !moves.maySplit(tab.id, 'row'),
+    },
+    {
+      value: 'split-column',
+      labelKey: 'rightClick.splitDown',
+      icon: 'icon-split-down',
+      disabled: !moves.maySplit(tab.id, 'column'),
+    },
+    { value: 'detach', labelKey: 'terminal.tabs.detachPane', disabled: !moves.mayDetach(tab.id, paneId) },
+    { value: 'move', labelKey: 'terminal.tabs.movePane', disabled: isFull(targets('move')) },
+    { value: 'merge', labelKey: 'terminal.tabs.mergeTab', disabled: isFull(targets('merge')) },
+    { type: 'divider' },
+  ];
+  return [...(tab.terminal ? layoutItems : []), ...tabItems(bar, tab)];
+}
+
+function tabItems({ tabs, disabled }: Readonly<TabBarProps>, tab: TabView): MenuItem[] {
+  const at = tabs.findIndex(({ id }) => id === tab.id);
+  return [
+    { value: 'rename', labelKey: 'rightClick.rename', image: 'icon-edit.png', disabled },
+    { type: 'divider' },
+    { value: 'close', labelKey: 'rightClick.close', image: 'icon-close.png', disabled },
+    {
+      value: 'others',
+      labelKey: 'rightClick.closeOthers',
+      image: 'icon-close-others.png',
+      disabled: disabled || tabs.length < 2,
+    },
+    {
+      value: 'left',
+      labelKey: 'rightClick.closeLeft',
+      image: 'icon-close-others.png',
+      disabled: disabled || at === 0,
+    },
+    {
+      value: 'right',
+      labelKey: 'rightClick.closeRight',
+      image: 'icon-close-others.png',
+      disabled: disabled || at === tabs.length - 1,
+    },
+    { value: 'all', labelKey: 'rightClick.closeAll', image: 'icon-close-all.png', disabled },
+  ];
+}
+
+/** The tabs that a closing item of the menu means. */
+export function tabsToClose(value: string, tab: TabView, tabs: TabView[]): TabView[] {
+  const at = tabs.findIndex(({ id }) => id === tab.id);
+  if (value === 'close') return [tab];
+  if (value === 'others') return tabs.filter(({ id }) => id !== tab.id);
+  if (value === 'left') return tabs.slice(0, at);
+  if (value === 'right') return tabs.slice(at + 1);
+  return value === 'all' ? tabs : [];
+}

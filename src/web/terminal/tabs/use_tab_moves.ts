@@ -1,0 +1,87 @@
+import type { LayoutDragSource, ResourceKind } from '../layout/layout_drag';
+import {
+  adoptLeaf,
+  canDetachPane,
+  canMergeTabs,
+  canMovePaneToTab,
+  canSplit,
+  detachLeaf,
+  getFocusedPane,
+  getLayout,
+  mergeTabs,
+  movePaneToTab,
+} from '../layout/layout_tree';
+import type { SplitDirection } from '../layout/pane_tree';
+import { refitTab } from '../layout/settle';
+import type { TabBarProps } from './tab_view';
+
+/** What can be done with the panes of a bar's tabs, by its buttons, its menu and by dragging. */
+export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string, target: string) => void) {
+  const isOpen = () => Boolean(bar.active) && !bar.disabled && !bar.layoutDisabled;
+  const holdsTerminals = (tabId: string) => bar.tabs.some((tab) => tab.id === tabId && tab.terminal);
+
+  function sourceOf(tabId: string, paneId = ''): LayoutDragSource {
+    return {
+      kind: paneId ? 'pane' : 'tab',
+      tabId,
+      paneId,
+      serverKey: bar.resourceKey,
+      resourceKind: kindOf(bar),
+      detachable: paneId !== '' && canDetachPane(tabId, paneId),
+    };
+  }
+
+  /** Panes stay on their server. */
+  function isOurs({ serverKey, resourceKind, tabId }: LayoutDragSource): boolean {
+    return (
+      serverKey === bar.resourceKey && resourceKind === kindOf(bar) && bar.tabs.some(({ id }) => id === tabId)
+    );
+  }
+
+  function maySplit(tabId: string, direction: SplitDirection): boolean {
+    const paneId = getFocusedPane(tabId);
+    if (!isOpen() || !holdsTerminals(tabId) || !canSplit(tabId, paneId, direction)) return false;
+    return bar.canSplitPane?.(tabId, paneId, direction) ?? true;
+  }
+
+  function mayDetach(tabId: string, paneId: string): boolean {
+    return isOpen() && holdsTerminals(tabId) && canDetachPane(tabId, paneId);
+  }
+
+  /** Whether a tab takes all panes of another one, or one of them. A tab that was never shown takes only one. */
+  function accepts(targetId: string, source: LayoutDragSource): boolean {
+    if (!isOpen() || !isOurs(source) || !holdsTerminals(targetId) || source.tabId === targetId) return false;
+    return hasRoom(targetId, source) && (bar.canDropLayout?.(source, targetId) ?? true);
+  }
+
+  function move(targetId: string, source: LayoutDragSource): boolean {
+    if (!accepts(targetId, source)) return false;
+    const { kind, tabId, paneId } = source;
+    if (kind === 'tab') {
+      if (!mergeTabs(tabId, targetId, 'row')) return false;
+      merged(tabId, targetId);
+    } else if (getLayout(targetId)) {
+      if (!movePaneToTab(tabId, paneId, targetId, 'row')) return false;
+    } else {
+      const leaf = detachLeaf(tabId, paneId);
+      if (!leaf || !adoptLeaf(targetId, leaf)) return false;
+    }
+    void refitTab(tabId);
+    void refitTab(targetId);
+    return true;
+  }
+
+  return { sourceOf, isOurs, isOpen, maySplit, mayDetach, accepts, move };
+}
+
+export type TabMoves = ReturnType<typeof useTabMoves>;
+
+function kindOf({ resourceKind = 'ssh' }: Readonly<TabBarProps>): ResourceKind {
+  return resourceKind;
+}
+
+function hasRoom(targetId: string, { kind, tabId, paneId }: LayoutDragSource): boolean {
+  if (kind === 'tab') return canMergeTabs(tabId, targetId, 'row');
+  if (getLayout(targetId)) return canMovePaneToTab(tabId, paneId, targetId, 'row');
+  return canDetachPane(tabId, paneId);
+}
