@@ -2,7 +2,8 @@
  * Tells a shell's folder on Linux from what the kernel knows of the process; what the shell prints is
  * never asked. The answer is null whenever it isn't certain, and a reader never fails.
  */
-import { readFile, readlink, stat } from 'node:fs/promises';
+import { readFileSync, readlinkSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { parseProcessStat } from './proc_stat';
 
@@ -19,11 +20,14 @@ export interface ProcessSystem {
 
 const MAX_DIRECTORY_BYTES = 32_768;
 
+/**
+ * What the kernel itself answers is read at once: that takes some 20 microseconds, a tenth of what a wait
+ * for it costs, and every terminal asks each second. Only a folder may lie on a disk that hangs.
+ */
 const procFileSystem: ProcessSystem = {
-  readProcessStat: (pid) => readFile(`/proc/${pid}/stat`, 'utf8'),
-  readDirectory: (pid) => readlink(`/proc/${pid}/cwd`),
-  hasChildProcesses: async (pid) =>
-    (await readFile(`/proc/${pid}/task/${pid}/children`, 'utf8')).trim() !== '',
+  readProcessStat: async (pid) => readFileSync(`/proc/${pid}/stat`, 'utf8'),
+  readDirectory: async (pid) => readlinkSync(`/proc/${pid}/cwd`),
+  hasChildProcesses: async (pid) => readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim() !== '',
   async sameDirectory(pid, directory) {
     const [inside, named] = await Promise.all(
       [`/proc/${pid}/cwd`, directory].map((path) => stat(path, { bigint: true })),
