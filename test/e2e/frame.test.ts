@@ -247,6 +247,52 @@ describe('settings', () => {
   });
 });
 
+test('look, language and menu change at once, and only when they were saved', async () => {
+  const refused = { ok: false, error: 'disk full' };
+  await start();
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await page.evaluate(() => {
+    window.stores.config.settingPath = 'theme';
+    window.stores.config.settingModelOpen = true;
+  });
+  const look = () => page.evaluate(() => document.documentElement.dataset.theme);
+  const follow = page.getByRole('switch', { name: 'Follow system' });
+  const toggle = (name: string) => page.getByRole('switch', { name }).press('Space');
+
+  await toggle('Follow system');
+  await expect.poll(look).toBe('dark');
+  await page.emulateMedia({ colorScheme: 'light' });
+  await expect.poll(look).toBe('');
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await toggle('Follow system');
+  await expect.poll(() => follow.isChecked()).toBe(false);
+  expect(await look()).toBe('dark');
+  expect(await callsOf('settings')).toEqual(
+    expect.arrayContaining(['settings.setTheme system', 'settings.setTheme dark']),
+  );
+
+  const side = page.getByRole('navigation', { name: 'Main navigation', includeHidden: true });
+  const ftp = side.getByRole('button', { name: 'FTP', includeHidden: true });
+  await answerWith({ 'settings.set': refused });
+  await toggle('FTP');
+  await page.getByText('disk full').waitFor();
+  expect(await ftp.count()).toBe(1);
+  await answerWith({ 'settings.set': { ok: true, data: null } });
+  await toggle('FTP');
+  await expect.poll(() => ftp.count()).toBe(0);
+
+  const language = page.getByRole('combobox', { name: 'Language' });
+  await answerWith({ 'settings.setLanguage': refused });
+  await language.press('Enter');
+  await page.getByRole('option', { name: 'Simplified Chinese' }).click();
+  await page.getByText('disk full').waitFor();
+  expect(await page.getByRole('dialog', { name: 'Settings' }).count()).toBe(1);
+  await answerWith({ 'settings.setLanguage': { ok: true, data: null } });
+  await language.press('Enter');
+  await page.getByRole('option', { name: 'Simplified Chinese' }).click();
+  await page.getByRole('dialog', { name: '设置' }).waitFor();
+});
+
 test('everything can be named and seen, light and dark, in the smallest window', async () => {
   await start();
   await page.setViewportSize({ width: 800, height: 600 });

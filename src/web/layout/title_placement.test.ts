@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { placeTitle } from './title_placement';
+
+const DESKTOP = {
+  routeName: 'terminal',
+  hasMacButtons: false,
+  isNarrow: false,
+  localOpen: true,
+  paneUnfolded: true,
+  paneWidth: 300,
+};
+
+test.each([
+  ['above an unfolded pane', {}, { inset: 8, title: { left: 52, width: 284 }, tabsGap: 296 }],
+  ['above a narrow pane', { paneWidth: 10 }, { inset: 8, title: { left: 52, width: 0 }, tabsGap: 6 }],
+  [
+    'beside a folded pane',
+    { paneUnfolded: false },
+    { inset: 8, title: { left: 52, width: 112 }, tabsGap: 124 },
+  ],
+  [
+    'right of the buttons of macOS',
+    { hasMacButtons: true },
+    { inset: 92, title: { left: 136, width: 200 }, tabsGap: 212 },
+  ],
+  ['in the row on the panel screens', { routeName: 'panelNo' }, { inset: 8, title: { gap: 14 }, tabsGap: 6 }],
+  ['nowhere when local tabs need the room', { isNarrow: true }, { inset: 8, tabsGap: 6 }],
+])('the title stands %s', (_, change, expected) =>
+  expect(placeTitle({ ...DESKTOP, ...change })).toEqual(expected),
+);
