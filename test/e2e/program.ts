@@ -40,6 +40,8 @@ export async function openDisplay(): Promise<Display> {
 
 export interface Program {
   page: Page;
+  /** Where the page's debugging interface listens. */
+  inspectPort: number;
   process: ChildProcess;
   home: string;
   dataDir: string;
@@ -108,6 +110,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     ]);
     return {
       page: await programPage(browser),
+      inspectPort: port,
       process: program,
       ended,
       home,

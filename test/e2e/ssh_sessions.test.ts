@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { HostAccess } from '../../src/types/saved_host';
+import { type HostAccess, HostAuth, HostRoute } from '../../src/types/saved_host';
 import type { SshEvent } from '../../src/types/ssh_event';
 import { startSocksProxy, type TestProxy } from '../peers/proxies';
-import { PROMPT, type SshServer, startSshServer } from '../peers/sshd';
+import { accessByKey, accessTo, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { type Program, startProgram } from './program';
 
@@ -54,23 +54,6 @@ afterAll(async () => {
   await Promise.all([program.stop(), server.stop(), asking.stop(), proxy.close()]);
 });
 
-function host(at: SshServer, changes: Partial<HostAccess> = {}): HostAccess {
-  return {
-    host: at.host,
-    port: at.port,
-    auType: 0,
-    user: at.user,
-    pass: at.password ?? '',
-    privateKey: '',
-    passphrase: '',
-    credentialId: '',
-    proxyType: 0,
-    proxyId: '',
-    jumpId: '',
-    ...changes,
-  };
-}
-
 async function open(fields: HostAccess): Promise<string> {
   const result = await program.page.evaluate((one) => window.ssh.connection(one), fields);
   return result.ok ? result.data : result.error;
@@ -86,7 +69,7 @@ const textOf = async (id: string) =>
 const statusesOf = async (id: string) => (await eventsOf(id)).filter((event) => event.type === 'status');
 
 test('the first session asks about the server in the page, the second one no more', async () => {
-  const id = await open(host(server, { auType: 1, pass: '', privateKey: server.privateKey }));
+  const id = await open(accessByKey(server));
   await program.page.getByText(/^SHA256:/).waitFor();
   expect(server.log()).not.toContain('Accepted');
   await program.page.getByRole('button', { name: '信任并连接' }).click();
@@ -94,13 +77,19 @@ test('the first session asks about the server in the page, the second one no mor
 });
 
 test.each<[string, () => HostAccess]>([
-  ['password', () => host(server)],
-  ['password that the server asks for', () => host(asking)],
-  ['private key', () => host(server, { auType: 1, pass: '', privateKey: server.privateKey })],
-  ['locked private key', () => host(server, { auType: 1, pass: '', ...server.lockedKey })],
-  ['stored credential', () => host(server, { auType: 2, credentialId: 'key' })],
-  ['SOCKS5 proxy', () => host(asking, { host: 'behind.proxy', proxyType: 1, proxyId: 'socks' })],
-  ['jump host', () => host(asking, { proxyType: 2, jumpId: 'jump' })],
+  ['password', () => accessTo(server)],
+  ['password that the server asks for', () => accessTo(asking)],
+  ['private key', () => accessByKey(server)],
+  [
+    'locked private key',
+    () => accessTo(server, { auType: HostAuth.privateKey, pass: '', ...server.lockedKey }),
+  ],
+  ['stored credential', () => accessTo(server, { auType: HostAuth.credential, credentialId: 'key' })],
+  [
+    'SOCKS5 proxy',
+    () => accessTo(asking, { host: 'behind.proxy', proxyType: HostRoute.proxy, proxyId: 'socks' }),
+  ],
+  ['jump host', () => accessTo(asking, { proxyType: HostRoute.jumpHost, jumpId: 'jump' })],
 ])('%s: a prompt that takes keys', async (name, fields) => {
   if (!server.password && name !== 'private key') return;
   const id = await open(fields());
@@ -113,8 +102,8 @@ test.each<[string, () => HostAccess]>([
 });
 
 test.each<[string, () => HostAccess]>([
-  ['password', () => host(server, { pass: 'wrong' })],
-  ['password that the server asks for', () => host(asking, { pass: 'wrong' })],
+  ['password', () => accessTo(server, { pass: 'wrong' })],
+  ['password that the server asks for', () => accessTo(asking, { pass: 'wrong' })],
 ])('a wrong %s is refused after one attempt, and said once', async (_, fields) => {
   const failures = () => `${server.log()}${asking.log()}`.split('Failed').length;
   const before = failures();
@@ -131,7 +120,7 @@ test('with keepalive on, a server that stands still ends the session, and nothin
   });
   const frozen = await startSshServer();
   frozen.trustIn(program.dataDir);
-  const id = await open(host(frozen, { auType: 1, pass: '', privateKey: frozen.privateKey }));
+  const id = await open(accessByKey(frozen));
   await until(async () => expect(await textOf(id)).toContain(PROMPT));
   frozen.freeze();
   await until(async () => expect(await statusesOf(id)).toHaveLength(3));

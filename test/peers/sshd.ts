@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import { type HostAccess, HostAuth, HostRoute } from '../../src/types/saved_host';
 import { freePort } from './free_port';
 
 export interface SshServer {
@@ -22,6 +23,8 @@ export interface SshServer {
   password: string | null;
   /** Both keys may log in. */
   privateKey: string;
+  /** For OpenSSH's own programs. */
+  privateKeyFile: string;
   lockedKey: { privateKey: string; passphrase: string };
   /** The login's home folder. */
   home: string;
@@ -121,6 +124,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     user: ownUsers ? 'tester' : userInfo().username,
     password: ownUsers ? PASSWORD : null,
     privateKey: readFileSync(open.file, 'utf8'),
+    privateKeyFile: open.file,
     lockedKey: { privateKey: readFileSync(locked.file, 'utf8'), passphrase: PASSPHRASE },
     home: ownUsers ? home : userInfo().homedir,
     hostKeys: publicHostKeys,
@@ -143,6 +147,28 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     },
   };
 }
+
+/** A saved host for this server: by its password, or as `changes` say. */
+export function accessTo(server: SshServer, changes: Partial<HostAccess> = {}): HostAccess {
+  return {
+    host: server.host,
+    port: server.port,
+    auType: HostAuth.password,
+    user: server.user,
+    pass: server.password ?? '',
+    privateKey: '',
+    passphrase: '',
+    credentialId: '',
+    proxyType: HostRoute.direct,
+    proxyId: '',
+    jumpId: '',
+    ...changes,
+  };
+}
+
+/** The same by its key, which works on every machine. */
+export const accessByKey = (server: SshServer): HostAccess =>
+  accessTo(server, { auType: HostAuth.privateKey, pass: '', privateKey: server.privateKey });
 
 function launch(folder: string, args: string[]): ChildProcess {
   const stdio = ['ignore', 'ignore', 'pipe'] as const;

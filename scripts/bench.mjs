@@ -1,0 +1,14 @@
+// npm run bench [name]: measures the program beside something outside, file by file.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { prepare, root } from './setup.mjs';
+
+await prepare();
+const { runnerImport } = await import('vite');
+const wanted = process.argv.slice(2);
+for (const file of readdirSync(join(root, 'bench')).filter((name) => name.includes('.bench.'))) {
+  if (wanted.length > 0 && !wanted.some((name) => file.startsWith(name))) continue;
+  console.log(`\n${file}`);
+  await runnerImport(join(root, 'bench', file), { configFile: false, logLevel: 'error' });
+}
+process.exit(0);
