@@ -19,7 +19,7 @@ export interface SavedCommandGroup {
 
 /** Groups and commands stand mixed, in the order that the person has given them. */
 export type CommandTreeNode =
-  | ({ type: 'command'; sort: number } & SavedCommand)
+  | ({ type: 'command'; sort: number; children?: undefined } & SavedCommand)
   | {
       type: 'group';
       sort: number;

@@ -9,6 +9,7 @@ export type Load = () => Promise<{ default: Component }>;
  */
 export const screens: Partial<Record<'terminal' | 'ftp' | 'panel' | 'panelNo' | 'toolbox', Load>> = {
   terminal: () => import('./terminal/Terminal.vue'),
+  toolbox: () => import('./toolbox/Toolbox.vue'),
 };
 
 /** The agent: a panel beside every screen, and a screen of its own when given `pageMode`. */
@@ -16,5 +17,6 @@ export const agentPanel = { load: undefined as Load | undefined };
 
 /** The sections of the settings dialog, in the same way. */
 export const settingsSections: Partial<Record<SettingsSection, Load>> = {
+  agentPool: () => import('./proxies/AgentPool.vue'),
   theme: () => import('./settings/AppearanceSettings.vue'),
 };

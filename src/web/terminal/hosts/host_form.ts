@@ -32,5 +32,15 @@ export function newHostForm(groupId = ''): HostFormModel {
 
 /** The whole record, since a change of one field sends all of them back. */
 export function hostFormOf(host: SavedHost): HostFormModel {
-  return { ...newHostForm(), ...host, groupId: host.group?.id ?? '' };
+  return {
+    ...newHostForm(),
+    ...host,
+    credentialId: named(host.credentialId),
+    proxyId: named(host.proxyId),
+    jumpId: named(host.jumpId),
+    groupId: host.group?.id ?? '',
+  };
 }
+
+/** Saved hosts also write "0" where they refer to nothing. */
+const named = (id: string) => (id === '0' ? '' : id);

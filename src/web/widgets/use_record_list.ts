@@ -1,0 +1,44 @@
+import { onMounted, reactive, ref, shallowRef } from 'vue';
+import type { ServiceResult } from '../../types/service_result';
+import { reportOutcome } from '../calls';
+import { confirmDialog } from './confirm_dialog';
+
+interface RecordList<Entry> {
+  /** Undefined leaves the list as it is. */
+  read(): Promise<Entry[] | undefined>;
+  remove(id: string): Promise<ServiceResult<unknown>>;
+  /** Asked before one is deleted. */
+  question(): { title: string; txt: string };
+}
+
+/** A list of saved records, read anew after every change, and the state of the dialog that adds and edits them. */
+export function useRecordList<Entry extends { id: string; name: string }>(list: RecordList<Entry>) {
+  const records = shallowRef<Entry[]>([]);
+  const loading = ref(false);
+  const dialog = reactive({ showModel: false, record: undefined as Entry | undefined });
+
+  async function load(): Promise<void> {
+    loading.value = true;
+    records.value = (await list.read()) ?? records.value;
+    loading.value = false;
+  }
+  onMounted(load);
+
+  /** Without a record the dialog adds one. */
+  function edit(record?: Entry): void {
+    Object.assign(dialog, { showModel: true, record });
+  }
+
+  async function closeDialog(saved: boolean): Promise<void> {
+    dialog.showModel = false;
+    if (saved) await load();
+  }
+
+  async function remove({ id, name }: Entry): Promise<void> {
+    const question = { ...list.question(), txt1: name, width: 350 };
+    if (!(await confirmDialog(question).catch(() => false))) return;
+    if (await reportOutcome(list.remove(id))) await load();
+  }
+
+  return { records, loading, dialog, edit, closeDialog, remove };
+}
