@@ -75,6 +75,8 @@ function isBrowserKey(event: KeyboardEvent): boolean {
   if (event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
   if (event.ctrlKey || event.metaKey) return !EDITING_KEYS.has(key);
+  // Shift+F10 asks for the menu of what has the focus, which is the page's own.
+  if (event.shiftKey && key === 'f10') return false;
   // Shift+Escape is the browser's task manager.
   return (
     event.altKey || /^f\d+$/.test(key) || key.startsWith('browser') || (event.shiftKey && key === 'escape')
