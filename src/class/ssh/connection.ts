@@ -108,8 +108,6 @@ export class SshConnection {
         sock: this.socket,
         username: options.username,
         password: options.password,
-        privateKey: options.privateKey,
-        passphrase: options.passphrase,
         // Ours stands still while a person is being asked.
         readyTimeout: 0,
         keepaliveInterval: options.keepaliveIntervalMs,

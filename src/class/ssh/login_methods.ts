@@ -1,19 +1,22 @@
 import type { AuthenticationType, AuthHandlerMiddleware, KeyboardInteractiveAuthMethod } from 'ssh2';
 import type { SshConnectOptions } from './options';
+import { readPrivateKey } from './private_key';
 
 /**
  * Tries each login that the options hold and the server takes, once. The password goes by one way only,
- * or a wrong one would count as two failed attempts.
+ * or a wrong one would count as two failed attempts. Fails at once on a private key that cannot be used.
  */
-export function loginMethods({ username, privateKey, password }: SshConnectOptions): AuthHandlerMiddleware {
-  let keyLeft = Boolean(privateKey);
+export function loginMethods(options: SshConnectOptions): AuthHandlerMiddleware {
+  const { username, password } = options;
+  let key = options.privateKey && readPrivateKey(options.privateKey, options.passphrase);
   let passwordLeft = Boolean(password);
   return (accepted: AuthenticationType[] | null, _partial, next) => {
     // The first request only asks what the server takes.
     if (!accepted) return next('none');
-    if (keyLeft && accepted.includes('publickey')) {
-      keyLeft = false;
-      return next('publickey');
+    if (key && accepted.includes('publickey')) {
+      next({ type: 'publickey', username, key });
+      key = undefined;
+      return;
     }
     if (password && passwordLeft) {
       passwordLeft = false;
