@@ -17,7 +17,7 @@ let proxy: TestProxy;
 beforeAll(async () => {
   [program, server, asking, proxy] = await Promise.all([
     startProgram(),
-    startSshServer({ hostKeys: ['rsa', 'ed25519'] }),
+    startSshServer(),
     startSshServer({ passwordBy: 'keyboard-interactive' }),
     startSocksProxy({
       login: { username: 'proxy', password: 'user' },

@@ -20,6 +20,8 @@ export interface Script {
   password?: string;
   /** False leaves every login without an answer. */
   answersLogins?: boolean;
+  /** Opens whatever channel a client wants forwarded, to nowhere. */
+  forwards?: boolean;
   connected?(connection: Connection): void;
   session?(session: Session, connection: Connection): void;
   /** A shell with a pseudo-terminal; leave out to refuse shells. */
@@ -50,6 +52,7 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
       if (login.method === 'password' && login.password === (script.password ?? PASSWORD)) login.accept();
       else login.reject(['password']);
     });
+    if (script.forwards) connection.on('tcpip', (accept) => accept().resume());
     connection.on('session', (accept) => {
       const session = accept();
       script.session?.(session, connection);

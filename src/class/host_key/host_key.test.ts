@@ -109,6 +109,23 @@ test('a server that hung up while the person was reading is connected to again',
   await until(() => expect(last()).toMatchObject({ status: 1 }));
 });
 
+test('no time limit runs while the person reads, on the way through a jump host either', async () => {
+  await serve({ forwards: true });
+  const client = new SshClient('behind');
+  clients.push(client);
+  const login = { username: 'me', password: PASSWORD, unknownHostKey: 'ask' } as const;
+  const options = { ...baseOptions(server.host, server.port), ...login };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const jump = client.createJumpConn(options, 'far', 22);
+  const { last } = connect();
+  await until(() => expect(openNotices()).toHaveLength(1));
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  trust(openNotices()[0]?.id ?? '');
+  await until(() => expect(last()).toMatchObject({ status: 1 }));
+  (await jump).destroy();
+});
+
 test('a store that cannot be read trusts nobody', async () => {
   await serve();
   mkdirSync(join(handles.userData, 'known_hosts'));
@@ -117,9 +134,9 @@ test('a store that cannot be read trusts nobody', async () => {
 
 test('a server is asked for the key it is known by, though it would rather show another one', async () => {
   await serve();
-  const real = await startSshServer({ hostKeys: ['ed25519', 'rsa'] });
-  const [, rsa = ''] = real.hostKeys;
-  knownHosts().add(real, Buffer.from(rsa.split(' ')[1] ?? '', 'base64'));
+  const real = await startSshServer({ hostKeys: ['ed25519', 'ecdsa'] });
+  const [, ecdsa = ''] = real.hostKeys;
+  knownHosts().add(real, Buffer.from(ecdsa.split(' ')[1] ?? '', 'base64'));
   const login = { username: real.user, privateKey: real.privateKey };
   const client = new SshClient('real');
   expect(await client.test({ ...baseOptions(real.host, real.port), ...login })).toBe('连接成功');
