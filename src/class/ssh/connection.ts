@@ -44,8 +44,9 @@ const HOST_KEY_ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[]
 
 /** An SSH connection to one server, whose key is checked before any secret leaves. */
 export class SshConnection {
+  /** The library's connection; the one that is there once the login is accepted stays. */
+  client: Client = new ssh2.Client();
   private socket: Duplex | undefined;
-  private attempt: Client | undefined;
   private readonly limit: Countdown | undefined;
   private readonly over = new AbortController();
   /** The server shows its key again whenever the session's keys are renewed. */
@@ -63,15 +64,9 @@ export class SshConnection {
     if (options.handshakeLimitMs > 0) {
       this.limit = new Countdown(options.handshakeLimitMs, () => {
         const error = new Error('Timed out while waiting for handshake');
-        this.end(Object.assign(error, { level: 'client-timeout' }));
+        this.fail(Object.assign(error, { level: 'client-timeout' }));
       });
     }
-  }
-
-  /** The library's own connection; it is the final one once the login is accepted. */
-  get client(): Client {
-    if (!this.attempt) throw new Error('Not connected');
-    return this.attempt;
   }
 
   /** Cuts the connection at once, without a word to the server. */
@@ -85,17 +80,15 @@ export class SshConnection {
   close(): void {
     this.over.abort();
     this.limit?.stop();
-    this.attempt?.end();
+    this.client.end();
     setTimeout(() => this.socket?.destroy(), CLOSE_GRACE_MS).unref();
   }
 
   private connect(transport: Duplex | undefined): void {
-    const { options } = this;
-    const client = new ssh2.Client();
-    this.attempt = client;
+    const { client, options } = this;
     // These listeners stay for good: a socket can still fail while it winds down.
     const end = (error: ConnectionError | null) => {
-      if (client === this.attempt) this.end(error);
+      if (client === this.client) this.end(error);
     };
     client
       .on('ready', () => this.loggedIn())
@@ -146,7 +139,7 @@ export class SshConnection {
   private async connectAgain(): Promise<void> {
     this.question = 'none';
     this.hungUp = false;
-    this.attempt = undefined;
+    this.client = new ssh2.Client();
     this.socket?.destroy();
     try {
       const transport = await this.options.reopenTransport?.();
