@@ -9,6 +9,7 @@ import { resolveShortcut } from '../shortcut_resolver';
 import { terminalFontOptions } from '../theme';
 import { PasteGate } from './clipboard_paste';
 import { createTerminalEmulator } from './emulator';
+import { OutputFeed } from './output_feed';
 import type { SessionLink } from './session_link';
 import { type LinkScreen, SshLink } from './ssh_link';
 import type { TerminalTransport } from './transport';
@@ -26,6 +27,7 @@ const PASTE_END = '\x1b[201~';
 export class SshTerminalSession {
   private readonly emulator: Terminal;
   private readonly fit = new FitAddon();
+  private readonly output: OutputFeed;
   private readonly link: SessionLink;
   private readonly ssh: SshLink | undefined;
   private readonly paste = new PasteGate(() => this.pasteClipboard());
@@ -41,6 +43,7 @@ export class SshTerminalSession {
     onStatus: (status: number) => void = () => {},
   ) {
     this.emulator = createTerminalEmulator(false, useTerminalThemeStore().settings.font);
+    this.output = new OutputFeed(this.emulator);
     this.emulator.loadAddon(this.fit);
     this.emulator.open(element);
     this.emulator.onData((text) => this.type(text));
@@ -91,7 +94,7 @@ export class SshTerminalSession {
 
   /** `done` runs once the terminal has taken the text. */
   writeTerminal(text: string, done?: () => void): void {
-    if (!this.destroyed) this.emulator.write(text, done);
+    if (!this.destroyed) this.output.write(text, done);
   }
 
   /** What is typed or pasted within one turn leaves together. */
@@ -205,6 +208,7 @@ export class SshTerminalSession {
   /** Makes the terminal ready for another session. */
   resetSession(): void {
     this.dropInput();
+    this.output.clear();
     this.emulator.reset();
   }
 

@@ -29,6 +29,7 @@ export class SshLink implements SessionLink {
   /** An attempt that is not the latest has been given up. */
   private attempt = 0;
   private keptEvents: SshEvent[] = [];
+  private takenCharacters = 0;
   private readonly size = new SizeReport();
   private readonly unsubscribe = subscribeSsh((event) => this.receive(event));
 
@@ -148,8 +149,15 @@ export class SshLink implements SessionLink {
     this.screen.write(text, () => {
       if (id !== this.id) return;
       this.setConnecting(false);
-      void window.ssh.acknowledgeOutput(id, text.length);
+      // Blocks that were taken together are acknowledged together.
+      if (this.takenCharacters === 0) queueMicrotask(() => this.acknowledge());
+      this.takenCharacters += text.length;
     });
+  }
+
+  private acknowledge(): void {
+    void window.ssh.acknowledgeOutput(this.id, this.takenCharacters);
+    this.takenCharacters = 0;
   }
 
   private receiveTrace(line: string): void {

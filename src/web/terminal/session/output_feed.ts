@@ -1,0 +1,85 @@
+import type { Terminal } from '@xterm/xterm';
+
+type Emulator = Pick<Terminal, 'rows' | 'write'> & { options: { scrollback?: number | undefined } };
+
+/** Half a frame: nobody sees what is written in between. */
+const GATHER_MS = 8;
+/** In a flood nobody reads along, and drawing costs more than everything else. */
+const FLOOD_GATHER_MS = 33;
+/** Characters that may wait before it is worth looking for lines that nobody will see. */
+const SKIM_ABOVE = 128 * 1024;
+
+/**
+ * Feeds an emulator at once when it has been quiet, and otherwise with whatever has gathered in the meantime.
+ * That makes a flood cheap: most of its lines would scroll out of reach before they are drawn, so they need
+ * not be written at all.
+ */
+export class OutputFeed {
+  private waiting = '';
+  /** Of those whose text waits. */
+  private callbacks: (() => void)[] = [];
+  private busy = false;
+  private skimAbove = SKIM_ABOVE;
+
+  constructor(private readonly emulator: Emulator) {}
+
+  /** `taken` is called once the text is out of the way, be it written or scrolled past. */
+  write(text: string, taken?: () => void): void {
+    this.waiting += text;
+    if (taken) this.callbacks.push(taken);
+    if (!this.busy) this.feed();
+    else if (this.waiting.length > this.skimAbove) this.skim();
+  }
+
+  /** Forgets what has not been written yet. */
+  clear(): void {
+    this.waiting = '';
+    this.callbacks = [];
+  }
+
+  private feed(): void {
+    this.busy = true;
+    const isFlood = this.skim();
+    this.skimAbove = SKIM_ABOVE;
+    const { waiting, callbacks } = this;
+    this.clear();
+    this.emulator.write(waiting, () => {
+      release(callbacks);
+      if (this.waiting === '' && this.callbacks.length === 0) this.busy = false;
+      else setTimeout(() => this.feed(), isFlood ? FLOOD_GATHER_MS : GATHER_MS);
+    });
+  }
+
+  /** True when there were lines to leave out. */
+  private skim(): boolean {
+    const { rows, options } = this.emulator;
+    const kept = dropScrolledLines(this.waiting, rows + (options.scrollback ?? 0));
+    const skipped = kept.length < this.waiting.length;
+    if (skipped) release(this.callbacks.splice(0));
+    this.waiting = kept;
+    this.skimAbove = 2 * kept.length + SKIM_ABOVE;
+    return skipped;
+  }
+}
+
+function release(callbacks: (() => void)[]): void {
+  for (const callback of callbacks) callback();
+}
+
+/** Everything but line ends, tabs and characters that simply stand where they are written. */
+const CONTROL = /[^\t\n\r -~\u00a0-\uffff]/;
+const LINE_END = '\r\n';
+
+/**
+ * Takes lines out of the middle that have scrolled out of reach once the last ones are written. The first line
+ * stays, since it may complete a sequence that came before.
+ */
+export function dropScrolledLines(text: string, reach: number): string {
+  let end = text.length;
+  for (let line = 0; line <= reach; line++) {
+    end = text.lastIndexOf(LINE_END, end - 1);
+    if (end <= 0) return text;
+  }
+  const start = text.indexOf(LINE_END);
+  return CONTROL.test(text.slice(start, end)) ? text : text.slice(0, start) + text.slice(end);
+}

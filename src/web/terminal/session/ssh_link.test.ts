@@ -1,0 +1,182 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { HostAccess } from '../../../types/saved_host';
+import { SSH_AUTH_FAILED_LEVEL, type SshEvent, sshStatus } from '../../../types/ssh_event';
+import { useTerminalStore } from '../../stores/terminal';
+import { SshLink } from './ssh_link';
+
+const showErrorToast = vi.hoisted(() => vi.fn());
+vi.mock('../../widgets/toasts', () => ({ showErrorToast }));
+vi.mock('../../locales', () => ({ t: (path: string) => path.split('.').at(-1) }));
+
+const ssh = {
+  connection: vi.fn(),
+  disconnect: vi.fn(async () => ({ ok: true })),
+  input: vi.fn(async () => ({ ok: true })),
+  setWindow: vi.fn(async () => ({ ok: true })),
+  acknowledgeOutput: vi.fn(),
+};
+/** All links of the page hear every event, as they do from the bridge. */
+let emit: (event: SshEvent) => void;
+vi.stubGlobal('window', {
+  ssh,
+  ssh_callbacks: { on: (listener: typeof emit) => (emit = listener) },
+  monitoring_callbacks: { on() {} },
+});
+
+const params = { host: 'first' } as HostAccess;
+let screen: string;
+let statuses: number[];
+let link: SshLink;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  setActivePinia(createPinia());
+  screen = '';
+  statuses = [];
+  link = new SshLink(
+    {
+      write(text, taken) {
+        screen += text;
+        taken?.();
+      },
+      reset: () => (screen = ''),
+      resizeSoon() {},
+    },
+    params,
+    'terminal:1',
+    (status) => statuses.push(status),
+  );
+});
+
+afterEach(() => link.destroy());
+
+const data = (termId: string, message: string): SshEvent => ({ termId, type: 'data', message });
+const status = (termId: string, value: 1 | 2 | 4, message: string, level?: string): SshEvent => ({
+  termId,
+  type: 'status',
+  status: value,
+  message: `${message}\r\n`,
+  ...(level && { level }),
+});
+
+async function connect(id: string): Promise<void> {
+  ssh.connection.mockResolvedValueOnce({ ok: true, data: id });
+  await link.connect();
+}
+
+test('events that come before the answer are drawn in their order, those of other sessions are not', async () => {
+  ssh.connection.mockImplementationOnce(async () => {
+    emit(status('7', sshStatus.CONNECTED, 'Connected'));
+    emit(data('other', 'not mine'));
+    emit(data('7', 'one '));
+    emit(data('7', 'two'));
+    return { ok: true, data: '7' };
+  });
+  expect(await link.connect()).toBe(true);
+  emit(data('other', 'not mine'));
+  expect(screen).toBe('one two');
+  expect(statuses).toEqual([0, 1, 1, 1]);
+  await link.send('ls\r');
+  expect(ssh.input).toHaveBeenCalledExactlyOnceWith('7', 'ls\r');
+  expect(ssh.acknowledgeOutput).toHaveBeenCalledExactlyOnceWith('7', 7);
+});
+
+test('an attempt that was given up closes its late session and says nothing', async () => {
+  const answers: ((answer: object) => void)[] = [];
+  ssh.connection.mockImplementation(() => new Promise((answer) => answers.push(answer)));
+  const first = link.connect();
+  expect(await link.connect()).toBe(false);
+  const second = link.reconnect();
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]?.({ ok: true, data: 'second' });
+  await second;
+  emit(data('second', 'here'));
+  const before = [...statuses];
+
+  answers[0]?.({ ok: true, data: 'first' });
+  expect(await first).toBe(false);
+  expect(ssh.disconnect).toHaveBeenCalledExactlyOnceWith('first');
+  expect([link.id, screen, statuses]).toEqual(['second', 'here', before]);
+  expect(showErrorToast).not.toHaveBeenCalled();
+
+  const third = link.reconnect();
+  await vi.waitFor(() => expect(answers).toHaveLength(3));
+  await link.destroy();
+  answers[2]?.({ ok: true, data: 'third' });
+  await third;
+  expect(ssh.disconnect).toHaveBeenLastCalledWith('third');
+  ssh.connection.mockReset();
+});
+
+test('a refused login is told once, and Enter waits for other credentials', async () => {
+  const refused = vi.fn();
+  link.onAuthFailed = refused;
+  await connect('1');
+  emit(status('1', sshStatus.ERROR, 'No way in', SSH_AUTH_FAILED_LEVEL));
+  emit(status('1', sshStatus.ERROR, 'No way in', SSH_AUTH_FAILED_LEVEL));
+  expect(screen).toBe('No way in\r\nauthFailed\r\nNo way in\r\n');
+  expect(refused).toHaveBeenCalledOnce();
+  expect(statuses).toEqual([0, 4, 2, 4, 2]);
+  link.enter();
+  expect(ssh.connection).toHaveBeenCalledOnce();
+
+  // The corrected host stands in the store.
+  const server = {
+    key: 'terminal:1',
+    id: '1',
+    name: '',
+    iconName: '',
+    params: { ...params, host: 'edited' },
+  };
+  useTerminalStore().serverList.push({ ...server, status: 0, tabList: [] } as never);
+  ssh.connection.mockResolvedValueOnce({ ok: true, data: '2' });
+  await link.reconnect();
+  expect(ssh.connection).toHaveBeenLastCalledWith({ host: 'edited' });
+  expect(useTerminalStore().serverConnectionActivation).toEqual({ id: '1', sequence: 1 });
+});
+
+test.each<[string, () => Promise<void> | void, string]>([
+  [
+    'the line dropped',
+    () => emit(status('1', sshStatus.DISCONNECTED, 'Connection closed')),
+    'Connection closed\r\n',
+  ],
+  [
+    'the handshake broke off',
+    () => emit({ termId: '1', type: 'debug', message: 'Sending DISCONNECT (11)' }),
+    '',
+  ],
+])('Enter starts again after %s', async (_name, drop, message) => {
+  await connect('1');
+  emit({ termId: '1', type: 'debug', message: 'Inbound: CHANNEL_EOF' });
+  expect(screen).toBe('');
+  await drop();
+  expect(screen).toBe(`${message}retry\r\n`);
+  expect(link.isReady()).toBe(false);
+  ssh.connection.mockResolvedValueOnce({ ok: true, data: '2' });
+  link.enter();
+  await vi.waitFor(() => expect(link.id).toBe('2'));
+  expect(screen).toBe('');
+});
+
+test('a session that is refused at once leaves its reason in a toast', async () => {
+  ssh.connection.mockRejectedValueOnce(new Error('broken'));
+  expect(await link.connect()).toBe(false);
+  expect(showErrorToast).toHaveBeenCalledExactlyOnceWith('broken');
+  expect(statuses).toEqual([0, 2]);
+  expect(link.connecting).toBe(false);
+});
+
+test('a size is told until the shell takes it, and then only when it changes', async () => {
+  const size = { rows: 24, cols: 80, width: 800, height: 600 };
+  await link.resize(size);
+  await connect('1');
+  ssh.setWindow.mockResolvedValueOnce({ ok: false });
+  await link.resize(size);
+  await link.resize(size);
+  await link.resize(size);
+  expect(ssh.setWindow).toHaveBeenCalledTimes(2);
+  await link.resize({ ...size, height: 601 });
+  expect(ssh.setWindow).toHaveBeenLastCalledWith('1', 24, 80, 800, 601);
+});
