@@ -35,6 +35,7 @@ export function hostFormOf(host: SavedHost): HostFormModel {
   return {
     ...newHostForm(),
     ...host,
+    iconName: host.iconName || 'server',
     credentialId: named(host.credentialId),
     proxyId: named(host.proxyId),
     jumpId: named(host.jumpId),

@@ -1,0 +1,172 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type SshServer, startSshServer } from '../peers/sshd';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+let server: SshServer;
+/** Holds what the file dialog gives and takes. */
+const folder = mkdtempSync(join(tmpdir(), 'kv-host-list-'));
+
+beforeAll(async () => {
+  const dialog = join(folder, 'zenity');
+  writeFileSync(dialog, `#!/bin/sh\necho '${folder}/config'\n`);
+  chmodSync(dialog, 0o755);
+  const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+  [server, program] = await Promise.all([startSshServer(), startProgram({ env })]);
+  page = program.page;
+});
+afterAll(async () => {
+  await program.stop();
+  await server.stop();
+  rmSync(folder, { recursive: true });
+});
+
+/** Each test begins with an empty list. */
+beforeEach(() =>
+  page.evaluate(async () => {
+    const [hosts, groups] = [await window.terminal.flatList(), await window.termGroup.list()];
+    for (const { id } of hosts.ok ? hosts.data : []) await window.terminal.delete(id);
+    for (const { id } of groups.ok ? groups.data : []) await window.termGroup.delete(id);
+  }),
+);
+
+const row = (name: string) => page.getByRole('treeitem', { name, exact: false }).first();
+const rows = () => page.getByRole('treeitem').locator('.name').allTextContents();
+const toast = (text: string) => page.locator('.el-message', { hasText: text }).last().waitFor();
+
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+test('a server is added, tried, opened and renamed by keys alone', async () => {
+  await page.getByRole('button', { name: '服务器' }).first().focus();
+  await press('Enter');
+  await page.getByPlaceholder('请输入终端名称').and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('北京 web');
+  await press('Enter');
+  await page.getByText('服务器IP不能为空').waitFor();
+  await press('Tab');
+  await page.keyboard.type(server.host);
+  await press('Tab', 'Control+a');
+  await page.keyboard.type(String(server.port));
+  // Past the kind of login, whose keys are the arrows.
+  await press('Tab', 'ArrowRight', 'Tab');
+  await page.keyboard.type(server.user);
+  await press('Tab', 'Tab');
+  await page.keyboard.insertText(server.privateKey);
+  expect(await findBarriers(page)).toEqual([]);
+
+  await page.getByRole('button', { name: '测试连接' }).focus();
+  await press('Enter');
+  // The question about the server's key comes through the mask that holds everything else back.
+  await page.getByRole('button', { name: '信任并连接' }).click();
+  await toast('连接成功');
+  await page.getByRole('button', { name: '保存' }).focus();
+  await press('Enter');
+
+  await row('北京 web').waitFor();
+  await page.getByRole('tree').focus();
+  await press('Enter');
+  await page.getByText('共 1 台 / 1 台').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await page.getByRole('tree').focus();
+  await program.display.run('xdotool', 'key', 'shift+F10');
+  await page.getByRole('menuitem', { name: '编辑' }).waitFor();
+  await press('ArrowDown', 'Enter');
+  await page.getByPlaceholder('请输入终端名称').and(page.locator(':focus')).waitFor();
+  await press('End');
+  await page.keyboard.type('1');
+  await press('Enter');
+  await row('北京 web1').waitFor();
+  // The open tabs follow.
+  await page.locator('header').getByText('北京 web1').waitFor();
+});
+
+test('servers and groups are dragged into order, found, and deleted together', async () => {
+  await page.evaluate(async () => {
+    await window.termGroup.add('', '机房', 'room');
+    await window.termGroup.add('', '办公室', 'office');
+    for (let index = 1; index <= 4; index++) {
+      const login = { auType: 0, user: 'root', pass: 'x', proxyType: 0 };
+      const address = { name: `db-${index}`, host: `10.0.0.${index}`, port: 22, osType: 0 };
+      await window.terminal.add({ ...login, ...address, groupId: index > 2 ? 'room' : '' }, `db${index}`);
+    }
+  });
+  await page.getByRole('button', { name: '刷新' }).click();
+  await row('机房').click();
+  const shows = (names: string) => expect.poll(async () => (await rows()).join(' ')).toBe(names);
+  await shows('db-1 db-2 机房 db-3 db-4 办公室');
+
+  const upper = { targetPosition: { x: 60, y: 4 } };
+  const lower = { targetPosition: { x: 60, y: 24 } };
+  await row('db-2').dragTo(row('db-1'), upper);
+  await shows('db-2 db-1 机房 db-3 db-4 办公室');
+  await row('db-2').dragTo(row('db-3'), lower);
+  await shows('db-1 机房 db-3 db-2 db-4 办公室');
+  await row('db-1').dragTo(row('机房'), lower);
+  await shows('机房 db-1 db-3 db-2 db-4 办公室');
+  await row('机房').dragTo(row('db-3'));
+  await row('办公室').dragTo(row('机房'), upper);
+  await shows('办公室 机房 db-1 db-3 db-2 db-4');
+
+  const search = page.getByPlaceholder('请输入名称或服务器IP');
+  await search.fill('机房');
+  await page.getByText('暂无数据').waitFor();
+  await search.fill('10.0.0.3');
+  await shows('机房 db-3');
+
+  // What a search hides of a group survives the deletion of what it shows, and so does the group.
+  await row('机房').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '多选' }).click();
+  await page.getByRole('button', { name: '全选' }).click();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.getByRole('button', { name: '删除' }).click();
+  await page.getByRole('button', { name: '继续' }).click();
+  await toast('操作完成');
+  await search.fill('');
+  await row('机房').click();
+  await shows('办公室 机房 db-1 db-2 db-4');
+
+  // Meanwhile another device has deleted one of them.
+  await page.evaluate(() => window.terminal.delete('db4'));
+  await row('机房').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '多选' }).click();
+  await row('db-2').click();
+  await row('db-4').click();
+  await page.getByRole('button', { name: '删除' }).click();
+  await page.getByRole('button', { name: '继续' }).click();
+  const results = page.getByRole('dialog', { name: '操作结果' });
+  expect(await results.getByRole('status').innerText()).toMatch(/成功\s*1\s*个\s*失败\s*1\s*个/);
+  await results.getByText('终端不存在').waitFor();
+  await press('Escape');
+  await shows('办公室 机房 db-1');
+});
+
+test('an OpenSSH configuration becomes saved servers, and says which it could not take', async () => {
+  const login = { auType: 0, user: 'root', pass: 'x', proxyType: 0, osType: 0 };
+  await page.evaluate(
+    (fields) => window.terminal.add({ ...fields, name: 'db-1', host: '10.0.0.1', port: 22 }),
+    login,
+  );
+  const known = `Host known\n  HostName 10.0.0.1\n  User root\n`;
+  writeFileSync(
+    join(folder, 'config'),
+    `${known}Host fresh\n  HostName fresh.test\n  User me\n  Port 2200\n`,
+  );
+  await page.getByRole('button', { name: '操作' }).first().click();
+  await page.getByRole('menuitem', { name: '导入' }).hover();
+  await page.getByRole('menuitem', { name: 'SSH Config File' }).click();
+  await page.getByRole('button', { name: '继续' }).click();
+  const results = page.getByRole('dialog', { name: '导入列表' });
+  await results.getByText('fresh.test:2200').waitFor();
+  await results.getByText('同用户的地址和端口的终端已存在').waitFor();
+  await press('Escape');
+  await row('fresh').waitFor();
+});
