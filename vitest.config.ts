@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   plugins: [vue()],
   test: {
+    // The program's titles are Chinese, and tools that look for them need a locale that can spell them.
+    env: { LANG: 'C.UTF-8' },
     reporters: ['default', './test/sum_reporter.ts'],
     projects: [
       {

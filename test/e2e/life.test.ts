@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Display, openDisplay, removeHome, startProgram } from './program';
 
@@ -81,15 +81,21 @@ test('what stops the start is said in words', async () => {
   await display.run('xdotool', 'key', 'Return');
   expect(await unwritable).toMatchObject({ status: 0 });
 
+  const settings = join(home, 'damaged/config.json');
+  mkdirSync(dirname(settings));
+  writeFileSync(settings, '{"app": {');
+
   // Without a dialog program the console has to do.
   const causes: [dataDir: string, env: Record<string, string>, text: string][] = [
     [join(file, 'data'), { PATH: tools }, `数据文件夹无法写入：${file}`],
     [join(home, 'other'), { PATH: tools }, '找不到可用的浏览器'],
     [join(home, 'other'), { PATH: tools, DISPLAY: '' }, '找不到显示器'],
+    [dirname(settings), { PATH: tools }, `${settings} 已损坏`],
   ];
   for (const [dataDir, env, text] of causes) {
     const { status, output } = await start(dataDir, env);
     expect(output).toContain(`应用初始化失败：${text}`);
     expect(status).toBe(0);
   }
+  expect(readFileSync(settings, 'utf8')).toBe('{"app": {');
 });

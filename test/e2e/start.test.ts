@@ -73,16 +73,3 @@ test('a finished sign-in comes back through the desktop entry to the running pro
     .toEqual([{ type: 'error', message: expect.any(String) }]);
   await quit(program);
 });
-
-test('a damaged settings file is named, and left as it is', async () => {
-  const data = join(home, 'damaged');
-  const settings = join(data, 'config.json');
-  mkdirSync(data);
-  writeFileSync(settings, '{"app": {');
-  const launcher = resolve(import.meta.dirname, '../../bin/kv-term');
-  const { stderr } = await run(launcher, [`--data-dir=${data}`], {
-    env: { ...process.env, HOME: home, DISPLAY: display.name },
-  });
-  expect(stderr).toContain(`错误提示: 应用初始化失败：${settings}`);
-  expect(readFileSync(settings, 'utf8')).toBe('{"app": {');
-});

@@ -172,10 +172,13 @@ export const accessByKey = (server: SshServer): HostAccess =>
 
 function launch(folder: string, args: string[]): ChildProcess {
   const stdio = ['ignore', 'ignore', 'pipe'] as const;
-  if (!ownUsers) return spawn('/usr/sbin/sshd', args, { stdio: [...stdio] });
+  if (!ownUsers) {
+    // The folder that the server drops its privileges in; only a system that starts it at boot has one.
+    if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
+    return spawn('/usr/sbin/sshd', args, { stdio: [...stdio] });
+  }
   const script = [
     'for file in passwd shadow pam.d/sshd; do mount --bind "$0/etc/$file" "/etc/$file" || exit; done',
-    // The folder that the server drops its privileges in.
     'mount -t tmpfs none /run && mkdir /run/sshd && exec /usr/sbin/sshd "$@"',
   ].join('\n');
   return spawn('unshare', ['--mount', 'sh', '-c', script, folder, ...args], { stdio: [...stdio] });

@@ -35,7 +35,7 @@ export interface UnixTerminalEvents {
   onData(text: string): void;
   /** The program has ended, and all that it printed was handed over. */
   onExit(exitCode: number, signal: number): void;
-  onError(error: Error): void;
+  onError(error: unknown): void;
 }
 
 /** The program runs as the person who runs us. */
@@ -61,9 +61,9 @@ export class UnixTerminal {
   private readonly decoder = new StringDecoder('utf8');
   /**
    * The program's own side, held open here too. When the last one lets go of it, the reader takes that
-   * for the end and drops what it has not read yet.
+   * for the end and drops what it has not read yet. Null where the system doesn't show it to us.
    */
-  private readonly otherSide: number;
+  private readonly otherSide: number | null;
   private piece = '';
   private pieceTimer: NodeJS.Timeout | undefined;
   private readonly unwritten: Buffer[] = [];
@@ -90,7 +90,7 @@ export class UnixTerminal {
     this.native = native;
     this.fd = fd;
     this.pid = pid;
-    this.otherSide = openSync(pty, constants.O_RDWR | constants.O_NOCTTY);
+    this.otherSide = holdOpen(pty);
     const reading = {
       readable: true,
       onread: {
@@ -102,7 +102,10 @@ export class UnixTerminal {
       },
     };
     this.reader = new ReadStream(fd, reading);
-    this.reader.on('error', (error) => this.events.onError(error));
+    this.reader.on('error', (error: NodeJS.ErrnoException) => {
+      // How a terminal ends that nobody holds open.
+      if (error.code !== 'EIO') this.events.onError(error);
+    });
     this.reader.resume();
   }
 
@@ -130,7 +133,7 @@ export class UnixTerminal {
     if (this.reader.destroyed) return;
     clearTimeout(this.writeTimer);
     clearTimeout(this.pieceTimer);
-    closeSync(this.otherSide);
+    if (this.otherSide !== null) closeSync(this.otherSide);
     this.reader.destroy();
   }
 
@@ -143,9 +146,17 @@ export class UnixTerminal {
         else this.unwritten.shift();
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') throw error;
-        this.writeTimer = setTimeout(() => this.writeOn(), WRITE_PAUSE_MS);
+        this.writeTimer = setTimeout(() => this.writeLater(), WRITE_PAUSE_MS);
         return;
       }
+    }
+  }
+
+  private writeLater(): void {
+    try {
+      this.writeOn();
+    } catch (error) {
+      this.events.onError(error);
     }
   }
 
@@ -192,5 +203,13 @@ export class UnixTerminal {
     } catch {
       // Nothing is left: for now, since another program still has the terminal, or for good.
     }
+  }
+}
+
+function holdOpen(terminal: string): number | null {
+  try {
+    return openSync(terminal, constants.O_RDWR | constants.O_NOCTTY);
+  } catch {
+    return null;
   }
 }
