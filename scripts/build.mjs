@@ -3,6 +3,8 @@ import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
+// Mends the pseudo-terminal library when our part of it has changed since it was installed.
+import './build_pty.mjs';
 import { writeServiceList } from './service_list.mjs';
 
 const PARTS = [

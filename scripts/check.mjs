@@ -17,4 +17,4 @@ run('npx', [
   'test',
   'bench',
 ]);
-run('npx', ['vue-tsc', '--noEmit', '--incremental', '--tsBuildInfoFile', 'node_modules/.cache/types.json']);
+run('npx', ['vue-tsc', '--noEmit']);

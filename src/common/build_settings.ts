@@ -4,8 +4,8 @@
  * services replaces this file.
  */
 export const buildSettings = {
-  /** Base address of the cloud service, without a trailing slash. */
-  api: 'https://cloud.kelvo.invalid',
+  /** Base address of the cloud service, without a trailing slash. Development and tests bring a small one of their own. */
+  api: process.env.KV_TERM_CLOUD ?? 'https://cloud.kelvo.invalid',
   /** The script that installs the panel on a server; its last path segment is "install.sh". */
   panelInstallScriptUrl: 'https://download.kelvo.invalid/panel/install.sh',
   /** Any public page that answers with status 200: a proxy works when it reaches it. */

@@ -5,6 +5,7 @@ import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
 import { AiProvider } from './ai_provider';
 import { CloudSync } from './cloud_sync';
+import { CloudSyncNote } from './cloud_sync_note';
 import { Command, CommandGroup, CommandSort } from './command';
 import { SavedProxy } from './proxy';
 import { TermGroup, TermGroupClosure } from './term_group';
@@ -16,6 +17,7 @@ export const APP_ENTITIES: SQLiteTable[] = [
   Account,
   AiProvider,
   CloudSync,
+  CloudSyncNote,
   Command,
   CommandGroup,
   CommandSort,

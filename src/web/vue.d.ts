@@ -20,6 +20,7 @@ declare module 'vue' {
     onKeydown?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;
     onDragstart?: (event: DragEvent) => void;
+    onDragenter?: (event: DragEvent) => void;
     onDragover?: (event: DragEvent) => void;
     onDrop?: (event: DragEvent) => void;
     onSubmit?: (event: Event) => void;

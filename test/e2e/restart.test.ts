@@ -19,6 +19,7 @@ test('look, language and lock hold from one start to the next', async () => {
 
   await button('Kelvo账号').click();
   await button('设置').click();
+  await button('个性化').click();
   await button('暗黑').click();
   await page.getByRole('combobox', { name: '界面语言' }).press('Enter');
   await page.getByRole('option', { name: 'English' }).click();

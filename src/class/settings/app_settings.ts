@@ -58,6 +58,22 @@ export function saveSetting(key: string, value: unknown): void {
   addQueue('config', 'config', change, null);
 }
 
+/**
+ * A setting from the person's other devices. What those may not write, and what this installation
+ * doesn't have, stays as it is.
+ */
+export function restoreSetting(key: string, value: unknown): void {
+  const store = requireHandle('store');
+  if (!key.startsWith('app.') || holdsPermissionMode(key) || !store.has(key)) return;
+  store.batch(() => {
+    store.set(key, value);
+    if (key === 'app.terminal.explorerPosition') store.set('app.terminal.explorerPositionCustomized', true);
+    const closeAction = `app.system.closeActionByPlatform.${process.platform}`;
+    if (key === 'app.system.exitAction' && store.has(closeAction))
+      store.set(closeAction, value === 1 ? 1 : 0);
+  });
+}
+
 function acceptSetting(key: string, value: unknown): unknown {
   if (holdsPermissionMode(key)) throw new Error('Agent权限模式必须使用专用设置接口');
   if (key === KEEPALIVE_INTERVAL) {

@@ -97,6 +97,11 @@ export const useTerminalStore = defineStore('terminal', () => {
     return true;
   }
 
+  function removeServerTabs(key: string, tabIds: string[]): void {
+    const server = findServer(key);
+    if (server) server.tabList = server.tabList.filter(({ id }) => !tabIds.includes(id));
+  }
+
   /** Takes a server off the workspace; the last of the others follows the one that was shown. */
   function removeServer(key: string): void {
     serverList.value = serverList.value.filter((server) => server.key !== key);
@@ -118,6 +123,7 @@ export const useTerminalStore = defineStore('terminal', () => {
     setServerList,
     addServerTab,
     renameServerTab,
+    removeServerTabs,
     removeServer,
   };
 });

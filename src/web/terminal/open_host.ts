@@ -1,20 +1,16 @@
 import type { SavedHost } from '../../types/saved_host';
-import { failedResult } from '../failure';
+import { answerOf } from '../calls';
 import { type ServerConnection, TabType, useTerminalStore } from '../stores/terminal';
-import { showErrorToast } from '../widgets/toasts';
 
 type HostRecord = Pick<SavedHost, 'id' | 'name' | 'iconName'> & ServerConnection['params'];
 
 /** Opens a saved host in a new tab, with its record as it is now. */
 export async function openHost(id: string, tabType: number = TabType.terminal): Promise<void> {
-  const answer = await window.terminal.get(id).catch(failedResult);
-  if (!answer.ok) {
-    showErrorToast(answer.error);
-    return;
-  }
+  const host = await answerOf(window.terminal.get(id));
+  if (!host) return;
   // Only the order of a list hangs on this; the connection doesn't wait for it.
   void window.recentConnections.record('terminal', id).catch(console.error);
-  openServer(`terminal:${id}`, answer.data, tabType);
+  openServer(`terminal:${id}`, host, tabType);
 }
 
 /** Shows the server with one more tab, whether it was open or not. */
@@ -26,10 +22,11 @@ export function openServer(key: string, host: HostRecord, tabType: number = TabT
 }
 
 /** What a connection is made from, without the rest of a host's record. */
-export function accessOf(host: ServerConnection['params']): ServerConnection['params'] {
-  const { port, auType, user, pass, privateKey, passphrase, credentialId, proxyType, proxyId, jumpId } = host;
+export function accessOf(record: ServerConnection['params']): ServerConnection['params'] {
+  const { host, port, auType, user, pass, privateKey, passphrase, credentialId, ...route } = record;
+  const { proxyType, proxyId, jumpId } = route;
   return {
-    host: host.host,
-    ...{ port, auType, user, pass, privateKey, passphrase, credentialId, proxyType, proxyId, jumpId },
+    ...{ host, port, auType, user, pass, privateKey, passphrase, credentialId },
+    ...{ proxyType, proxyId, jumpId },
   };
 }

@@ -7,6 +7,8 @@ export interface ReconnectableConnection {
   serverKey: string;
   /** The tab that it stands in now; empty for what belongs to none. */
   tabId: string;
+  /** Only terminals have one. */
+  paneId?: string;
   reconnect(): Promise<void>;
 }
 
@@ -69,10 +71,15 @@ export async function reconnectAll(serverKey: string): Promise<void> {
   await Promise.allSettled([...connections].map((connection) => connection.reconnect()));
 }
 
-/** Gives the group up, and says in which tab it began. */
-export function takeReconnectOrigin(serverKey: string): string | undefined {
+/** Gives the group up; says in which tab it began, and which terminals there were refused. */
+export function takeReconnectOrigin(serverKey: string): { tabId: string; paneIds: string[] } | undefined {
   const group = groups.get(serverKey);
   groups.delete(serverKey);
   waiting.delete(serverKey);
-  return group?.originTabId;
+  if (!group) return undefined;
+  const { originTabId: tabId, connections } = group;
+  return {
+    tabId,
+    paneIds: [...connections].flatMap((one) => (one.tabId === tabId && one.paneId) || []),
+  };
 }

@@ -1,0 +1,94 @@
+// A terminal on this machine in the real program, beside the same shell in a pseudo-terminal that is only read.
+import { UnixTerminal } from '../src/class/local_terminal/unix_terminal';
+import type { LocalTerminalEvent } from '../src/types/local_terminal';
+import { startMeasuredProgram } from './measured_program';
+import { compare } from './report';
+
+const SHELL = { executable: '/bin/bash', args: ['--norc', '--noprofile'] };
+const OUTPUT = 'seq 1 20000000; exit\r';
+const OUTPUT_ROUNDS = 3;
+const PROMPT_ROUNDS = 15;
+
+const program = await startMeasuredProgram();
+await program.run(makeShellDefault, SHELL);
+compare('first prompt', ...(await alternate(PROMPT_ROUNDS, null)), 'at most 30 ms more');
+compare('20 million lines of output', ...(await alternate(OUTPUT_ROUNDS, OUTPUT)), 1.3);
+await program.stop();
+
+async function alternate(rounds: number, command: string | null): Promise<[ours: number[], alone: number[]]> {
+  const ours: number[] = [];
+  const alone: number[] = [];
+  for (let round = 0; round < rounds; round++) {
+    ours.push(await program.run(timeInPage, command));
+    alone.push(await timeAlone(command));
+  }
+  return [ours, alone];
+}
+
+/** From the start to the prompt, or from a command at the prompt to the shell's end. */
+function timeAlone(command: string | null): Promise<number> {
+  return new Promise((resolve) => {
+    let start = performance.now();
+    let prompted = false;
+    const terminal = new UnixTerminal(
+      { ...SHELL, environment: { PATH: '/usr/bin:/bin' }, directory: '/', rows: 24, cols: 80 },
+      {
+        onData() {
+          if (prompted) return;
+          prompted = true;
+          if (command === null) {
+            resolve(performance.now() - start);
+            terminal.close();
+          } else {
+            start = performance.now();
+            terminal.write(command);
+          }
+        },
+        onExit: () => resolve(performance.now() - start),
+        onError: () => undefined,
+      },
+    );
+  });
+}
+
+/** Runs in the page. */
+async function makeShellDefault(shell: typeof SHELL): Promise<void> {
+  const profile = {
+    ...shell,
+    name: 'plain',
+    platform: 'linux' as const,
+    shell: 'posix' as const,
+    directory: null,
+    environment: 'minimal' as const,
+    allowlist: [],
+    enabled: true,
+  };
+  await window.localTerminal.createProfile({ profile, setAsDefault: true });
+}
+
+/** Runs in the page, which draws nothing and acknowledges at once: the same as `timeAlone`. */
+function timeInPage(command: string | null): Promise<number> {
+  const { localTerminal, local_terminal_callbacks: events } = window;
+  const requestId = crypto.randomUUID();
+  return new Promise((resolve) => {
+    let start = performance.now();
+    let prompted = false;
+    events.on((event: LocalTerminalEvent) => {
+      if (event.requestId !== requestId) return;
+      const { sessionId, sequence } = event;
+      if (event.type === 'exit') resolve(performance.now() - start);
+      if (event.type !== 'data') return;
+      void localTerminal.acknowledgeOutput({ sessionId, sequence });
+      if (prompted) return;
+      prompted = true;
+      if (command === null) {
+        resolve(performance.now() - start);
+        void localTerminal.disconnect({ target: { sessionId }, force: true });
+      } else {
+        start = performance.now();
+        void localTerminal.input({ sessionId, data: command });
+      }
+    });
+    void localTerminal.start({ requestId, profileId: null, workingDirectory: null, rows: 24, cols: 80 });
+  });
+}

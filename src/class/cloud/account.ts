@@ -1,0 +1,130 @@
+import { requireHandle } from '../../common/common';
+import { Aes } from '../aes';
+import { CodedError } from '../coded_error';
+import { CloudCode, type CloudReply, isUnauthorized, requestCloud } from './request';
+
+interface TokenPair {
+  token: string;
+  refreshToken: string;
+}
+
+const NO_TOKENS: TokenPair = { token: '', refreshToken: '' };
+const POSITION = 'cloud.sync.lastServerSeq';
+
+/**
+ * The cloud account of this installation. Its tokens are stored encrypted only, never logged and never
+ * given to the page.
+ */
+export class CloudAccount {
+  private tokens = NO_TOKENS;
+  private renewal: Promise<boolean> | undefined;
+
+  /** Exchanges the code that the browser handed over for the account's tokens. */
+  async login(code: string): Promise<void> {
+    const reply = await requestCloud<TokenPair>({ path: '/oauth/token', body: { code } });
+    if (Number(reply.code) !== CloudCode.success) throw new Error(reply.message);
+    this.keep(reply.data);
+  }
+
+  /**
+   * The next sign-in replays the whole history, so the position reached is kept: what is older must not
+   * replace what the person changes while signed out.
+   */
+  logout(): void {
+    this.keep(NO_TOKENS);
+    const store = requireHandle('store');
+    store.set(
+      'cloud.sync.seenServerSeq',
+      Math.max(store.get(POSITION, 0), store.get('cloud.sync.seenServerSeq', 0)),
+    );
+    store.set(POSITION, 0);
+  }
+
+  async isSignedIn(): Promise<boolean> {
+    if (this.tokens.token && this.tokens.refreshToken) return true;
+    const stored = { token: readToken('cloud.token'), refreshToken: readToken('cloud.refreshToken') };
+    if (stored.token && stored.refreshToken) {
+      this.tokens = stored;
+      return true;
+    }
+    return this.renew();
+  }
+
+  /** What the account's own AI provider signs with; empty when nobody is signed in. */
+  async accessToken(): Promise<string> {
+    return (await this.isSignedIn()) ? this.tokens.token : '';
+  }
+
+  async renewedAccessToken(): Promise<string> {
+    return (await this.renew()) ? this.tokens.token : '';
+  }
+
+  /** One of the account's records, for the page to show. */
+  async read<T>(path: string): Promise<T> {
+    if (!(await this.isSignedIn())) throw signedOut();
+    try {
+      const reply = await this.request<T>(path);
+      if (reply.code !== CloudCode.success) throw new Error(reply.message);
+      return reply.data;
+    } catch (error) {
+      throw isUnauthorized(error) ? signedOut() : error;
+    }
+  }
+
+  /**
+   * Sends a signed request, and again with renewed tokens when the service no longer takes them. It says
+   * so in two ways, and the second may follow the first, so a request runs at most three times.
+   */
+  async request<T>(path: string, body?: object): Promise<CloudReply<T>> {
+    const send = () =>
+      requestCloud<T>({ path, body, headers: { Authorization: `Bearer ${this.tokens.token}` } });
+    try {
+      const reply = await send();
+      return reply.code === CloudCode.signedOut && (await this.renew()) ? await send() : reply;
+    } catch (error) {
+      if (isUnauthorized(error) && (await this.renew())) return send();
+      throw error;
+    }
+  }
+
+  /** Whoever asks while a renewal runs shares it: a refresh token serves once. */
+  private renew(): Promise<boolean> {
+    this.renewal ??= this.requestTokens().finally(() => {
+      this.renewal = undefined;
+    });
+    return this.renewal;
+  }
+
+  private async requestTokens(): Promise<boolean> {
+    const { refreshToken } = this.tokens;
+    if (!refreshToken) return false;
+    try {
+      const headers = { 'Ref-Ter-Token': refreshToken };
+      const reply = await requestCloud<TokenPair>({ path: '/oauth/refreshToken', body: {}, headers });
+      const renewed = reply.code === CloudCode.success;
+      this.keep(renewed ? reply.data : NO_TOKENS);
+      return renewed;
+    } catch (error) {
+      // Without a network the account stays, and the next request tries again.
+      if (isUnauthorized(error)) this.keep(NO_TOKENS);
+      return false;
+    }
+  }
+
+  private keep({ token, refreshToken }: TokenPair): void {
+    this.tokens = { token, refreshToken };
+    const store = requireHandle('store');
+    store.batch(() => {
+      store.set('cloud.token', token && Aes.encrypt(token));
+      store.set('cloud.refreshToken', refreshToken && Aes.encrypt(refreshToken));
+    });
+  }
+}
+
+function readToken(key: string): string {
+  return Aes.decrypt(requireHandle('store').get(key)) ?? '';
+}
+
+function signedOut(): Error {
+  return new CodedError('请先登录', CloudCode.signedOut);
+}

@@ -1,0 +1,121 @@
+/**
+ * Applies changes from the person's other devices through the same functions that the page's changes
+ * take, told not to send them back.
+ */
+import type { CredentialFields, HostFields } from '../../types/saved_host';
+import type { ProxyFields } from '../../types/saved_proxy';
+import { CodedError } from '../coded_error';
+import { addCommandGroup, deleteCommandGroup, updateCommandGroup } from '../commands/command_groups';
+import {
+  addCommand,
+  type CommandFields,
+  deleteCommand,
+  moveInCommandTree,
+  updateCommand,
+} from '../commands/commands';
+import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
+import { addGroup, deleteGroup, moveGroup, renameGroup } from '../hosts/groups';
+import { addHost, deleteHost, moveHost, updateHost } from '../hosts/hosts';
+import { addProxy, deleteProxy, updateProxy } from '../proxy/saved_proxies';
+import { isPlainRecord } from '../records';
+import { restoreSetting } from '../settings/app_settings';
+import type { CloudChange } from './changes';
+
+interface GroupFields {
+  name: string;
+  parentId?: string | null;
+}
+
+interface HostMove {
+  targetGroupId: string | null;
+  targetSort: number;
+  type: 'terminal' | 'group';
+}
+
+interface CommandMove {
+  type: 'command' | 'group';
+  newParentId: string;
+  newIndex: number;
+}
+
+/** The value has come from one of our own programs; each function checks what it stores. */
+type Restore = (id: string, value: never) => void;
+
+const RESTORES: Record<string, Record<string, Restore>> = {
+  config: {
+    config: (id, { value }: { value: unknown }) => restoreSetting(id, value),
+  },
+  command: {
+    insert: (id, fields: CommandFields) => addCommand(fields, id, true),
+    update: (id, fields: CommandFields) => updateCommand(id, fields, true),
+    delete: (id) => deleteCommand(id, true),
+    move: (id, { type, newParentId, newIndex }: CommandMove) =>
+      moveInCommandTree(id, type, newParentId, newIndex, true),
+  },
+  command_group: {
+    insert: (id, { name, parentId }: GroupFields) => addCommandGroup(parentId, name, id, true),
+    update: (id, { name, parentId }: GroupFields) => updateCommandGroup(id, name, parentId, true),
+    delete: (id) => deleteCommandGroup(id, true),
+  },
+  proxy: {
+    insert: (id, fields: ProxyFields) => addProxy(proxyFields(fields), id, true),
+    update: (id, fields: ProxyFields) => updateProxy(id, proxyFields(fields), true),
+    delete: (id) => deleteProxy(id, true),
+  },
+  terminal: {
+    insert: (id, fields: HostFields) => void addHost(fields, id, true),
+    update: (id, fields: HostFields) => updateHost(id, fields, true),
+    delete: (id) => deleteHost(id, true),
+    move: (id, { targetGroupId, targetSort, type }: HostMove) =>
+      (type === 'group' ? moveGroup : moveHost)(id, targetGroupId, targetSort, true),
+  },
+  terminal_group: {
+    insert: (id, { name, parentId }: GroupFields) => addGroup(parentId, name, id, true),
+    update: (id, { name }: GroupFields) => renameGroup(id, name, true),
+    delete: (id) => deleteGroup(id, true),
+  },
+  terminal_credential: {
+    insert: (id, fields: CredentialFields) => addCredential(credentialFields(fields), id, true),
+    update: (id, fields: CredentialFields) => updateCredential(id, credentialFields(fields), true),
+    delete: (id) => deleteCredential(id, true),
+  },
+};
+
+/**
+ * Tables and actions that this version doesn't know are passed over, and so is what the record's own
+ * rules refuse, such as a host whose group is gone. Any other failure is the caller's to report.
+ */
+export function restoreChange({ TableName, Action, Value }: CloudChange): void {
+  const restore = RESTORES[TableName]?.[Action];
+  if (!restore) return;
+  const value: unknown = JSON.parse(Value);
+  if (!isPlainRecord(value)) throw new TypeError('The change is not a record.');
+  try {
+    restore(String(value.id), value as never);
+  } catch (error) {
+    if (!isRefusal(error)) throw error;
+  }
+}
+
+function isRefusal(error: unknown): boolean {
+  return error instanceof CodedError || (error instanceof Error && error.constructor === Error);
+}
+
+/** A queued record carries its times too, which are not the sender's to set. */
+const proxyFields = ({ name, host, port, protocol, user, pass }: ProxyFields): ProxyFields => ({
+  name,
+  host,
+  port,
+  protocol,
+  user,
+  pass,
+});
+
+const credentialFields = (fields: CredentialFields): CredentialFields => ({
+  name: fields.name,
+  auType: fields.auType,
+  user: fields.user,
+  pass: fields.pass,
+  privateKey: fields.privateKey,
+  passphrase: fields.passphrase,
+});
