@@ -133,7 +133,13 @@ describe('navigation', () => {
     expect(await button('Settings').count()).toBe(0);
     await page.keyboard.press('Enter');
     await button('Settings').press('Enter');
-    await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+    const dialog = page.getByRole('dialog', { name: 'Settings' });
+    await dialog.waitFor();
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'hidden' });
+    await expect
+      .poll(() => button('Kv Cloud Account').evaluate((it) => it === document.activeElement))
+      .toBe(true);
   });
 });
 
@@ -150,6 +156,10 @@ describe('tabs', () => {
     await page.evaluate(() => window.openServers('a', 'b', 'c'));
     const shown = () =>
       page.evaluate(() => [window.stores.terminal.serverActive, window.stores.terminal.activeResource]);
+    await button('a').dragTo(button('c'));
+    const order = () => page.evaluate(() => window.stores.terminal.serverList.map(({ name }) => name).join());
+    await expect.poll(order).toBe('b,c,a');
+    expect(await page.locator('.tab-strip').innerText()).toMatch(/b\s+c\s+a/);
     await button('a').click();
     expect(await shown()).toEqual(['a', 'remote']);
     await close('a');

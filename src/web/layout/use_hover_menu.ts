@@ -19,6 +19,12 @@ export function useHoverMenu(root: Readonly<Ref<HTMLElement | null>>) {
     else timer = setTimeout(() => set(next), delay);
   }
 
+  /** The focus goes back to the button, and from there to wherever the choice leads. */
+  function hide(): void {
+    if (root.value?.contains(document.activeElement)) root.value.querySelector('button')?.focus();
+    set(false);
+  }
+
   useEventListener(root, 'mouseenter', () => set(true, OPEN_AFTER));
   useEventListener(root, 'mouseleave', () => set(false, CLOSE_AFTER));
   useEventListener(root, 'focusout', (event) => {
@@ -29,10 +35,9 @@ export function useHoverMenu(root: Readonly<Ref<HTMLElement | null>>) {
     if (event.key !== 'Escape' || !open.value) return;
     event.preventDefault();
     event.stopPropagation();
-    root.value?.querySelector('button')?.focus();
-    set(false);
+    hide();
   });
   onScopeDispose(() => clearTimeout(timer));
 
-  return { open, show: () => set(true), hide: () => set(false) };
+  return { open, show: () => set(true), hide };
 }

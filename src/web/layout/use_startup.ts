@@ -1,5 +1,4 @@
 import { computed, onScopeDispose, ref } from 'vue';
-import type { AppSettings } from '../../types/app_settings';
 import { setLocale, t } from '../locales';
 import { useAppStore } from '../stores/app';
 import { normaliseTheme, useConfigStore } from '../stores/config';
@@ -43,19 +42,17 @@ export function useStartup() {
   async function load(): Promise<void> {
     const themeVersion = config.themeSaveVersion;
     const answer = await withSettingsTimeout(() => window.settings.get(), signal);
-    if (!answer.ok || !isLockState(answer.data?.lockScreen?.enabled)) throw new Error('Unusable settings');
-    const settings = answer.data;
-    locked.value = settings.lockScreen.enabled === 1;
+    const settings = answer.ok ? answer.data : undefined;
+    const lock = settings?.lockScreen?.enabled;
+    if (!settings || (lock !== 0 && lock !== 1)) throw new Error('Unusable settings');
+    locked.value = lock === 1;
     // A theme chosen meanwhile is newer than the one that was read.
     if (config.themeSaveVersion === themeVersion) await applyTheme(settings.ui.theme);
     config.themeReady = true;
     Object.assign(useAppStore().menuData, settings.mainMenu.visible);
+    await setLocale(settings.ui.language);
 
-    const [, , hasTerminalTheme] = await Promise.all([
-      setLocale(settings.ui.language),
-      startupPage.read(),
-      useTerminalThemeStore().load(),
-    ]);
+    const [hasTerminalTheme] = await Promise.all([useTerminalThemeStore().load(), startupPage.read()]);
     if (signal.aborted) return;
     if (!hasTerminalTheme) showErrorToast(t('terminalTheme.loadFailedStartup'));
     started.value = true;
@@ -83,9 +80,6 @@ export function useStartup() {
     if (!started.value) return failed.value ? 'failed' : 'loading';
     return locked.value ? 'locked' : 'working';
   });
-  return { state, start, unlock, ...versions };
-}
-
-function isLockState(value: unknown): value is AppSettings['lockScreen']['enabled'] {
-  return value === 0 || value === 1;
+  const { currentVersion, newestCreatedAt } = versions;
+  return { state, start, unlock, currentVersion, newestCreatedAt };
 }

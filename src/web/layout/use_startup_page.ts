@@ -1,4 +1,4 @@
-import { ref, watch } from 'vue';
+import { watch } from 'vue';
 import { useRoute } from 'vue-router';
 import { t } from '../locales';
 import { withSettingsTimeout } from '../stores/settings_timeout';
@@ -9,14 +9,14 @@ import { showErrorToast } from '../widgets/toasts';
 export function useStartupPage(signal: AbortSignal) {
   const route = useRoute();
   const terminal = useTerminalStore();
-  const page = ref<'local' | 'remote'>('remote');
+  let page: 'local' | 'remote' = 'remote';
 
   /** Whoever has gone somewhere already is not taken elsewhere. */
-  const moved = ref(false);
+  let hasMoved = false;
   const stopWatching = watch(
     () => [route.fullPath, terminal.localResourceOpened, terminal.serverConnectionActivation.sequence],
     () => {
-      moved.value = true;
+      hasMoved = true;
     },
     { flush: 'sync' },
   );
@@ -26,7 +26,7 @@ export function useStartupPage(signal: AbortSignal) {
       () => undefined,
     );
     if (signal.aborted) return;
-    if (answer?.ok && (answer.data === 'local' || answer.data === 'remote')) page.value = answer.data;
+    if (answer?.ok && (answer.data === 'local' || answer.data === 'remote')) page = answer.data;
     else showErrorToast(t('setting.startupPage.startupFailed'));
   }
 
@@ -34,12 +34,12 @@ export function useStartupPage(signal: AbortSignal) {
   function open(): void {
     stopWatching();
     const isFree =
-      !moved.value &&
+      !hasMoved &&
       route.name === 'terminal' &&
       !terminal.localResourceOpened &&
       terminal.serverList.length === 0;
-    if (page.value === 'local' && isFree) terminal.activateLocalResource();
-    moved.value = true;
+    if (page === 'local' && isFree) terminal.activateLocalResource();
+    hasMoved = true;
   }
 
   return { read, open };
