@@ -9,7 +9,8 @@ import './styles/index.css';
 import InteractiveDiv from './widgets/InteractiveDiv.vue';
 import { showErrorToast } from './widgets/toasts';
 
-await setLocale(lastLocale());
+// On their way while the first screen is.
+const texts = setLocale(lastLocale());
 
 const app = createApp(App).component('InteractiveDiv', InteractiveDiv);
 app.use(kitLocale).use(createPinia()).use(router);
@@ -25,6 +26,7 @@ window.cloud_login_callbacks.on((event) => {
   }
 });
 
+await texts;
 app.mount('#app');
 account.startAccountStateMonitoring();
 // The last event of a document. An unload that was only asked about may still be refused.

@@ -1,16 +1,18 @@
+import { whenever } from '@vueuse/core';
 import type Sortable from 'sortablejs';
-import { nextTick, onBeforeUnmount, onMounted, type Ref } from 'vue';
+import { onScopeDispose, type Ref } from 'vue';
 
 /** Lets the children of a list be dragged into another order, which the owner then gives its data. */
 export function useSortable(
   list: Readonly<Ref<HTMLElement | null>>,
+  hasSeveral: () => boolean,
   move: (from: number, to: number) => void,
 ): void {
   let sortable: Sortable | undefined;
   let gone = false;
 
-  onMounted(async () => {
-    const [{ default: library }] = await Promise.all([import('sortablejs'), nextTick()]);
+  async function start(): Promise<void> {
+    const { default: library } = await import('sortablejs');
     if (gone || !list.value) return;
     sortable = library.create(list.value, {
       animation: 150,
@@ -22,8 +24,10 @@ export function useSortable(
         move(oldIndex, newIndex);
       },
     });
-  });
-  onBeforeUnmount(() => {
+  }
+
+  whenever(hasSeveral, start, { immediate: true, once: true });
+  onScopeDispose(() => {
     gone = true;
     sortable?.destroy();
   });
