@@ -1,0 +1,42 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { TabType, useTerminalStore } from './terminal';
+
+vi.mock('../locales', () => ({ t: (path: string) => (path === 'header.sftp' ? '文件' : '终端') }));
+
+const server = { key: 'terminal:1', id: '1', name: '', iconName: '', params: {} as never };
+const names = () => useTerminalStore().serverList.map(({ tabList }) => tabList.map(({ name }) => name));
+
+beforeEach(() => setActivePinia(createPinia()));
+
+test('a server that is open already gets one more tab, under a name that no other has had', () => {
+  const store = useTerminalStore();
+  for (const type of [TabType.terminal, TabType.terminal, TabType.files]) store.setServerList(server, type);
+  expect(names()).toEqual([['终端', '终端1', '文件1']]);
+  expect(store.serverConnectionActivation).toEqual({ id: '1', sequence: 3 });
+
+  const [, second] = store.serverList[0]?.tabList ?? [];
+  expect(store.renameServerTab(server.key, second?.id ?? '', '  ')).toBe(false);
+  expect(store.renameServerTab(server.key, second?.id ?? '', ` 终端7${'x'.repeat(40)} `)).toBe(true);
+  expect(second?.name).toHaveLength(32);
+  store.renameServerTab(server.key, second?.id ?? '', '终端7');
+  store.addServerTab(server.key, TabType.terminal);
+  expect(names()).toEqual([['终端', '终端7', '文件1', '终端8']]);
+});
+
+test('the last server follows one that closes while it shows', () => {
+  const store = useTerminalStore();
+  for (const id of ['1', '2', '3']) {
+    store.setServerKey(`terminal:${id}`);
+    store.setServerList({ ...server, key: `terminal:${id}`, id }, TabType.terminal);
+  }
+  const shown = ['terminal:1', 'terminal:3', 'terminal:2'].map((key) => {
+    store.removeServer(key);
+    return [store.serverKey, store.serverActive];
+  });
+  expect(shown).toEqual([
+    ['terminal:3', '3'],
+    ['terminal:2', '2'],
+    ['', ''],
+  ]);
+});

@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  isSessionClosing,
+  registerFileSession,
+  registerUnsavedWork,
+  TransferCloseGuard,
+} from './close_guard';
+
+const mocks = vi.hoisted(() => ({ confirmDialog: vi.fn(), showErrorToast: vi.fn() }));
+vi.mock('../widgets/confirm_dialog', () => ({ confirmDialog: mocks.confirmDialog }));
+vi.mock('../widgets/toasts', () => ({ showErrorToast: mocks.showErrorToast }));
+vi.mock('../locales', () => ({
+  t: (path: string, values: object = {}) => [path.split('.').at(-1), ...Object.values(values)].join(' '),
+}));
+
+const calls: string[] = [];
+const leave: (() => void)[] = [];
+const answers = { prepare: true, disconnect: true as boolean | Error };
+const sftp = {
+  resolveTransferSource: vi.fn(),
+  listTransferTasks: vi.fn(),
+};
+
+beforeEach(() => {
+  calls.length = 0;
+  Object.assign(answers, { prepare: true, disconnect: true });
+  vi.clearAllMocks();
+  const others = ['listTransferSources', 'controlTransfer', 'removeTransfer', 'prepareTransferRetry'];
+  others.push('retryTransfer', 'openTransferLocal', 'getTransferRemoteLocation');
+  others.push('checkDownloadConflictForPaths');
+  const rest = Object.fromEntries(others.map((name) => [name, () => {}]));
+  vi.stubGlobal('window', { sftp: { ...rest, ...sftp }, sftp_transfer_callbacks: {} });
+  vi.stubGlobal('document', { activeElement: null });
+  vi.stubGlobal('HTMLElement', class {});
+  sftp.resolveTransferSource.mockResolvedValue({ ok: true, data: { sourceId: 's' } });
+  sftp.listTransferTasks.mockResolvedValue({
+    ok: true,
+    data: {
+      tasks: [
+        { termId: 'session', state: 'running' },
+        { termId: 'session', state: 'paused' },
+        { termId: 'session', state: 'done' },
+        { termId: 'other', state: 'running' },
+      ],
+    },
+  });
+  mocks.confirmDialog.mockResolvedValue(true);
+  const part = { resourceKey: 'web', tabId: 'tab' };
+  leave.push(
+    registerFileSession({
+      ...part,
+      getTermId: () => 'session',
+      async disconnect() {
+        calls.push('disconnect');
+        if (answers.disconnect instanceof Error) throw answers.disconnect;
+        return answers.disconnect;
+      },
+    }),
+    registerUnsavedWork({
+      ...part,
+      async prepareClose() {
+        calls.push('prepare');
+        return answers.prepare;
+      },
+      async finishClose(committed) {
+        calls.push(committed ? 'commit' : 'release');
+        return true;
+      },
+    }),
+  );
+});
+afterEach(() => {
+  for (const one of leave.splice(0)) one();
+});
+
+const asked = () => mocks.confirmDialog.mock.calls.map(([question]) => question.txt);
+const refuse = (error: unknown) => () => mocks.confirmDialog.mockRejectedValue(error);
+const failList = (code: string) => () =>
+  sftp.listTransferTasks.mockResolvedValue({ ok: false, error: code, code });
+const all = ['prepare', 'disconnect', 'commit', 'release'];
+
+test.each<[string, () => unknown, boolean, string[], string[], string[]]>([
+  ['agreed', () => {}, true, all, ['closeConnectionMessage 2'], []],
+  ['refused', refuse(false), false, ['prepare', 'release'], ['closeConnectionMessage 2'], []],
+  ['unsaved work stays', () => Object.assign(answers, { prepare: false }), false, ['prepare'], [], []],
+  [
+    'never a transfer',
+    () => sftp.resolveTransferSource.mockResolvedValue({ ok: true, data: null }),
+    true,
+    all,
+    [],
+    [],
+  ],
+  ['history unreadable', failList('SFTP_TRANSFER_STATE_INVALID'), true, all, ['closeUncertainMessage'], []],
+  ['another failure', failList('SOMETHING'), false, ['prepare', 'release'], [], ['closeConnectionError']],
+  [
+    'no transfers in this program',
+    () => vi.stubGlobal('window', {}),
+    true,
+    all,
+    ['closeUnavailableMessage'],
+    [],
+  ],
+  [
+    'a session that does not end',
+    () => Object.assign(answers, { disconnect: new Error('stuck') }),
+    false,
+    ['prepare', 'disconnect', 'release'],
+    ['closeConnectionMessage 2'],
+    ['closeConnectionError'],
+  ],
+])('closing a server, %s', async (_, arrange, closes, order, questions, errors) => {
+  arrange();
+  expect(await TransferCloseGuard('web')).toBe(closes);
+  expect(calls).toEqual(order);
+  expect(asked()).toEqual(questions);
+  expect(mocks.showErrorToast.mock.calls.flat()).toEqual(errors);
+  expect(isSessionClosing('session')).toBe(false);
+});
+
+test('only what is meant is touched, and one close of a server runs at a time', async () => {
+  expect(await TransferCloseGuard('db')).toBe(true);
+  expect(await TransferCloseGuard('web', ['another tab'])).toBe(true);
+  expect(calls).toEqual([]);
+  const first = TransferCloseGuard('web', ['tab'], 'reconnect');
+  expect(isSessionClosing('session')).toBe(true);
+  expect(await TransferCloseGuard('web')).toBe(false);
+  expect(await first).toBe(true);
+  expect(calls).toEqual(['disconnect']);
+});

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { ensureLayout } from '../layout/layout_tree';
+import { registerPane } from '../pane/pane_registry';
+import { selectCommandTargetPanes } from './command_targets';
+
+const { focusedPaneId: paneInTab } = ensureLayout('tab');
+const names = new Map<string, string>();
+
+function open(name: string, serverKey: string, local?: { ready: boolean }, paneId = name): void {
+  names.set(paneId, name);
+  const nothing = () => {};
+  registerPane({
+    paneId,
+    serverKey,
+    ...(local && { resource: { kind: 'local', resourceId: serverKey }, isReady: () => local.ready }),
+    writeXterm: () => true,
+    refit: nothing,
+    focus: nothing,
+    focusLatest: nothing,
+  });
+}
+open('web 1', 'web');
+open('web 2', 'web');
+open('db', 'db');
+open('shell', 'here', { ready: true }, paneInTab);
+open('other shell', 'here', { ready: true });
+open('ended shell', 'here', { ready: false });
+
+const local = { resourceId: 'here', tabId: 'tab' };
+
+test.each([
+  [{ scope: 0, activePaneId: 'web 2', serverKey: 'web' }, ['web 2']],
+  [{ scope: 0, activePaneId: 'db', serverKey: 'web' }, []],
+  [{ scope: 0, activePaneId: paneInTab, serverKey: 'here' }, []],
+  [{ scope: 1, activePaneId: 'web 2', serverKey: 'web' }, ['web 1', 'web 2']],
+  [{ scope: 2, activePaneId: 'web 2', serverKey: 'web' }, ['web 1', 'web 2', 'db']],
+  [{ scope: 0, activePaneId: 'ended shell', serverKey: 'here', local }, []],
+  [{ scope: 1, activePaneId: '', serverKey: 'here', local }, ['shell']],
+  [{ scope: 2, activePaneId: '', serverKey: 'here', local }, ['shell', 'other shell']],
+])('a command for %j reaches %j', (request, reached) => {
+  expect(selectCommandTargetPanes(request).map(({ paneId }) => names.get(paneId))).toEqual(reached);
+});
