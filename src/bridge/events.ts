@@ -1,3 +1,4 @@
+import type { UpdateEvent } from '../types/app_update';
 import type { SyncEvent } from '../types/cloud_account';
 import type { HostKeyNotice } from '../types/host_key';
 import type { LocalTerminalEvent } from '../types/local_terminal';
@@ -32,6 +33,7 @@ export type EventChannel = (typeof EVENT_BRIDGES)[EventBridgeName];
 /** What travels on each channel; a domain adds its payload here when it starts to send. */
 export interface EventPayloads {
   sync: SyncEvent;
+  update: UpdateEvent;
   window_event: WindowEvent;
   local_terminal: LocalTerminalEvent;
   cloud_login: { type: 'success' | 'error'; message: string };

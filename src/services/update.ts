@@ -1,22 +1,21 @@
-import { requireHandle } from '../common/common';
-import type { ServiceResult } from '../types/service_result';
-import { ServiceBase } from './base';
+import { AppUpdate } from '../class/app_update/app_update';
+import { requireHandle, sendToPage } from '../common/common';
+import { answer, ServiceBase } from './base';
 
-export interface Release {
-  version: string;
-  /** Marks the newest one. */
-  is_latest: boolean;
-  /** Seconds since the epoch. */
-  createdAt: number;
-}
+const appUpdate = new AppUpdate((event) => sendToPage('update', event));
 
-/** The program's versions. Without an update service the running one is the only one known. */
+/** The program's versions, and the way to the newest one. */
 export class Update extends ServiceBase {
-  static version(): ServiceResult<string> {
-    return Update.ok(requireHandle('shell').facts.version);
+  static version() {
+    return answer(() => requireHandle('shell').facts.version);
   }
 
-  static versions(): ServiceResult<Release[]> {
-    return Update.ok([]);
+  static versions() {
+    return answer(() => appUpdate.versions());
+  }
+
+  /** Its steps arrive as `update` events. */
+  static start() {
+    return answer(() => appUpdate.start());
   }
 }

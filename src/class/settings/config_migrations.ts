@@ -1,4 +1,5 @@
 import type { JsonStore } from '../json_store';
+import { isLaterVersion } from '../version_order';
 import { DEFAULT_SETTINGS } from './defaults';
 
 type Settings = Pick<JsonStore, 'has' | 'get' | 'set' | 'delete'>;
@@ -57,7 +58,7 @@ export function migrateSettings(store: Settings, version: string, platform: stri
   const migrated = store.get(MIGRATED_VERSION);
   const done = typeof migrated === 'string' ? migrated : '0.0.0';
   for (const [target, migrate] of MIGRATIONS) {
-    if (isLater(target, done) && !isLater(target, version)) migrate(store, platform);
+    if (isLaterVersion(target, done) && !isLaterVersion(target, version)) migrate(store, platform);
   }
   if (migrated !== version) store.set(MIGRATED_VERSION, version);
 }
@@ -103,8 +104,4 @@ export function ensureSftpRememberLastDir(store: Settings): void {
 
 function setMissing(store: Settings, path: string, value: unknown): void {
   if (!store.has(path)) store.set(path, value);
-}
-
-function isLater(version: string, than: string): boolean {
-  return version.localeCompare(than, 'en', { numeric: true }) > 0;
 }

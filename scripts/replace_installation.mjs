@@ -1,0 +1,32 @@
+// Puts a newer copy of the program in the place of the old one, once the old one has ended.
+import { spawn } from 'node:child_process';
+import { existsSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+
+const [pid, installed, newer, then] = process.argv.slice(2);
+const former = `${installed}.old`;
+
+while (isAlive(Number(pid))) await wait(50);
+rmSync(former, { recursive: true, force: true });
+renameSync(installed, former);
+try {
+  renameSync(newer, installed);
+} catch {
+  // The old copy works; the update can be asked for again.
+  renameSync(former, installed);
+}
+if (then === 'restart') {
+  const launcher = join(installed, 'bin', process.platform === 'win32' ? 'kv-term.cmd' : 'kv-term');
+  if (existsSync(launcher)) spawn(launcher, { detached: true, stdio: 'ignore', cwd: installed }).unref();
+}
+rmSync(former, { recursive: true, force: true });
+
+function isAlive(id) {
+  try {
+    process.kill(id, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}

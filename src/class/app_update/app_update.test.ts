@@ -1,0 +1,159 @@
+import { spawn } from 'node:child_process';
+import { createHash, generateKeyPairSync, sign } from 'node:crypto';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { create } from 'tar';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../test/peers/until';
+import { buildSettings } from '../../common/build_settings';
+import { common } from '../../common/common';
+import type { Shell } from '../../shell/types';
+import { type UpdateEvent, UpdateStatus } from '../../types/app_update';
+import { AppUpdate } from './app_update';
+import { signedText } from './feed';
+import { replaceOnExit } from './installation';
+
+// The real one copies Node and waits for this process to end.
+vi.mock(import('./installation'), async (original) => ({ ...(await original()), replaceOnExit: vi.fn() }));
+
+const { publicKey, privateKey } = generateKeyPairSync('ed25519');
+const platform = `${process.platform}-${process.arch}`;
+let folder: string;
+let served: Map<string, Buffer | object>;
+let server: Server;
+let address: string;
+let events: UpdateEvent[];
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    const answer = served.get(request.url ?? '');
+    if (!answer) response.writeHead(404).end();
+    else response.end(Buffer.isBuffer(answer) ? answer : JSON.stringify(answer));
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  buildSettings.api = address;
+});
+afterAll(() => server.close());
+
+/** An installed copy of version 3.2.0, and a feed with a newer one. */
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-update-test-'));
+  const appPath = join(folder, 'program');
+  const next = join(folder, 'next');
+  for (const copy of [appPath, next]) mkdirSync(join(copy, 'resources'), { recursive: true });
+  writeFileSync(join(appPath, 'resources/update_key.pem'), publicKey.export({ type: 'spki', format: 'pem' }));
+  writeFileSync(join(next, 'new.txt'), 'new');
+  await create({ gzip: true, cwd: next, file: join(folder, 'next.tar.gz') }, ['.']);
+  const archive = readFileSync(join(folder, 'next.tar.gz'));
+  const sha512 = createHash('sha512').update(archive).digest('hex');
+  served = new Map<string, Buffer | object>([
+    [
+      '/client/last_version',
+      { code: 1000, message: '', data: { version: '3.10.0', url: `${address}/feed` } },
+    ],
+    ['/feed/next.tar.gz', archive],
+  ]);
+  publish({ version: '3.10.0', file: 'next.tar.gz', size: archive.length, sha512 });
+  common.shell = {
+    facts: { appPath, userData: join(folder, 'data'), version: '3.2.0', platform: process.platform },
+    quit: vi.fn(),
+  } as unknown as Shell;
+  events = [];
+  return () => rmSync(folder, { recursive: true, force: true });
+});
+
+function publish(release: Parameters<typeof signedText>[0], signed = release): void {
+  const signature = sign(null, Buffer.from(signedText(signed)), privateKey).toString('base64');
+  served.set(`/feed/latest-${platform}.json`, { ...release, signature });
+}
+
+const published = () => served.get(`/feed/latest-${platform}.json`) as Parameters<typeof signedText>[0];
+
+async function run(): Promise<UpdateEvent> {
+  await new AppUpdate((event) => events.push(event)).start();
+  const ends: number[] = [UpdateStatus.DOWNLOADED, UpdateStatus.ERROR, UpdateStatus.NO_AVAILABLE];
+  return until(() => {
+    const last = events.at(-1);
+    if (!last || !ends.includes(last.status)) throw new Error('still running');
+    return last;
+  });
+}
+
+test('a genuine newer version is unpacked beside the program, which then ends for it', async () => {
+  expect(await run()).toMatchObject({ status: UpdateStatus.DOWNLOADED });
+  expect(events.map((event) => event.status)).toEqual([0, 4, 1, 2]);
+  expect(events[2]).toMatchObject({ progress: '100.00', message: '下载进度：100.00%' });
+  expect(readFileSync(join(folder, 'program.new/new.txt'), 'utf8')).toBe('new');
+  expect(replaceOnExit).toHaveBeenCalledOnce();
+  await until(() => expect(common.shell?.quit).toHaveBeenCalled());
+});
+
+test.each([
+  [
+    'a record that was changed after signing',
+    () => publish({ ...published(), file: 'other.tar.gz' }, published()),
+    '签名无效',
+  ],
+  [
+    'a file that is not the one promised',
+    () => served.set('/feed/next.tar.gz', Buffer.alloc(published().size)),
+    '校验失败',
+  ],
+  [
+    'a file that goes on and on',
+    () => served.set('/feed/next.tar.gz', Buffer.alloc(published().size + 1)),
+    '大小不符',
+  ],
+  ['a name that leads elsewhere', () => publish({ ...published(), file: '../next.tar.gz' }), '无法识别'],
+  ['no feed', () => served.delete(`/feed/latest-${platform}.json`), '404'],
+  ['a working tree', () => rmSync(join(folder, 'program/resources/update_key.pem')), '不是安装版本'],
+  ['no address', () => served.set('/client/last_version', { code: 1000, data: {} }), '获取更新地址失败'],
+])('refused, with nothing left behind: %s', async (_case, damage, message) => {
+  damage();
+  expect(await run()).toMatchObject({
+    status: UpdateStatus.ERROR,
+    message: expect.stringContaining(message),
+  });
+  expect(existsSync(join(folder, 'program.new'))).toBe(false);
+  const downloads = join(folder, 'data/updates');
+  expect(existsSync(downloads) ? readdirSync(downloads) : []).toEqual([]);
+});
+
+test('an older version in the feed is no update', async () => {
+  publish({ ...published(), version: '3.1.9' });
+  expect(await run()).toMatchObject({ status: UpdateStatus.NO_AVAILABLE });
+});
+
+test('the copies change places only after the program has ended, and the new one starts', async () => {
+  const [installed, newer, started] = ['program', 'newer', 'started'].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  mkdirSync(join(newer, 'bin'), { recursive: true });
+  writeFileSync(join(newer, 'bin/kv-term'), `#!/bin/sh\ntouch '${started}'\n`);
+  chmodSync(join(newer, 'bin/kv-term'), 0o755);
+  const program = spawn('sleep', ['60']);
+  const script = resolve('scripts/replace_installation.mjs');
+  const replacement = spawn(process.execPath, [script, String(program.pid), installed, newer, 'restart']);
+  await new Promise((wait) => setTimeout(wait, 300));
+  expect(existsSync(newer)).toBe(true);
+  program.kill();
+  await until(() => expect(existsSync(started)).toBe(true));
+  await until(() => expect(replacement.exitCode).toBe(0));
+  expect(existsSync(join(installed, 'bin/kv-term'))).toBe(true);
+  expect(readdirSync(folder)).not.toContain('program.old');
+});

@@ -1,0 +1,88 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { requireHandle } from '../../common/common';
+import { messageOf } from '../../common/errors';
+import { type Release, type UpdateEvent, UpdateStatus } from '../../types/app_update';
+import { CloudCode, requestCloud } from '../cloud/request';
+import { isLaterVersion } from '../version_order';
+import { download, readFeed } from './feed';
+import { findInstallation, replaceOnExit, unpack } from './installation';
+
+/** What the person gets to read the last message before the program ends. */
+const QUIT_DELAY_MS = 2000;
+
+/** Brings the program to the newest version when the person asks for it. */
+export class AppUpdate {
+  private running: Promise<void> | undefined;
+
+  constructor(private readonly notify: (event: UpdateEvent) => void) {}
+
+  async versions(): Promise<Release[]> {
+    return (await requestCloud<Release[]>({ path: '/client/versions' })).data;
+  }
+
+  /** Answers once the run has begun, or has ended early; the rest arrives as events. */
+  async start(): Promise<void> {
+    if (this.running) return;
+    const reply = await requestCloud<{ version?: string; url?: string } | null>({
+      path: '/client/last_version',
+    });
+    const { version, url } = reply.data ?? {};
+    if (reply.code !== CloudCode.success) this.fail(reply.message);
+    else if (!url) this.fail('获取更新地址失败');
+    else if (version === requireHandle('shell').facts.version) this.reportNone();
+    else {
+      this.running ??= this.run(url).finally(() => {
+        this.running = undefined;
+      });
+    }
+  }
+
+  private async run(feed: string): Promise<void> {
+    try {
+      this.notify({ status: UpdateStatus.CHECKING, message: '正在检查更新...' });
+      const { facts } = requireHandle('shell');
+      const installation = findInstallation(facts.appPath);
+      if (!installation) throw new Error('当前程序不是安装版本，无法自动更新。');
+      const release = await readFeed(feed, `${facts.platform}-${process.arch}`, installation.publicKey);
+      if (!isLaterVersion(release.version, facts.version)) {
+        this.reportNone();
+        return;
+      }
+      this.notify({
+        status: UpdateStatus.AVAILABLE,
+        message: `检测到新版本: ${release.version}，准备更新...`,
+      });
+      const folder = join(facts.userData, 'updates');
+      await mkdir(folder, { recursive: true });
+      const archive = join(folder, release.file);
+      await download(feed, release, archive, this.progressReporter());
+      const newFolder = await unpack(archive, installation);
+      const restart = facts.platform !== 'darwin';
+      this.notify({ status: UpdateStatus.DOWNLOADED, message: '更新已下载完成，即将安装...' });
+      replaceOnExit(installation, newFolder, restart);
+      setTimeout(() => requireHandle('shell').quit(), QUIT_DELAY_MS);
+    } catch (error) {
+      this.fail(messageOf(error));
+    }
+  }
+
+  /** Each figure once: a fast download brings thousands of pieces. */
+  private progressReporter(): (percent: number) => void {
+    let last = '';
+    return (percent) => {
+      const progress = percent.toFixed(2);
+      if (progress === last) return;
+      last = progress;
+      this.notify({ status: UpdateStatus.DOWNLOADING, message: `下载进度：${progress}%`, progress });
+    };
+  }
+
+  private reportNone(): void {
+    this.notify({ status: UpdateStatus.NO_AVAILABLE, message: '没有发现新版本。' });
+  }
+
+  private fail(message: string): void {
+    this.notify({ status: UpdateStatus.ERROR, message });
+  }
+}

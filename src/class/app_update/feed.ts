@@ -1,0 +1,92 @@
+/** The update feed: one signed record that names the newest copy of the program, and the copy itself. */
+import { createHash, createPublicKey, verify } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { Readable, Transform } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import { isPlainRecord } from '../records';
+
+const REQUEST_TIMEOUT_MS = 30_000;
+const DIGEST = /^[0-9a-f]{128}$/;
+/** A name and nothing else: it must not lead out of the feed, nor out of the download's folder. */
+const FILE_NAME = /^[\w][\w.-]*$/;
+
+export interface FeedRelease {
+  version: string;
+  file: string;
+  size: number;
+  sha512: string;
+}
+
+/** What the release's signature stands for. */
+export function signedText({ version, file, size, sha512 }: FeedRelease): string {
+  return [version, file, size, sha512].join('\n');
+}
+
+/** Downloaded code is run, so nothing counts that the maker's key has not signed. */
+export async function readFeed(feed: string, platform: string, publicKey: string): Promise<FeedRelease> {
+  const response = await request(`${feed}/latest-${platform}.json`);
+  const record: unknown = await response.json();
+  if (!isSignedRelease(record)) throw new Error('更新信息无法识别');
+  const signature = Buffer.from(record.signature, 'base64');
+  if (!verify(null, Buffer.from(signedText(record)), createPublicKey(publicKey), signature)) {
+    throw new Error('更新信息的签名无效');
+  }
+  return record;
+}
+
+/** A copy that is not what the record promises is deleted. */
+export async function download(
+  feed: string,
+  release: FeedRelease,
+  target: string,
+  onProgress: (percent: number) => void,
+): Promise<void> {
+  const hash = createHash('sha512');
+  let received = 0;
+  const check = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      received += chunk.length;
+      hash.update(chunk);
+      onProgress(Math.min(100, (received / release.size) * 100));
+      done(received > release.size ? new Error('更新文件大小不符') : null, chunk);
+    },
+  });
+  try {
+    const { body } = await request(`${feed}/${release.file}`);
+    if (!body) throw new Error('更新文件为空');
+    await pipeline(Readable.fromWeb(body as ReadableStream), check, createWriteStream(target));
+    if (hash.digest('hex') !== release.sha512) throw new Error('更新文件校验失败');
+  } catch (error) {
+    await rm(target, { force: true });
+    throw error;
+  }
+}
+
+/** The limit holds until the answer begins; a large file may take its time. */
+async function request(address: string): Promise<Response> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(new Error('更新服务没有响应')), REQUEST_TIMEOUT_MS);
+  try {
+    const response = await fetch(address, { signal: limit.signal });
+    if (!response.ok) throw new Error(`更新服务返回状态 ${response.status}`);
+    return response;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function isSignedRelease(value: unknown): value is FeedRelease & { signature: string } {
+  if (!isPlainRecord(value)) return false;
+  const { version, file, size, sha512, signature } = value;
+  return (
+    typeof version === 'string' &&
+    typeof file === 'string' &&
+    FILE_NAME.test(file) &&
+    Number.isSafeInteger(size) &&
+    typeof sha512 === 'string' &&
+    DIGEST.test(sha512) &&
+    typeof signature === 'string'
+  );
+}

@@ -1,0 +1,47 @@
+/** The installed copy of the program, and how a newer one takes its place. */
+import { spawn } from 'node:child_process';
+import { copyFileSync, existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { extract } from 'tar';
+
+/** Comes with every released copy; a copy without it is somebody's working tree and is never replaced. */
+const UPDATE_KEY = 'resources/update_key.pem';
+const REPLACE_SCRIPT = 'scripts/replace_installation.mjs';
+
+export interface Installation {
+  folder: string;
+  publicKey: string;
+}
+
+export function findInstallation(appPath: string): Installation | null {
+  const key = join(appPath, UPDATE_KEY);
+  return existsSync(key) ? { folder: appPath, publicKey: readFileSync(key, 'utf8') } : null;
+}
+
+/** Unpacks beside the running copy, on the same disk, so that one rename puts it in place. */
+export async function unpack(archive: string, installation: Installation): Promise<string> {
+  const folder = `${installation.folder}.new`;
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder);
+  await extract({ file: archive, cwd: folder });
+  await rm(archive, { force: true });
+  return folder;
+}
+
+/**
+ * Exchanges the copies once this process has ended. Whatever runs must not stand in either folder, so
+ * Node and the script are copied out first.
+ */
+export function replaceOnExit(installation: Installation, newFolder: string, restart: boolean): void {
+  const workplace = mkdtempSync(join(tmpdir(), 'kv-term-update-'));
+  const node = join(workplace, basename(process.execPath));
+  const script = join(workplace, basename(REPLACE_SCRIPT));
+  copyFileSync(process.execPath, node);
+  copyFileSync(join(newFolder, REPLACE_SCRIPT), script);
+  const args = [script, String(process.pid), installation.folder, newFolder, restart ? 'restart' : 'stay'];
+  process.once('exit', () => {
+    spawn(node, args, { cwd: workplace, detached: true, stdio: 'ignore' }).unref();
+  });
+}
