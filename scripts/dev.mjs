@@ -1,4 +1,5 @@
 // npm run dev: the program with its page from the development server, which reloads it as you edit.
+// npm run dev -- --cloud: with a small cloud service beside it, to try sign-in and sync on one machine.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { installPackages, root, run } from './setup.mjs';
@@ -6,10 +7,15 @@ import { installPackages, root, run } from './setup.mjs';
 installPackages();
 // In a process of its own, since it builds for production.
 run(process.execPath, ['scripts/build.mjs']);
-const { createServer } = await import('vite');
+const { createServer, runnerImport } = await import('vite');
 const server = await createServer({ configFile: join(root, 'vite.config.ts') });
 await server.listen();
-const program = spawn(join(root, 'bin', 'kv-term'), ['--development', ...process.argv.slice(2)], {
-  stdio: 'inherit',
-});
+const args = process.argv.slice(2);
+const env = { ...process.env };
+if (args.includes('--cloud')) {
+  const { module } = await runnerImport(join(root, 'test', 'peers', 'cloud_service.ts'));
+  env.KV_TERM_CLOUD = await new module.CloudService().listen();
+  console.log(`Cloud service: ${env.KV_TERM_CLOUD}. Sign in with: bin/kv-term 'kv://login?code=YOUR_NAME'`);
+}
+const program = spawn(join(root, 'bin', 'kv-term'), ['--development', ...args], { stdio: 'inherit', env });
 program.on('exit', (status) => process.exit(status ?? 1));

@@ -6,7 +6,6 @@ import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { fileURLToPath } from 'node:url';
 
 const SUCCESS = 1000;
 const SIGNED_OUT = 1004;
@@ -34,6 +33,9 @@ interface Body {
 export class CloudService {
   readonly requests: string[] = [];
   readonly reports: { path: string; body: object }[] = [];
+  /** The versions that it knows, the current one first, and where the update feed lies. */
+  releases: { version: string; createdAt: number; changelog: string }[] = [];
+  feed = '';
   /** Decides over each request before it is answered. */
   fault: (path: string) => Fault | undefined = () => undefined;
   private readonly changes = new Map<string, Change[]>();
@@ -90,6 +92,10 @@ export class CloudService {
         this.refreshTokens.delete(token);
         return account ? success(this.newTokens(account)) : refusal(SIGNED_OUT, '登录已失效');
       }
+      case '/client/versions':
+        return success(this.releases.map((release, id) => ({ ...release, id, is_latest: id === 0 })));
+      case '/client/last_version':
+        return success({ version: this.releases[0]?.version, url: this.feed });
       case '/client/install':
       case '/client/usage_stat':
         this.reports.push({ path, body });
@@ -131,7 +137,3 @@ export class CloudService {
 
 const success = (data: unknown) => ({ code: SUCCESS, message: '', data });
 const refusal = (code: number, message: string) => ({ code, message, data: null });
-
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  console.log(`Cloud service: ${await new CloudService().listen(Number(process.argv[2] ?? 0))}`);
-}
