@@ -8,6 +8,7 @@ import { showErrorToast } from '../../widgets/toasts';
 import { resolveShortcut } from '../shortcut_resolver';
 import { terminalFontOptions } from '../theme';
 import { PasteGate } from './clipboard_paste';
+import { commandInput } from './command_input';
 import { createTerminalEmulator } from './emulator';
 import { OutputFeed } from './output_feed';
 import type { SessionLink } from './session_link';
@@ -17,8 +18,6 @@ import { TransportLink } from './transport_link';
 
 /** A dragged border asks for many sizes; the one that stays counts. */
 const FIT_DELAY = 100;
-const PASTE_START = '\x1b[200~';
-const PASTE_END = '\x1b[201~';
 
 /**
  * One terminal on the page: the emulator in its element and, behind it, a session on a server, or the
@@ -116,11 +115,7 @@ export class SshTerminalSession {
   /** Types a command of any number of lines and runs it; false when no session takes it. */
   runCommand(command: string): boolean {
     if (this.destroyed || !this.link.isReady()) return false;
-    // A shell without this mode would take the marks for a part of the first line.
-    const pastes = this.emulator.modes.bracketedPasteMode;
-    this.writeInput(
-      pastes ? `${PASTE_START}${command.replaceAll(PASTE_END, '')}${PASTE_END}\r` : `${command}\r`,
-    );
+    this.writeInput(commandInput(command, this.emulator.modes.bracketedPasteMode));
     return true;
   }
 

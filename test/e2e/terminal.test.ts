@@ -1,0 +1,113 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { accessByKey, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let server: SshServer;
+
+beforeAll(async () => {
+  [program, server] = await Promise.all([
+    startProgram(),
+    startSshServer({ config: ['SetEnv LANG=C.UTF-8'] }),
+  ]);
+  server.trustIn(program.dataDir);
+  const { page } = program;
+  await page.evaluate(
+    (access) => window.terminal.add({ ...access, name: 'my server', osType: 0 }),
+    accessByKey(server),
+  );
+  await page.evaluate(() => location.reload());
+  await page.getByText('my server').dblclick();
+  await shows(PROMPT.trim());
+});
+afterAll(() => Promise.all([program.stop(), server.stop()]));
+
+beforeEach(async () => {
+  await run('clear');
+});
+
+const screen = async () => (await program.page.locator('.xterm-rows').innerText()).replaceAll('\u00a0', ' ');
+const shows = (text: string | RegExp) => until(async () => expect(await screen()).toMatch(text));
+const lines = async () => (await screen()).split('\n').map((line) => line.trimEnd());
+
+async function run(command: string): Promise<void> {
+  await program.page.keyboard.type(command);
+  await program.page.keyboard.press('Enter');
+}
+
+async function paste(text: string): Promise<void> {
+  await program.page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+  await program.page.keyboard.press('Control+V');
+}
+
+test('a pasted megabyte arrives byte for byte, except that Windows line ends become Enter', async () => {
+  const text = Array.from({ length: 36_000 }, (_, at) => `line ${at} with 字 and \t tab\n`).join('');
+  const file = join(server.home, 'pasted');
+  for (const [pasted, arrived] of [
+    [text, text],
+    ['one\r\ntwo\nthree\r\n', 'one\rtwo\nthree\r'],
+  ] as const) {
+    await run(
+      `stty raw -echo; echo rea""dy; head -c ${Buffer.byteLength(arrived)} > pasted; stty sane; echo do""ne`,
+    );
+    await shows('ready');
+    await paste(pasted);
+    await shows('done');
+    expect(readFileSync(file, 'utf8') === arrived).toBe(true);
+    await run('clear');
+  }
+});
+
+test('the shell knows the size of its terminal, and a line feed alone keeps the column', async () => {
+  const { display, page } = program;
+  const id = await display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  const before = await page.locator('.xterm-rows > div').count();
+  await display.run('xdotool', 'windowsize', '--sync', id, '1100', '700');
+  await until(async () => expect(await page.locator('.xterm-rows > div').count()).toBeLessThan(before));
+  const rows = await page.locator('.xterm-rows > div').count();
+  await run(`until stty size | grep "^${rows} "; do sleep 0.1; done; echo fit""ted`);
+  await shows('fitted');
+  await run('clear; stty -onlcr; printf "one\\ntwo"; stty onlcr; echo');
+  await shows(/one\n {3}two/);
+});
+
+test('Ctrl+C copies what is selected, and otherwise interrupts', async () => {
+  const { page } = program;
+  await run('echo wor""d; sleep 1000; echo over');
+  await shows('word');
+  await page.getByText('word', { exact: true }).dblclick({ force: true });
+  await page.keyboard.press('Control+C');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('word');
+  expect(await screen()).not.toContain('^C');
+  await page.keyboard.press('Control+C');
+  await shows(/\^C/);
+  expect(await lines()).not.toContain('over');
+});
+
+test('a quick command of two lines runs in a shell that knows no bracketed paste', async () => {
+  const { page } = program;
+  await run('dash');
+  await page.getByRole('button', { name: '快捷命令' }).click();
+  await page.getByRole('textbox').last().fill('echo fir""st\necho sec""ond');
+  await page.getByRole('button', { name: '执行' }).click();
+  await shows(/second/);
+  expect(await lines()).toContain('first');
+  expect(await screen()).not.toContain('not found');
+  await page.locator('.xterm-screen').click();
+  await run('exit');
+});
+
+test('after a line that dropped in an editor, Enter gives a plain new terminal', async () => {
+  await run('(sleep 2; kill -9 $PPID) & vim -u NONE -c "set mouse=a"');
+  await shows(/~ *\n~/);
+  await shows('按回车键重试');
+  await program.page.keyboard.press('Enter');
+  await shows(PROMPT.trim());
+  await program.page.locator('.xterm-screen').click();
+  await run('echo fi""ne');
+  await shows('fine');
+  expect((await lines()).filter(Boolean)).toEqual(['tester$ echo fi""ne', 'fine', 'tester$']);
+});
