@@ -15,9 +15,6 @@ export const screens: Partial<Record<'terminal' | 'ftp' | 'panel' | 'panelNo' | 
 /** The agent: a panel beside every screen, and a screen of its own when given `pageMode`. */
 export const agentPanel = { load: undefined as Load | undefined };
 
-/** This machine's own terminals and files, which share a screen with the servers. */
-export const localWorkspace = { load: undefined as Load | undefined };
-
 /** The sections of the settings dialog, in the same way. */
 export const settingsSections: Partial<Record<SettingsSection, Load>> = {
   agentPool: () => import('./proxies/AgentPool.vue'),

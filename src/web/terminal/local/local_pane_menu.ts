@@ -1,0 +1,68 @@
+import type { MenuItem } from '../../widgets/menu_items';
+
+export interface LocalPaneChoices {
+  /** The shell takes input. */
+  ready: boolean;
+  /** A shell runs, or is starting. */
+  active: boolean;
+  opening: boolean;
+  /** Something is under way that must end first. */
+  blocked: boolean;
+  /** Only a forced close helps. */
+  closeFailed: boolean;
+  canSplitRight: boolean;
+  canSplitDown: boolean;
+  /** The tab has other panes. */
+  canDetach: boolean;
+  canClose: boolean;
+}
+
+/** The menu of a terminal on this machine. */
+export function localPaneMenu(choices: LocalPaneChoices): MenuItem[] {
+  const { ready, active, opening, blocked, closeFailed, canDetach } = choices;
+  const items: (MenuItem | false)[] = [
+    { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' },
+    { value: 'paste', labelKey: 'rightClick.paste', image: 'icon-paste.png', disabled: !ready },
+    { value: 'clear', labelKey: 'rightClick.clear', image: 'icon-clear.png' },
+    { type: 'divider' },
+    {
+      value: 'restart',
+      labelKey: 'localWorkspace.terminal.restart',
+      image: 'icon-reconnection.png',
+      disabled: blocked || opening || closeFailed,
+    },
+    {
+      value: 'disconnect',
+      labelKey: opening ? 'localWorkspace.terminal.cancelStart' : 'localWorkspace.terminal.disconnect',
+      image: 'icon-break.png',
+      disabled: blocked || !active,
+    },
+    closeFailed && {
+      value: 'force-close',
+      labelKey: 'localWorkspace.terminal.forceClose',
+      image: 'icon-del.png',
+      disabled: blocked,
+    },
+    { type: 'divider' },
+    {
+      value: 'split-row',
+      labelKey: 'rightClick.splitRight',
+      icon: 'icon-split-right',
+      disabled: blocked || !choices.canSplitRight,
+    },
+    {
+      value: 'split-column',
+      labelKey: 'rightClick.splitDown',
+      icon: 'icon-split-down',
+      disabled: blocked || !choices.canSplitDown,
+    },
+    canDetach && { value: 'detach', labelKey: 'terminal.tabs.detachPane', disabled: blocked },
+    {
+      value: 'close-pane',
+      labelKey: canDetach ? 'rightClick.closePane' : 'rightClick.close',
+      image: 'icon-close.png',
+      disabled: blocked || !choices.canClose,
+    },
+  ];
+  return items.filter((item) => item !== false);
+}

@@ -1,0 +1,212 @@
+import { shallowReactive } from 'vue';
+import type { LocalTerminalEvent, LocalTerminalState } from '../../../types/local_terminal';
+import type { ServiceResult } from '../../../types/service_result';
+import { failedResult } from '../../failure';
+import type { TerminalSize } from '../session/session_link';
+import { inputPackets } from './input_packets';
+import { localTerminalEventHub } from './local_terminal_events';
+
+/** What the service takes as a number of rows or columns. */
+const MAX_CELLS = 1000;
+
+export interface LocalSessionState {
+  /** "idle" before the first start. */
+  status: 'idle' | LocalTerminalState;
+  /** Where the shell is; null while nobody knows. */
+  cwd: string | null;
+  /** The session is being closed. */
+  stopping: boolean;
+  /** The last close could not be confirmed: only a forced one helps now. */
+  closeFailed: boolean;
+  /** Some of the output is missing. */
+  outputIncomplete: boolean;
+  /** The code of what went wrong last. */
+  error: string | undefined;
+  exitCode: number | null;
+}
+
+/** From one start of a shell to its end. Late answers and events find another one in its place. */
+interface Run {
+  requestId: string;
+  /** Empty until the first event or the start's answer names it. */
+  sessionId: string;
+  /** Nobody will look at further output. */
+  discardOutput: boolean;
+  /** Done when the terminal has taken all output so far. */
+  drawn: Promise<unknown>;
+  /** The shell is gone, though its last output may still be on the way to the screen. */
+  ended: boolean;
+}
+
+const initialState = (status: LocalSessionState['status']): LocalSessionState => ({
+  status,
+  cwd: null,
+  stopping: false,
+  closeFailed: false,
+  outputIncomplete: false,
+  error: undefined,
+  exitCode: null,
+});
+
+/** The page's side of a terminal on this machine, over one shell after the other. */
+export class LocalTerminalSessionClient {
+  readonly state = shallowReactive(initialState('idle'));
+  private run: Run | undefined;
+  private destroyed = false;
+  private readonly unsubscribe = localTerminalEventHub.subscribe((event) => this.receive(event));
+
+  /** `draw` is done when the terminal has taken the text. */
+  constructor(private readonly draw: (text: string) => Promise<void>) {}
+
+  get id(): string {
+    return this.run?.sessionId ?? '';
+  }
+
+  /** A shell has been started and has not ended. */
+  get active(): boolean {
+    const { status } = this.state;
+    return this.run?.ended === false && (status === 'opening' || status === 'running');
+  }
+
+  /** The shell takes input. */
+  get ready(): boolean {
+    const { status, stopping, closeFailed } = this.state;
+    return this.active && status === 'running' && !stopping && !closeFailed;
+  }
+
+  async start(
+    profileId: string,
+    size: Pick<TerminalSize, 'rows' | 'cols'>,
+    workingDirectory: string | null = null,
+  ): Promise<void> {
+    if (this.destroyed || this.active || this.state.stopping) return;
+    const requestId = crypto.randomUUID();
+    const run = { requestId, sessionId: '', discardOutput: false, drawn: Promise.resolve(), ended: false };
+    this.run = run;
+    Object.assign(this.state, initialState('opening'));
+    const [rows, cols] = [clampCells(size.rows), clampCells(size.cols)];
+    const params = { requestId, profileId, workingDirectory, rows, cols };
+    const { localTerminal } = window;
+    const call =
+      workingDirectory === null ? localTerminal.start(params) : localTerminal.startFromDirectory(params);
+    const answer = await call.catch(failedResult);
+    if (run !== this.run || run.ended) return;
+    if (answer.ok) {
+      run.sessionId = answer.data.sessionId;
+      return;
+    }
+    run.ended = true;
+    const error = codeOf(answer);
+    const status = error === 'LOCAL_OPERATION_CANCELED' ? 'stopped' : 'error';
+    Object.assign(this.state, { status, error, closeFailed: false });
+  }
+
+  /** True when the shell took all of the text. */
+  async input(text: string): Promise<boolean> {
+    if (text === '' || !this.ready) return false;
+    const sessionId = this.id;
+    const calls = inputPackets(text).map((data) => window.localTerminal.input({ sessionId, data }));
+    return this.succeed(Promise.all(calls));
+  }
+
+  async resize(rows: number, cols: number): Promise<boolean> {
+    const isPossible = [rows, cols].every((cells) => cells >= 1 && cells <= MAX_CELLS);
+    if (!isPossible || !this.active || !this.id || this.state.stopping) return false;
+    return this.succeed(Promise.all([window.localTerminal.resize({ sessionId: this.id, rows, cols })]));
+  }
+
+  /** True when the shell and all that it started has ended. */
+  async disconnect(force = false, discardOutput = false): Promise<boolean> {
+    const { run, state } = this;
+    if (state.stopping) return false;
+    if (!run) return true;
+    run.discardOutput ||= discardOutput;
+    if (!run.ended) {
+      state.stopping = true;
+      const answer = await this.close(run, force);
+      if (run !== this.run) return false;
+      state.stopping = false;
+      if (!answer.ok && !run.ended) {
+        Object.assign(state, { error: codeOf(answer), closeFailed: true });
+        return false;
+      }
+      if (state.closeFailed) Object.assign(state, { error: undefined, closeFailed: false });
+      if (!run.ended) {
+        // A start that was called off has no exit to tell of.
+        run.ended = true;
+        state.status = 'stopped';
+      }
+    }
+    await run.drawn;
+    return true;
+  }
+
+  /** Ends the shell with the terminal; false when that could not be confirmed. */
+  async destroy(): Promise<boolean> {
+    this.unsubscribe();
+    this.destroyed = true;
+    const { run } = this;
+    this.run = undefined;
+    return !run || run.ended || (await this.close(run, true)).ok;
+  }
+
+  private close(
+    { requestId, sessionId, discardOutput }: Run,
+    force: boolean,
+  ): Promise<ServiceResult<unknown>> {
+    const target = sessionId ? { sessionId } : { requestId };
+    return window.localTerminal.disconnect({ target, force, discardOutput }).catch(failedResult);
+  }
+
+  private receive(event: LocalTerminalEvent): void {
+    const { run, state } = this;
+    if (!run || run.ended || event.requestId !== run.requestId) return;
+    // The start's answer may come later.
+    run.sessionId = event.sessionId;
+    if (event.type === 'data') this.receiveOutput(run, event);
+    else if (event.type === 'status') state.status = event.state;
+    else if (event.type === 'cwd') state.cwd = event.cwd;
+    else if (event.type === 'error') state.error = event.code;
+    else void this.receiveExit(run, event);
+  }
+
+  /** The shell rests while too much of its output is not acknowledged. */
+  private receiveOutput(
+    run: Run,
+    { data, sessionId, sequence }: LocalTerminalEvent & { type: 'data' },
+  ): void {
+    if (run.discardOutput) {
+      this.state.outputIncomplete = true;
+      return;
+    }
+    const drawn = this.draw(data).then(() => {
+      void window.localTerminal.acknowledgeOutput({ sessionId, sequence });
+    });
+    // The terminal takes everything in order, so the last piece stands for all.
+    run.drawn = drawn;
+  }
+
+  private async receiveExit(run: Run, event: LocalTerminalEvent & { type: 'exit' }): Promise<void> {
+    run.ended = true;
+    await run.drawn;
+    if (run !== this.run) return;
+    const { state: status, exitCode, outputComplete } = event;
+    const outputIncomplete = this.state.outputIncomplete || !outputComplete;
+    Object.assign(this.state, { status, exitCode, outputIncomplete, cwd: null, closeFailed: false });
+  }
+
+  /** Keeps the code of a failed call, unless the shell has ended meanwhile, which says enough. */
+  private async succeed(calls: Promise<ServiceResult<unknown>[]>): Promise<boolean> {
+    const { run } = this;
+    const answers = await calls.catch((error) => [failedResult(error)]);
+    const failure = answers.find((answer) => !answer.ok);
+    if (failure && run === this.run && this.active) this.state.error = codeOf(failure);
+    return failure === undefined;
+  }
+}
+
+const clampCells = (cells: number) => Math.min(MAX_CELLS, Math.max(1, cells));
+
+function codeOf(answer: ServiceResult<unknown>): string {
+  return String((!answer.ok && answer.code) || 'LOCAL_INTERNAL_ERROR');
+}

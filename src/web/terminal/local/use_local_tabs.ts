@@ -1,0 +1,137 @@
+import { computed, onUnmounted, ref, shallowReactive } from 'vue';
+import type { LocalTerminalProfileEntry } from '../../../types/local_terminal';
+import { TAB_NAME_LENGTH } from '../../stores/terminal';
+import {
+  adoptLeaf,
+  detachLeaf,
+  ensureLayout,
+  getTabStatus,
+  listPaneIds,
+  removeLayout,
+  removePane,
+  splitPane,
+} from '../layout/layout_tree';
+import type { SplitDirection } from '../layout/pane_tree';
+import type { TabView } from '../tabs/tab_view';
+import { profileLabel } from './use_local_profiles';
+
+/** What a pane was opened with. */
+interface LocalPane {
+  profile: LocalTerminalProfileEntry;
+  workingDirectory: string | null;
+}
+
+/** What a pane's component offers. */
+interface PaneView {
+  close(): Promise<boolean>;
+  directory(): string | null;
+}
+
+/** The tabs of this machine's terminals, and what runs in their panes. */
+export function useLocalTabs() {
+  const tabs = ref<{ id: string; name: string }[]>([]);
+  const activeTabId = ref('');
+  const panes = shallowReactive<Partial<Record<string, LocalPane>>>({});
+  const views = new Map<string, PaneView>();
+  /** The panes whose shells are being ended; nothing else changes meanwhile. */
+  const closingPanes = ref<string[]>([]);
+  const closing = computed(() => closingPanes.value.length > 0);
+
+  const tabViews = computed(() =>
+    tabs.value.map(({ id, name }): TabView => ({ id, name, terminal: true, status: getTabStatus(id) })),
+  );
+
+  function keepView(paneId: string, view: unknown): void {
+    if (view) views.set(paneId, view as PaneView);
+    else views.delete(paneId);
+  }
+
+  function add(id: string, { profile }: LocalPane): void {
+    tabs.value.push({ id, name: profileLabel(profile) });
+    activeTabId.value = id;
+  }
+
+  function open(profile: LocalTerminalProfileEntry): void {
+    const [id, pane] = [crypto.randomUUID(), { profile, workingDirectory: null }];
+    panes[ensureLayout(id).focusedPaneId] = pane;
+    add(id, pane);
+  }
+
+  /** The new shell starts where the one beside it is. */
+  function split(
+    tabId: string,
+    paneId: string,
+    direction: SplitDirection,
+    profile: LocalTerminalProfileEntry,
+  ): void {
+    const added = splitPane(tabId, paneId, direction);
+    if (!added) return;
+    // A folder inside a distribution means nothing to this machine.
+    const directory = profile.shell === 'wsl' ? null : views.get(paneId)?.directory();
+    panes[added] = { profile, workingDirectory: directory ?? panes[paneId]?.workingDirectory ?? null };
+  }
+
+  function rename(tabId: string, name: string): void {
+    const tab = tabs.value.find(({ id }) => id === tabId);
+    if (tab) tab.name = name.slice(0, TAB_NAME_LENGTH);
+  }
+
+  /** False when a shell could not be ended; its pane says so. */
+  async function endShells(paneIds: string[]): Promise<boolean> {
+    closingPanes.value = paneIds;
+    const ended = await Promise.all(paneIds.map((paneId) => views.get(paneId)?.close() ?? true));
+    closingPanes.value = [];
+    return ended.every(Boolean);
+  }
+
+  async function close(tabIds: string[]): Promise<boolean> {
+    const paneIds = tabIds.flatMap(listPaneIds);
+    if (closing.value || !(await endShells(paneIds))) return false;
+    for (const paneId of paneIds) delete panes[paneId];
+    drop(tabIds);
+    return true;
+  }
+
+  /** Takes tabs off the list; the one that then stands in the active one's place follows it. */
+  function drop(tabIds: string[]): void {
+    const at = tabs.value.findIndex(({ id }) => id === activeTabId.value);
+    tabs.value = tabs.value.filter(({ id }) => !tabIds.includes(id));
+    tabIds.forEach(removeLayout);
+    if (tabIds.includes(activeTabId.value)) {
+      activeTabId.value = (tabs.value[at] ?? tabs.value.at(-1))?.id ?? '';
+    }
+  }
+
+  async function closePane(tabId: string, paneId: string): Promise<void> {
+    if (listPaneIds(tabId).length < 2) await close([tabId]);
+    else if (!closing.value && (await endShells([paneId])) && removePane(tabId, paneId)) delete panes[paneId];
+  }
+
+  /** Turns a pane into a tab of its own. */
+  function detach(tabId: string, paneId: string): void {
+    const pane = panes[paneId];
+    const leaf = pane && detachLeaf(tabId, paneId);
+    if (!leaf) return;
+    const id = crypto.randomUUID();
+    adoptLeaf(id, leaf);
+    add(id, pane);
+  }
+
+  onUnmounted(() => drop(tabs.value.map(({ id }) => id)));
+
+  return {
+    tabs: tabViews,
+    activeTabId,
+    panes,
+    keepView,
+    closing,
+    closingPanes,
+    open,
+    split,
+    rename,
+    close,
+    closePane,
+    drop,
+    detach,
+  };
+}

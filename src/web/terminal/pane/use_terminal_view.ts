@@ -1,0 +1,42 @@
+import { useEventListener, useResizeObserver } from '@vueuse/core';
+import { computed, type Ref, ref, watch } from 'vue';
+import { useTerminalThemeStore } from '../../stores/terminal_theme';
+import type { SshTerminalSession } from '../session/session';
+
+/** Keeps a pane's terminal in step with its place and with the look of this device, and opens its menu. */
+export function useTerminalView(
+  element: Readonly<Ref<HTMLElement | null>>,
+  session: Readonly<Ref<SshTerminalSession | undefined>>,
+  /** The terminal is on screen. */
+  isActive: () => boolean,
+) {
+  const theme = useTerminalThemeStore();
+  const menuAt = ref<MouseEvent | Element>();
+
+  function fitWhenActive(): void {
+    if (isActive()) session.value?.resizeTerminal();
+  }
+
+  useResizeObserver(element, fitWhenActive);
+  useEventListener(element, 'contextmenu', (event) => {
+    event.preventDefault();
+    menuAt.value = event;
+  });
+  watch(isActive, fitWhenActive, { flush: 'post' });
+  watch(
+    () => theme.resolvedColors,
+    () => session.value?.setTheme(),
+    { flush: 'post' },
+  );
+  watch(
+    () => ({ ...theme.settings.font }),
+    () => session.value?.setFont(isActive()),
+    { flush: 'post' },
+  );
+
+  const colours = computed(() => ({
+    '--terminal-ground': theme.resolvedColors.background,
+    '--terminal-text': theme.resolvedColors.foreground,
+  }));
+  return { menuAt, colours, fitWhenActive };
+}
