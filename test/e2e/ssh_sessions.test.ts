@@ -69,11 +69,15 @@ const textOf = async (id: string) =>
 const statusesOf = async (id: string) => (await eventsOf(id)).filter((event) => event.type === 'status');
 
 test('the first session asks about the server in the page, the second one no more', async () => {
+  const field = program.page.getByRole('textbox').first();
+  await field.focus();
   const id = await open(accessByKey(server));
   await program.page.getByText(/^SHA256:/).waitFor();
   expect(server.log()).not.toContain('Accepted');
   await program.page.getByRole('button', { name: '信任并连接' }).click();
   await until(async () => expect(await textOf(id)).toContain(PROMPT));
+  // Whoever opened a terminal goes on typing in it.
+  await until(async () => expect(await field.evaluate((one) => one === document.activeElement)).toBe(true));
 });
 
 test.each<[string, () => HostAccess]>([
