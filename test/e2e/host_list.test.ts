@@ -116,6 +116,10 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await row('办公室').dragTo(row('机房'), upper);
   await shows('办公室 机房 db-1 db-3 db-2 db-4');
 
+  await row('办公室').click();
+  await press('Control+Shift+ArrowDown');
+  await shows('机房 db-1 db-3 db-2 db-4 办公室');
+
   const search = page.getByPlaceholder('请输入名称或服务器IP');
   await search.fill('机房');
   await page.getByText('暂无数据').waitFor();
@@ -132,7 +136,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await toast('操作完成');
   await search.fill('');
   await row('机房').click();
-  await shows('办公室 机房 db-1 db-2 db-4');
+  await shows('机房 db-1 db-2 db-4 办公室');
 
   // Meanwhile another device has deleted one of them.
   await page.evaluate(() => window.terminal.delete('db4'));
@@ -146,7 +150,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
   expect(await results.getByRole('status').innerText()).toMatch(/成功\s*1\s*个\s*失败\s*1\s*个/);
   await results.getByText('终端不存在').waitFor();
   await press('Escape');
-  await shows('办公室 机房 db-1');
+  await shows('机房 db-1 办公室');
 });
 
 test('an OpenSSH configuration becomes saved servers, and says which it could not take', async () => {

@@ -97,10 +97,13 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
   await drag('磁盘', '系统', 16);
   await expect.poll(names).toEqual(['系统', '磁盘', '内存']);
 
+  await row('内存').locator('.handle').press('ArrowUp');
+  await expect.poll(names).toEqual(['系统', '内存', '磁盘']);
+
   await row('系统').getByRole('button', { name: '编辑' }).click();
   await page.getByPlaceholder('请输入分组名称').fill('维护');
   await page.keyboard.press('Enter');
-  await expect.poll(names).toEqual(['维护', '磁盘', '内存']);
+  await expect.poll(names).toEqual(['维护', '内存', '磁盘']);
   await row('磁盘').getByRole('button', { name: '复制' }).click();
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('  df -h\n');
   expect(await findBarriers(page)).toEqual([]);

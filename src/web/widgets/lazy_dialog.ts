@@ -1,12 +1,13 @@
-import { type Component, defineAsyncComponent, defineComponent, h } from 'vue';
+import { type Component, defineAsyncComponent, defineComponent, h, onMounted } from 'vue';
 
-/** A dialog whose code is fetched when `showModel` first asks for it. */
+/** A dialog whose code is fetched once the screen around it stands, or when `showModel` first asks for it. */
 export function lazyDialog<Dialog extends Component>(load: () => Promise<{ default: Dialog }>): Dialog {
   const dialog: Component = defineAsyncComponent(load);
   return defineComponent({
     inheritAttrs: false,
     props: { showModel: Boolean },
     setup(props, { attrs, slots }) {
+      onMounted(() => requestIdleCallback(() => void load()));
       let isWanted = false;
       return () => {
         isWanted ||= props.showModel;

@@ -6,6 +6,17 @@ export interface HostFormModel extends Required<HostFields> {
   groupId: string;
 }
 
+/** What a form is opened with. */
+export interface HostDialog {
+  showModel: boolean;
+  tit: string;
+  /** The saved host that is edited; empty for a new one. */
+  id: string;
+  host: HostFormModel;
+  /** Why the form has opened by itself. */
+  notice?: string;
+}
+
 export function newHostForm(groupId = ''): HostFormModel {
   return {
     name: '',

@@ -1,17 +1,11 @@
 import { reactive } from 'vue';
 import type { SavedHost } from '../../../types/saved_host';
 import { t } from '../../locales';
-import { type HostFormModel, hostFormOf, newHostForm } from './host_form';
+import { type HostDialog, type HostFormModel, hostFormOf, newHostForm } from './host_form';
 
 /** Opens and closes a host form: `<TerminalView v-bind="dialog" @close="closeTerminal" />`. */
 export function useHostDialog() {
-  const dialog = reactive({
-    showModel: false,
-    tit: '',
-    /** The saved host that is edited; empty for a new one. */
-    id: '',
-    host: newHostForm(),
-  });
+  const dialog = reactive<HostDialog>({ showModel: false, tit: '', id: '', host: newHostForm() });
 
   function open(tit: string, host: HostFormModel, id = ''): void {
     Object.assign(dialog, { showModel: true, tit, id, host });
