@@ -46,7 +46,7 @@ export class MainWindow {
 
   /** Starts what draws the window, which takes longer than everything else; the window itself comes later. */
   async warmUp(): Promise<void> {
-    this.shell.warmUp(new URL('empty.html', await this.findPage()).href, windowOptions(this.shell.facts));
+    this.shell.warmUp(await this.findPage(), windowOptions(this.shell.facts));
   }
 
   async ensure(): Promise<ShellWindow> {

@@ -1,7 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { dirname, extname, join, relative } from 'node:path';
-import { lookup } from 'mime-types';
 
 const INDEX = 'index.html';
 /** The build puts a digest into these files' names. Kept, they are also kept compiled: the page stands a third sooner. */
@@ -73,6 +72,8 @@ async function readPage(folder: string, address: string) {
   const path = join(folder, decodePath(address));
   const inside = !relative(folder, path).startsWith('..');
   const file = inside && (await isFile(path)) ? path : join(folder, INDEX);
+  // Loaded while the browser starts, which everybody waits for.
+  const { lookup } = await import('mime-types');
   const type = lookup(extname(file)) || 'text/plain';
   const isAsset = dirname(file) === join(folder, ASSETS);
   return { body: await readFile(file), headers: { 'Content-Type': type, ...(isAsset && KEEP) } };

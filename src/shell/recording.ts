@@ -97,8 +97,8 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
 
   async whenReady(): Promise<void> {}
 
-  warmUp(emptyPage: string): void {
-    this.note('warmUp', emptyPage);
+  warmUp(address: string): void {
+    this.note('warmUp', address);
   }
 
   quit(): void {

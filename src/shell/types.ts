@@ -15,8 +15,11 @@ export interface Shell extends EventEmitter<ShellEvents> {
   /** Schemes are declared once, before the shell is ready. */
   declareScheme(scheme: string, privileges: SchemeRight[]): void;
   whenReady(): Promise<void>;
-  /** Shows the first window ahead of its page, on an empty one of the same origin, so that it opens sooner. */
-  warmUp(emptyPage: string, options: WindowOptions): void;
+  /**
+   * Opens the first window ahead of its time, on the address that it will load. The page may be shown
+   * before it has its objects, and must then do nothing; `load` brings it again.
+   */
+  warmUp(address: string, options: WindowOptions): void;
 
   /** Walks the whole road: `before-quit`, every window's `close` and its page's unload, `will-quit`, the end. */
   quit(): void;

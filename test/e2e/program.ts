@@ -142,13 +142,12 @@ async function connect(port: number): Promise<Browser> {
   }
 }
 
-/** The window's page, past the empty one that it starts with. */
+/** The window's page, once it has its objects. */
 async function programPage(browser: Browser): Promise<Page> {
   const context = browser.contexts()[0];
   const page = context?.pages()[0] ?? (await context?.waitForEvent('page'));
   if (!page) throw new Error('The browser has no window.');
-  await page.waitForURL((address) => address.pathname !== '/empty.html');
-  await page.waitForLoadState();
+  await page.waitForFunction(() => 'utils' in window && document.readyState === 'complete');
   // Without a listener playwright would answer the page's vetoes itself.
   page.on('dialog', () => {});
   return page;

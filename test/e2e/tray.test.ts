@@ -23,6 +23,7 @@ test('the tray brings a hidden window back as it was, its page never having slep
   expect(await panel.property('ToolTip')).toEqual(['', [], 'Kelvo终端', '']);
   await page.evaluate(async () => {
     await window.settings.set('app.system.closeActionByPlatform.linux', 1);
+    await window.settings.set('app.system.exitTips', 1);
     let ticks = 0;
     setInterval(() => Object.assign(window, { ticks: ++ticks }), 10);
   });

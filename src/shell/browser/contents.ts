@@ -25,6 +25,16 @@ interface ContextInfo {
   auxData: { frameId: string; isDefault: boolean };
 }
 
+/** Where a page comes from. */
+export interface PageHost {
+  /** Opens the window on this address; its document may come before the bridge does. */
+  open(address: string): Promise<DevToolsSession>;
+  /** Puts the bridge ahead of every document that is yet to come. */
+  installBridge(page: DevToolsSession, address: string): Promise<void>;
+  /** The page has loaded for the first time. */
+  onLoaded(page: DevToolsSession): void;
+}
+
 let lastId = 0;
 
 /** The page of one browser window, driven through the debugging pipe. */
@@ -36,13 +46,14 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private mainContext: number | undefined;
   private destroyed = false;
   private loading: { resolve(): void; reject(error: Error): void } | undefined;
+  /** The main document has the bridge. */
+  private isBridged = false;
   private closeHeld = false;
   private closing: ((closed: boolean) => void)[] = [];
 
   constructor(
     private readonly socket: PageSocket,
-    /** Gives the open page, with the bridge in place for this address. */
-    private readonly open: (address: string) => Promise<DevToolsSession>,
+    private readonly host: PageHost,
     /** Somebody outside the program wants the window closed; the page stays until `close` is called. */
     private readonly onCloseAsked: () => void,
   ) {
@@ -54,14 +65,22 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   }
 
   async load(address: string): Promise<void> {
-    const page = await this.open(address);
+    const page = await this.host.open(address);
     this.page = page;
     page.on('event', (event) => this.receive(event));
     page.pipe.on('closed', () => this.destroy());
     const loaded = new Promise<void>((resolve, reject) => {
       this.loading = { resolve, reject };
     });
-    await Promise.all([loaded, page.send('Page.navigate', { url: address })]);
+    // Waited for below; until then its failure is nobody's.
+    loaded.catch(() => {});
+    await this.host.installBridge(page, address);
+    const { frameTree } = await page.send<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree');
+    // A document that came before its bridge shows nothing.
+    if (frameTree.frame.url === address && !this.isBridged)
+      await page.send('Page.navigate', { url: address });
+    await loaded;
+    this.host.onLoaded(page);
   }
 
   /** Asked of the page itself: the browser's own reload is announced before the page has let go. */
@@ -118,7 +137,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
         this.emit('navigated-in-page', this.mainFrame.url);
         break;
       case 'Page.loadEventFired':
-        this.loading?.resolve();
+        if (this.isBridged) this.loading?.resolve();
         break;
       case 'Page.javascriptDialogOpening':
         this.refuseDialog(params.type === 'beforeunload');
@@ -140,6 +159,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private commit({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
     if (parentId) return;
     this.mainFrame = new Frame(url + urlFragment);
+    this.isBridged = false;
     this.closeHeld = false;
     if (unreachableUrl) this.loading?.reject(new Error(`无法打开 ${unreachableUrl}`));
     this.emit('committed', this.mainFrame.url);
@@ -166,6 +186,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   }
 
   private async admit(): Promise<void> {
+    this.isBridged = true;
     const contextId = this.mainContext;
     const address = await this.socket.admit({ contents: this, frame: this.mainFrame });
     await this.page?.attempt('Runtime.evaluate', {

@@ -9,8 +9,12 @@ export function bridgeCode(): string {
 }
 
 /** Puts the bridge ahead of every document that the page will show. */
-export async function installBridge(page: DevToolsSession, setup: BridgeSetup): Promise<void> {
-  const source = `(() => { ${bridgeCode()}; kvBridge.install(${JSON.stringify(setup)}); })();`;
+export async function installBridge(
+  page: DevToolsSession,
+  setup: BridgeSetup,
+  code = bridgeCode(),
+): Promise<void> {
+  const source = `(() => { ${code}; kvBridge.install(${JSON.stringify(setup)}); })();`;
   await Promise.all([
     page.send('Page.enable'),
     page.send('Runtime.enable'),

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket, WebSocketServer } from 'ws';
 import { decodeMessages, encodeMessages, type Message } from '../../bridge/wire';
 import type { InvokeHandler, ShellContents, ShellFrame } from '../types';
 
@@ -11,24 +12,11 @@ interface Document {
 
 /** Carries calls, answers and events of the main document, in order, over one socket on loopback. */
 export class PageSocket {
-  private readonly server = new WebSocketServer({ host: '127.0.0.1', port: 0, perMessageDeflate: false });
-  private readonly listening = new Promise<void>((resolve, reject) => {
-    this.server.once('listening', resolve).once('error', reject);
-  });
+  private server: Promise<WebSocketServer> | undefined;
   /** Each key lets one document in, once. */
   private readonly keys = new Map<string, Document>();
   private readonly streams = new WeakMap<ShellFrame, PageStream>();
   private readonly handlers = new Map<string, InvokeHandler>();
-
-  constructor() {
-    this.server.on('connection', (socket, request) => {
-      const key = request.url?.slice(1) ?? '';
-      const document = this.keys.get(key);
-      this.keys.delete(key);
-      if (document) this.serve(socket, document);
-      else socket.terminate();
-    });
-  }
 
   handle(channel: string, handler: InvokeHandler): void {
     this.handlers.set(channel, handler);
@@ -38,13 +26,24 @@ export class PageSocket {
     return [...this.handlers.keys()];
   }
 
+  /** Can be called ahead of the first document, to save it the wait. */
+  open(): Promise<WebSocketServer> {
+    this.server ??= listen((socket, key) => {
+      const document = this.keys.get(key);
+      this.keys.delete(key);
+      if (document) this.serve(socket, document);
+      else socket.terminate();
+    });
+    return this.server;
+  }
+
   /** The address at which this document, and no other, reaches the program. */
   async admit(document: Document): Promise<string> {
     this.streams.set(document.frame, new PageStream());
-    await this.listening;
+    const server = await this.open();
     const key = randomBytes(32).toString('hex');
     this.keys.set(key, document);
-    return `ws://127.0.0.1:${(this.server.address() as AddressInfo).port}/${key}`;
+    return `ws://127.0.0.1:${(server.address() as AddressInfo).port}/${key}`;
   }
 
   /** Reaches a document that has asked for its connection; any other message is dropped. */
@@ -79,6 +78,14 @@ export class PageSocket {
       stream.send(['failure', id, error instanceof Error ? error.message : String(error)]);
     }
   }
+}
+
+async function listen(admit: (socket: WebSocket, key: string) => void): Promise<WebSocketServer> {
+  const { WebSocketServer } = await import('ws');
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0, perMessageDeflate: false });
+  server.on('connection', (socket, request) => admit(socket, request.url?.slice(1) ?? ''));
+  await once(server, 'listening');
+  return server;
 }
 
 /** What is sent in one turn of the event loop travels in one frame: at 100,000 pieces a second each frame counts. */

@@ -10,6 +10,9 @@ export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implemen
     super();
   }
 
+  async limitSize(): Promise<void> {}
+  async setIcon(): Promise<void> {}
+
   minimize(): void {
     void this.setState('minimized');
   }

@@ -11,8 +11,7 @@ import { HIDDEN, setLoginItem } from '../system/login_item';
 import { macosClipboard } from '../system/macos_clipboard';
 import { runTool } from '../system/tools';
 import type { SystemWindow } from '../system/window';
-import { X11Clipboard } from '../system/x11_clipboard';
-import { XDisplay } from '../system/x11_display';
+import type { X11Desktop } from '../system/x11_desktop';
 import type {
   InvokeHandler,
   MenuItem,
@@ -29,8 +28,8 @@ import type {
   TrayOptions,
   WindowOptions,
 } from '../types';
+import { dressWindow } from './dress_window';
 import { installBridge, pageObjects } from './first_page';
-import { frameWindow } from './frame';
 import { launchBrowser, takePage } from './launch';
 import { PageSchemes } from './page_schemes';
 import { PageSocket } from './page_socket';
@@ -58,7 +57,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   /** Started with the person's session, the first window stays out of the way. */
   private startsHidden: boolean;
   private browser: Promise<OpenBrowser> | undefined;
-  private display: XDisplay | undefined;
+  private desktop: X11Desktop | null = null;
 
   constructor(args: string[]) {
     super();
@@ -90,9 +89,9 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
   }
 
-  /** Only X11 lets us take the frame off another program's window; known once the shell is ready. */
+  /** Only X11 lets us take the frame off another program's window. Known once a window opens. */
   get capabilities(): ShellCapabilities {
-    return { frameless: this.display !== undefined };
+    return { frameless: this.desktop !== null };
   }
 
   takeInstanceLock(): Promise<boolean> {
@@ -111,17 +110,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   declareScheme(): void {}
 
   async whenReady(): Promise<void> {
-    if (process.platform !== 'linux') return;
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-    if (DISPLAY) this.display = await XDisplay.open().catch(() => undefined);
-    if (this.display) this.clipboard = new X11Clipboard(this.display);
-    if (!this.display && !WAYLAND_DISPLAY) {
-      throw new Error('找不到显示器：请在图形桌面中启动，或用环境变量 DISPLAY 指明一个。');
-    }
+    if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) throw new Error(NO_DISPLAY);
   }
 
-  warmUp(emptyPage: string, options: WindowOptions): void {
-    this.browser ??= this.startBrowser(emptyPage, options);
+  warmUp(address: string, options: WindowOptions): void {
+    this.browser ??= this.startBrowser(address, options);
     // Whoever opens the window hears of it.
     this.browser.catch(() => {});
   }
@@ -136,9 +130,11 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   createWindow(options: WindowOptions): ShellWindow {
-    const window: BrowserWindow = new BrowserWindow(this.socket, (address) =>
-      this.openPage(window, address, options),
-    );
+    const window: BrowserWindow = new BrowserWindow(this.socket, {
+      open: (address) => this.openPage(window, address, options),
+      installBridge: (page, address) => this.installBridge(page, address),
+      onLoaded: (page) => void this.finishWindow(page, options),
+    });
     this.windows.add(window);
     window.once('closed', () => {
       this.windows.delete(window);
@@ -217,14 +213,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return [...this.windows].at(-1)?.handle ?? '';
   }
 
-  /** The window opens on an empty page of the same origin, so that the bridge is there before the real one. */
   private async openPage(
     window: BrowserWindow,
     address: string,
     options: WindowOptions,
   ): Promise<DevToolsSession> {
-    const { origin } = new URL(address);
-    this.browser ??= this.startBrowser(`${origin}/empty.html`, options);
+    this.browser ??= this.startBrowser(address, options);
     const { page, frame } = await this.browser;
     void frame.then((system) => {
       window.appear(system);
@@ -232,41 +226,59 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       this.startsHidden = false;
     });
     await this.schemes.watch(page, window.contents.id);
+    return page;
+  }
+
+  private async installBridge(page: DevToolsSession, address: string): Promise<void> {
     await installBridge(page, {
-      origin,
+      origin: new URL(address).origin,
       platform: this.facts.platform,
       capabilities: this.capabilities,
       services: pageObjects(this.socket.channels()),
       accelerators: [...this.accelerators.keys()],
     });
-    if (process.platform === 'linux') {
-      const { followColourScheme } = await import('./colour_scheme');
-      followColourScheme(page).catch(() => {
-        // A desktop without this setting; the browser goes by its own.
-      });
-    }
-    return page;
   }
 
-  private async startBrowser(emptyPage: string, options: WindowOptions): Promise<OpenBrowser> {
+  /** What can wait until the person has something to look at. */
+  private async finishWindow(page: DevToolsSession, options: WindowOptions): Promise<void> {
+    try {
+      const system = await (await this.browser)?.frame;
+      if (system) await dressWindow(system, page, options);
+      if (process.platform !== 'linux') return;
+      const { followColourScheme } = await import('./colour_scheme');
+      // A desktop without this setting leaves it to the browser.
+      await followColourScheme(page).catch(() => {});
+    } catch (error) {
+      console.error('窗口图标或最小尺寸无法设置：', error);
+    }
+  }
+
+  private async startBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
     const { width, height } = options;
     const profile = join(this.facts.userData, 'browser');
-    const browser = await launchBrowser({
-      profile,
-      address: emptyPage,
-      width,
-      height,
-      inspectPort: this.inspectPort,
-    });
+    const browser = await launchBrowser({ profile, address, width, height, inspectPort: this.inspectPort });
     browser.pipe.once('closed', () => {
       this.browser = undefined;
     });
-    const page = takePage(browser.pipe, (address) => void this.openExternal(address));
-    const frame = this.display
-      ? frameWindow(this.display, browser.pid, page, options)
-      : page.then((one) => new PlainWindow(one));
+    const page = takePage(browser.pipe, (other) => void this.openExternal(other));
+    // While the browser starts, there is time for what the page will need.
+    this.socket.open();
+    this.desktop = await openDesktop();
+    if (this.desktop) this.clipboard = this.desktop.clipboard;
+    const frame = this.desktop?.takeWindow(browser.pid, options) ?? page.then((one) => new PlainWindow(one));
     return { page: await page, frame };
   }
+}
+
+const NO_DISPLAY = '找不到显示器：请在图形桌面中启动，或用环境变量 DISPLAY 指明一个。';
+
+/** Null where the window system lets nobody touch another program's window. */
+async function openDesktop(): Promise<X11Desktop | null> {
+  if (process.platform !== 'linux' || !process.env.DISPLAY) return null;
+  const { openX11Desktop } = await import('../system/x11_desktop');
+  return openX11Desktop().catch(() => {
+    throw new Error(NO_DISPLAY);
+  });
 }
 
 /** Where the system's clipboard has no formats that we could ask for. */

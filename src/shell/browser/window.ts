@@ -3,9 +3,8 @@ import type { GripMove } from '../../bridge/window_grip';
 import type { Closable } from '../quit_road';
 import type { SystemWindow, WindowState } from '../system/window';
 import { CancelableEvent, type ShellWindow, type WindowEvents } from '../types';
-import { BrowserContents } from './contents';
+import { BrowserContents, type PageHost } from './contents';
 import type { PageSocket } from './page_socket';
-import type { DevToolsSession } from './pipe';
 
 /** A browser window: its page, and what the system does with it. */
 export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWindow, Closable {
@@ -14,9 +13,9 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   private state: WindowState = { minimized: false, maximized: false };
   private visible = true;
 
-  constructor(socket: PageSocket, openPage: (address: string) => Promise<DevToolsSession>) {
+  constructor(socket: PageSocket, host: PageHost) {
     super();
-    const contents = new BrowserContents(socket, openPage, () => this.close());
+    const contents = new BrowserContents(socket, host, () => this.close());
     this.contents = contents;
     // A question about unsaved work must not wait where nobody sees it.
     contents.on('unload-vetoed', () => this.show());

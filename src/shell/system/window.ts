@@ -10,6 +10,10 @@ export interface WindowState {
 export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
   /** The window's name for the desktop's dialogs; empty when it has none. */
   readonly handle: string;
+  /** In the screen's own pixels. */
+  limitSize(width: number, height: number): Promise<void>;
+  /** For each size its width, its height and its pixels, one after the other. */
+  setIcon(icon: number[]): Promise<void>;
   minimize(): void;
   maximize(): void;
   /** Undoes both. */

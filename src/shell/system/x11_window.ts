@@ -58,13 +58,11 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     return `x11:${this.id.toString(16)}`;
   }
 
-  /** In the screen's own pixels. */
   async limitSize(width: number, height: number): Promise<void> {
     this.least = { width, height };
     await this.writeLeastSize();
   }
 
-  /** For each size its width, its height and its pixels, one after the other. */
   async setIcon(icon: number[]): Promise<void> {
     this.icon = icon;
     await this.writeIcon();
