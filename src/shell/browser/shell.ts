@@ -262,7 +262,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     });
     const page = takePage(browser.pipe, (other) => void this.openExternal(other));
     // While the browser starts, there is time for what the page will need.
-    this.socket.open();
+    void this.socket.open();
     this.desktop = await openDesktop();
     if (this.desktop) this.clipboard = this.desktop.clipboard;
     const frame = this.desktop?.takeWindow(browser.pid, options) ?? page.then((one) => new PlainWindow(one));
