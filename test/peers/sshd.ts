@@ -170,18 +170,20 @@ export function accessTo(server: SshServer, changes: Partial<HostAccess> = {}): 
 export const accessByKey = (server: SshServer): HostAccess =>
   accessTo(server, { auType: HostAuth.privateKey, pass: '', privateKey: server.privateKey });
 
+/** The server ends with the test that started it, however that one ends. */
 function launch(folder: string, args: string[]): ChildProcess {
-  const stdio = ['ignore', 'ignore', 'pipe'] as const;
+  const run = (...command: string[]) =>
+    spawn('setpriv', ['--pdeathsig', 'KILL', ...command, ...args], { stdio: ['ignore', 'ignore', 'pipe'] });
   if (!ownUsers) {
     // The folder that the server drops its privileges in; only a system that starts it at boot has one.
     if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
-    return spawn('/usr/sbin/sshd', args, { stdio: [...stdio] });
+    return run('/usr/sbin/sshd');
   }
   const script = [
     'for file in passwd shadow pam.d/sshd; do mount --bind "$0/etc/$file" "/etc/$file" || exit; done',
     'mount -t tmpfs none /run && mkdir /run/sshd && exec /usr/sbin/sshd "$@"',
   ].join('\n');
-  return spawn('unshare', ['--mount', 'sh', '-c', script, folder, ...args], { stdio: [...stdio] });
+  return run('unshare', '--mount', 'sh', '-c', script, folder);
 }
 
 function writeAccount(folder: string, home: string): void {
