@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -153,7 +153,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await shows('机房 db-1 办公室');
 });
 
-test('an OpenSSH configuration becomes saved servers, and says which it could not take', async () => {
+test('servers are imported from an OpenSSH configuration, and exported', async () => {
   const login = { auType: 0, user: 'root', pass: 'x', proxyType: 0, osType: 0 };
   await page.evaluate(
     (fields) => window.terminal.add({ ...fields, name: 'db-1', host: '10.0.0.1', port: 22 }),
@@ -173,4 +173,9 @@ test('an OpenSSH configuration becomes saved servers, and says which it could no
   await results.getByText('同用户的地址和端口的终端已存在').waitFor();
   await press('Escape');
   await row('fresh').waitFor();
+
+  await page.getByRole('button', { name: '操作' }).first().click();
+  await page.getByRole('menuitem', { name: '导出' }).click();
+  await toast('操作完成');
+  expect(JSON.parse(readFileSync(join(folder, 'config'), 'utf8')).terminals).toHaveLength(2);
 });

@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue';
+import { failedResult } from '../../failure';
 import { buildHostTree, filterHostTree, type HostTreeNode } from '../../widgets/host_tree';
 
 /** The saved hosts in their groups, and what a search leaves of them. */
@@ -15,7 +16,7 @@ export function useHostList() {
 
   /** Keeps what is shown when the hosts can't be had. */
   async function load(): Promise<void> {
-    const answer = await window.terminal.list();
+    const answer = await window.terminal.list().catch(failedResult);
     if (answer.ok) tree.value = buildHostTree(answer.data.groups, answer.data.ungroupedTerminals);
   }
 
