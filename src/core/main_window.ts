@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { readFixedLook } from '../class/settings/fixed_look';
 import { common, requireHandle, sendToPage } from '../common/common';
 import type { CancelableEvent, Shell, ShellFacts, ShellWindow, WindowOptions } from '../shell/types';
 import { prepareLocalIpcContext } from './local_ipc_context';
@@ -198,7 +199,7 @@ export class MainWindow {
   }
 }
 
-function windowOptions({ platform, resourcesPath }: ShellFacts): WindowOptions {
+function windowOptions({ platform, resourcesPath, userData }: ShellFacts): WindowOptions {
   const isMac = platform === 'darwin';
   return {
     title: 'Kelvo终端',
@@ -208,6 +209,7 @@ function windowOptions({ platform, resourcesPath }: ShellFacts): WindowOptions {
     minWidth: 800,
     minHeight: 600,
     frame: isMac,
+    look: readFixedLook(userData),
     ...(isMac && { trafficLights: { x: 10, y: 10 } }),
   };
 }

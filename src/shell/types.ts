@@ -103,6 +103,8 @@ export interface WindowOptions {
   minWidth: number;
   minHeight: number;
   frame: boolean;
+  /** How the window looks until its page is drawn; as the desktop does without it. */
+  look?: 'light' | 'dark';
   /** Where the system's own three buttons stand in a hidden title bar (macOS). */
   trafficLights?: { x: number; y: number };
 }

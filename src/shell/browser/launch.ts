@@ -9,6 +9,7 @@ export interface BrowserOptions {
   address: string;
   width: number;
   height: number;
+  look?: 'light' | 'dark';
   /** Opens a debugging port on loopback for this run. */
   inspectPort?: number;
 }
@@ -18,11 +19,15 @@ export interface Browser {
   pipe: DevToolsPipe;
 }
 
+/** Until the page is drawn, the window has the colours of the toolkit that the browser goes by on Linux. */
+const TOOLKIT_LOOKS = { light: { GTK_THEME: 'Adwaita' }, dark: { GTK_THEME: 'Adwaita:dark' } };
+
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   const path = findBrowser();
   await prepareProfile(options.profile);
   const browser = spawn(path, browserArguments(options), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    env: { ...process.env, ...(options.look && TOOLKIT_LOOKS[options.look]) },
   });
   const [, , , output, input] = browser.stdio as unknown as Duplex[];
   if (!output || !input || !browser.pid) throw new Error(`浏览器无法启动：${path}`);

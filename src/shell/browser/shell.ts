@@ -254,9 +254,16 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   private async startBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
-    const { width, height } = options;
+    const { width, height, look } = options;
     const profile = join(this.facts.userData, 'browser');
-    const browser = await launchBrowser({ profile, address, width, height, inspectPort: this.inspectPort });
+    const browser = await launchBrowser({
+      profile,
+      address,
+      width,
+      height,
+      look,
+      inspectPort: this.inspectPort,
+    });
     browser.pipe.once('closed', () => {
       this.browser = undefined;
     });
