@@ -1,0 +1,141 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
+import { type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+let server: SshServer;
+let changing: ScriptedServer;
+/** Its password changes during a test. */
+const script: Script = { shell: (channel) => channel.write('ready> ') };
+
+beforeAll(async () => {
+  [server, changing, program] = await Promise.all([
+    startSshServer(),
+    startScriptedServer(script),
+    startProgram(),
+  ]);
+  page = program.page;
+  server.trustIn(program.dataDir);
+  const { host, port, user, privateKey } = server;
+  await page.evaluate(
+    async ([key, password]) => {
+      const common = { osType: 0, proxyType: 0 };
+      await window.terminal.add({ ...common, ...key, name: '工作机', auType: 1 });
+      await window.terminal.add({ ...common, ...password, name: '换密码', auType: 0 });
+      await window.command.add('谁', 'A=$A$((6*7))\necho "[$A]"');
+    },
+    [
+      { host, port, user, privateKey },
+      { host: changing.host, port: changing.port, user: 'me', pass: PASSWORD },
+    ] as const,
+  );
+  await page.getByRole('button', { name: '刷新' }).click();
+});
+afterAll(async () => {
+  await Promise.all([program.stop(), server.stop(), changing.close()]);
+});
+
+const openHost = (name: string) => page.getByRole('treeitem', { name }).dblclick();
+const tab = (name: string) =>
+  page.locator('[data-workspace-tab]:visible', { hasText: new RegExp(`^${name}$`) });
+const tabs = () => page.locator('[data-workspace-tab]:visible').allTextContents();
+const panes = () => page.locator('.pane:visible');
+const paneWith = (text: string) => panes().filter({ hasText: text });
+const handle = (text: string) => paneWith(text).getByRole('img', { name: '拖动交换位置' });
+const ended = () => server.log().split('Close session: user').length - 1;
+
+/** Types into whatever has the focus, and waits until some terminal on screen shows the answer. */
+async function run(command: string, answer: string): Promise<void> {
+  await page.keyboard.type(`${command}\n`);
+  await paneWith(answer).first().waitFor();
+}
+
+test('terminals keep their sessions while they are split, moved to a tab of their own and merged again', async () => {
+  await openHost('工作机');
+  await paneWith('tester$').waitFor();
+  await run('A=left; echo $A-$((6*7))', 'left-42');
+  await page.keyboard.press('Control+Shift+D');
+  await expect.poll(() => panes().count()).toBe(2);
+  await panes().last().filter({ hasText: 'tester$' }).waitFor();
+  await run('A=right; echo $A-$((6*7))', 'right-42');
+
+  await paneWith('right-42').hover();
+  await handle('right-42').dragTo(page.locator('.strip .space:visible'));
+  await expect.poll(tabs).toEqual(['终端', '终端1']);
+  await run('echo $A-moved', 'right-moved');
+  expect(await panes().count()).toBe(1);
+
+  await page.getByRole('button', { name: '切换到暗黑主题' }).click();
+  await tab('终端1').dragTo(tab('终端'));
+  await expect.poll(tabs).toEqual(['终端']);
+  await run('echo $A-merged', 'right-merged');
+  await page.keyboard.press('Alt+ArrowLeft');
+  await run('echo $A-$((7*7))', 'left-49');
+
+  await handle('left-49').dragTo(paneWith('right-merged'), { targetPosition: { x: 300, y: 5 } });
+  const [left, right] = [
+    await paneWith('left-49').boundingBox(),
+    await paneWith('right-merged').boundingBox(),
+  ];
+  expect([left?.x, (left?.y ?? 0) < (right?.y ?? 0)]).toEqual([right?.x, true]);
+  expect(ended()).toBe(0);
+});
+
+test('a saved command runs in all terminals', async () => {
+  await page.getByRole('button', { name: '快捷命令' }).click();
+  await page.getByRole('button', { name: '命令行' }).hover();
+  await page.getByRole('treeitem', { name: '谁' }).click();
+  await page.getByRole('combobox', { name: '命令执行范围' }).press('Enter');
+  await page.getByRole('option', { name: '所有窗口中的会话' }).click();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.getByLabel('命令行', { exact: true }).press('Control+Enter');
+  await paneWith('[left42]').waitFor();
+  await paneWith('[right42]').waitFor();
+  await page.keyboard.press('Escape');
+});
+
+test('the key that closes takes the terminal, then the tab; the server stays and offers a new one', async () => {
+  await paneWith('[left42]').click();
+  await page.keyboard.press('Control+Shift+W');
+  await until(() => expect(ended()).toBe(1));
+  await run('echo $A-still', 'right42-still');
+  await page.keyboard.press('Control+Shift+W');
+  await page.getByText('选择工作方式').waitFor();
+  await until(() => expect(ended()).toBe(2));
+  await page.getByRole('button', { name: '执行命令与管理会话' }).click();
+  await run('', 'tester$');
+});
+
+test('a refused login asks for a new password; without one only the refused terminal goes', async () => {
+  await openHost('换密码');
+  await page.getByRole('button', { name: '信任并连接' }).click();
+  await paneWith('ready>').waitFor();
+  script.password = 'changed';
+  await page.keyboard.press('Control+Shift+D');
+  const form = page.getByRole('dialog', { name: '修改登录凭据' });
+  await form.getByText('连接 换密码 失败').waitFor();
+  await form.getByRole('button', { name: '取消' }).click();
+  await expect.poll(() => panes().count()).toBe(1);
+  await paneWith('ready>').waitFor();
+
+  await page.getByRole('button', { name: '新建终端' }).click();
+  await form.getByLabel('密码', { exact: true }).fill('changed');
+  await form.getByRole('button', { name: '保存' }).click();
+  await paneWith('ready>').waitFor();
+  expect(await tabs()).toEqual(['终端', '终端1']);
+});
+
+test('with every server closed, the last ones are a click away', async () => {
+  for (const name of ['换密码', '工作机']) {
+    await page.locator('.tab-card', { hasText: name }).getByRole('button', { name: '关闭当前' }).click();
+  }
+  await page.getByRole('heading', { name: '最近连接' }).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.getByRole('button', { name: /^工作机/ }).click();
+  await paneWith('tester$').waitFor();
+});
