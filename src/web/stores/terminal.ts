@@ -54,6 +54,7 @@ export const useTerminalStore = defineStore('terminal', () => {
   function activateLocalResource(): void {
     localResourceOpened.value = true;
     activeResource.value = 'local';
+    countActivation('');
   }
 
   function closeLocalResource(): void {
@@ -67,10 +68,14 @@ export const useTerminalStore = defineStore('terminal', () => {
     if (key) activeResource.value = 'remote';
   }
 
-  /** Counts every activation, so that whoever watches sees a second one of the same server too. */
   function activateServerConnection(id: string): void {
     if (!id) return;
     activeResource.value = 'remote';
+    countActivation(id);
+  }
+
+  /** Whoever watches sees a second activation of the same server too. This machine has the empty id. */
+  function countActivation(id: string): void {
     serverConnectionActivation.value = { id, sequence: serverConnectionActivation.value.sequence + 1 };
   }
 

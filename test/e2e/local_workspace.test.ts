@@ -1,0 +1,109 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { alive } from '../peers/processes';
+import { until } from '../peers/until';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+  // A plain shell, so that no one's own settings matter.
+  await program.page.evaluate(async () => {
+    const profile = {
+      name: 'plain',
+      platform: 'linux' as const,
+      shell: 'posix' as const,
+      executable: '/bin/bash',
+      args: ['--norc', '--noprofile'],
+      directory: null,
+      environment: 'inherit' as const,
+      allowlist: [],
+      enabled: true,
+    };
+    await window.localTerminal.createProfile({ profile, setAsDefault: true });
+    location.reload();
+  });
+  await program.page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
+});
+afterAll(() => program.stop());
+
+const panes = () => program.page.locator('.local-terminal-pane:visible');
+const tabs = () => program.page.locator('[data-workspace-tab]');
+
+async function run(command: string): Promise<void> {
+  await program.page.keyboard.type(command);
+  await program.page.keyboard.press('Enter');
+}
+
+/** Waits until a pane shows the text; gives what stands in its brackets. */
+async function read(text: RegExp, pane = panes().first()): Promise<string> {
+  let found: RegExpExecArray | null = null;
+  await until(async () => {
+    found = text.exec((await pane.innerText()).replaceAll('\u00a0', ' '));
+    expect(found, String(text)).not.toBeNull();
+  });
+  return found?.[1] ?? '';
+}
+
+/** The system tells where a shell is once a second or so. */
+const followed = (directory: string) =>
+  until(async () => {
+    const sessions = await program.page.evaluate(() => window.localTerminal.listSessions());
+    expect(JSON.stringify(sessions)).toContain(`"cwd":"${directory}"`);
+  });
+
+test('a shell stands ready at the start, and starts again by Enter after its end', async () => {
+  await read(/\$ |# /);
+  await run('exit 3');
+  await read(/退出码：3/);
+  await program.page.keyboard.press('Enter');
+  await program.page.getByRole('img', { name: '已连接' }).waitFor();
+  await run('echo "again=$((40 + 2))"');
+  await read(/again=42/);
+});
+
+test('panes are split, left, moved to another tab and closed by keys; each shell stays with its pane', async () => {
+  const { keyboard } = program.page;
+  await run('cd /usr/share; clear; echo "first=$$."');
+  const first = await read(/first=(\d+)\./);
+  await followed('/usr/share');
+  await keyboard.press('Control+Shift+D');
+  await until(async () => expect(await panes().count()).toBe(2));
+  await read(/\$ |# /, panes().last());
+  await run('echo "in=$PWD. second=$$."');
+  const second = await read(/in=\/usr\/share\. second=(\d+)\./, panes().last());
+  expect(second).not.toBe(first);
+
+  await keyboard.press('Alt+ArrowLeft');
+  await run('echo "still=$$."');
+  expect(await read(/still=(\d+)\./)).toBe(first);
+  await keyboard.press('Control+Shift+T');
+  await until(async () => expect(await tabs().count()).toBe(2));
+  await keyboard.press('Control+Shift+Tab');
+
+  await panes().last().hover();
+  await program.page.locator('.pane-toolbar .handle:visible').last().dragTo(tabs().last());
+  await until(async () => expect(await panes().count()).toBe(2));
+  await run('echo "moved=$$."');
+  expect(await read(/moved=(\d+)\./, panes().last())).toBe(second);
+
+  await keyboard.press('Control+Shift+W');
+  await until(async () => expect(await panes().count()).toBe(1));
+  expect(alive([Number(second)])).toEqual([]);
+  expect(alive([Number(first)])).toHaveLength(1);
+});
+
+test('closing everything ends what runs, and opens nothing by itself', async () => {
+  const { page } = program;
+  expect(await findBarriers(page)).toEqual([]);
+  await run('sleep 999 & echo "job=$!."');
+  const job = Number(await read(/job=(\d+)\./));
+  for (let left = await tabs().count(); left > 0; left--) {
+    await tabs().last().getByRole('button').last().click();
+    await until(async () => expect(await tabs().count()).toBe(left - 1));
+  }
+  expect(alive([job])).toEqual([]);
+  expect(await findBarriers(page)).toEqual([]);
+  await page.getByRole('button', { name: /执行命令与管理会话/ }).click();
+  await read(/\$ |# /);
+});
