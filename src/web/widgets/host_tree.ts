@@ -22,8 +22,6 @@ interface NodeBase {
   title: string;
   /** Empty at the top. */
   parentId: string;
-  /** The node's menu is open. */
-  showDropdown: boolean;
 }
 
 export interface HostNode extends NodeBase {
@@ -52,7 +50,6 @@ function groupNode(group: ListedHostGroup, parentId: string): HostGroupNode {
     key: `group-${group.id}`,
     title: group.name,
     parentId,
-    showDropdown: false,
     children: [
       ...group.terminals.map((host) => hostNode(host, group.id)),
       ...group.children.map((child) => groupNode(child, group.id)),
@@ -66,7 +63,6 @@ function hostNode(host: ListedHost, parentId: string): HostNode {
     key: `terminal-${host.id}`,
     title: host.name,
     parentId,
-    showDropdown: false,
     isLeaf: true,
     host: host.host,
     port: host.port,

@@ -4,7 +4,7 @@ import { t } from '../../locales';
 import { confirmDialog } from '../../widgets/confirm_dialog';
 import type { OperationResult } from '../../widgets/OperationResultDialog.vue';
 
-/** Imports hosts from a file: `<OperationResultDialog v-bind="imported" @close="closeImported" />`. */
+/** Imports hosts from a file; `imported` is what an `OperationResultDialog` shows afterwards. */
 export function useHostImport() {
   const imported = reactive({ showModel: false, tit: '', results: [] as OperationResult[] });
 
@@ -28,9 +28,5 @@ export function useHostImport() {
     imported.showModel = true;
   }
 
-  function closeImported(): void {
-    imported.showModel = false;
-  }
-
-  return { imported, importHosts, closeImported };
+  return { imported, importHosts };
 }
