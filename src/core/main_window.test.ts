@@ -137,19 +137,6 @@ test('a page with unsaved work holds a quit or a reload, and lets it go on once'
   expect(ends()).toBe(1);
 });
 
-test('a page that has crashed comes back, and is not tried again at once', async () => {
-  const { window } = await openWindow();
-  const frames = [window.contents.mainFrame];
-  for (const _ of [1, 2]) {
-    window.contents.emit('renderer-gone');
-    await nextTurn();
-    frames.push(window.contents.mainFrame);
-  }
-  expect(frames[1]).not.toBe(frames[0]);
-  expect(frames[1]?.url).toBe(PAGE);
-  expect(frames[2]).toBe(frames[1]);
-});
-
 test('the window is made again when it is needed', async () => {
   const { shell, mainWindow, window } = await openWindow({ platform: 'darwin' });
   window.contents.emit('unload-vetoed');

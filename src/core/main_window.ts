@@ -9,9 +9,6 @@ type CloseAction = 0 | 1;
 const QUIT = 0;
 const BACKGROUND = 1;
 
-/** A page that has died within this time would only go on dying. */
-const PAGE_LIVES_MS = 10_000;
-
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
 
 export interface RuntimeInfo {
@@ -32,7 +29,6 @@ export class MainWindow {
   private closeRequestPending = false;
   private skipClosePromptOnce = false;
   private closePromptReady = false;
-  private lastPageDeath = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly shell: Shell,
@@ -55,7 +51,9 @@ export class MainWindow {
     if (present) return present;
     const window = this.create();
     common.mainWindow = window;
-    await this.load(window);
+    const page = await this.findPage();
+    prepareLocalIpcContext(window.contents, page);
+    await window.contents.load(page);
     return window;
   }
 
@@ -121,12 +119,6 @@ export class MainWindow {
     };
   }
 
-  private async load({ contents }: ShellWindow): Promise<void> {
-    const page = await this.findPage();
-    prepareLocalIpcContext(contents, page);
-    await contents.load(page);
-  }
-
   private create(): ShellWindow {
     const { shell } = this;
     const window = shell.createWindow(windowOptions(shell.facts));
@@ -139,7 +131,7 @@ export class MainWindow {
     window.on('maximize', () => sendToPage('window_event', { type: 'maximize' }));
     window.on('unmaximize', () => sendToPage('window_event', { type: 'unmaximize' }));
     window.contents.on('unload-vetoed', () => this.onUnloadVetoed(window));
-    window.contents.on('renderer-gone', () => this.onPageDied(window));
+    window.contents.on('renderer-gone', () => this.setClosePromptReady(false));
     window.contents.on('navigation-started', ({ mainFrame, sameDocument }) => {
       // The next document has to say for itself that it can ask; until then the button acts at once.
       if (mainFrame && !sameDocument) this.setClosePromptReady(false);
@@ -171,15 +163,6 @@ export class MainWindow {
     this.closeRequestPending = true;
     const { closeAction, platform, trayAvailable } = this.getRuntimeInfo();
     sendToPage('window_event', { type: 'close-requested', closeAction, platform, trayAvailable });
-  }
-
-  /** The page comes back by itself, unless it dies right away again. */
-  private onPageDied(window: ShellWindow): void {
-    this.setClosePromptReady(false);
-    const now = performance.now();
-    const hasLived = now - this.lastPageDeath > PAGE_LIVES_MS;
-    this.lastPageDeath = now;
-    if (hasLived) this.load(window).catch((error) => console.error('页面重新加载失败：', error));
   }
 
   private onUnloadVetoed(window: ShellWindow): void {
