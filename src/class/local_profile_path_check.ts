@@ -73,7 +73,7 @@ function pathCheckCode(error: unknown): LocalErrorCode {
 }
 
 /** A call on a dead network drive never returns; its late outcome is dropped. */
-async function boundedFileOperation<T>(operation: Promise<T>, timeoutMs: number): Promise<T> {
+export async function boundedFileOperation<T>(operation: Promise<T>, timeoutMs: number): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new LocalProfileError('LOCAL_OPERATION_TIMEOUT')), timeoutMs);

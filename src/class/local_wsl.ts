@@ -1,12 +1,177 @@
-import type { LocalWslDiscovery } from '../types/local_wsl';
+import type { LocalWslDiscovery, LocalWslFailureCode } from '../types/local_wsl';
+import {
+  annotateLocalTerminalError,
+  type LocalTerminalDiagnosticContext,
+} from './local_terminal_diagnostics';
+import { localTerminalErrorLog } from './local_terminal_error_log';
+import { LocalProfileError } from './local_terminal_profile_validation';
+import {
+  checkLauncher,
+  type LauncherDependencies,
+  sysnativeLauncher,
+  systemLauncher,
+} from './local_wsl_launcher';
+import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './local_wsl_listing';
+import { type QueryDependencies, type QueryResult, runQuery } from './local_wsl_query';
+import { resolveWindowsPowerShellLocation } from './windows_powershell';
 
-/** Finds the distributions that Windows can run. */
-export async function discoverLocalWsl(assertCurrent: () => void): Promise<LocalWslDiscovery> {
+/** What stands between a search and the machine. */
+export interface LocalWslDependencies extends LauncherDependencies, QueryDependencies {
+  platform?: string;
+  /** The processor that this process is built for. */
+  arch?: string;
+  systemRoot?: string;
+}
+
+/** The error behind each unavailable answer, which may reach the page and so can't hold it. */
+const failures = new WeakMap<LocalWslDiscovery, Error>();
+
+/**
+ * Finds the distributions that Windows can run, as they are now and without starting any. Every failure
+ * is an answer; only the caller's own error is thrown.
+ */
+export async function discoverLocalWsl(
+  assertCurrent: () => void,
+  dependencies: LocalWslDependencies = {},
+): Promise<LocalWslDiscovery> {
   assertCurrent();
-  return { status: 'unsupported' };
+  const { platform = process.platform } = dependencies;
+  if (platform !== 'win32') return { status: 'unsupported' };
+  const search = new WslSearch(assertCurrent, dependencies);
+  try {
+    return await search.run();
+  } catch (error) {
+    assertCurrent();
+    if (error instanceof LocalProfileError && error.code === 'LOCAL_CALLER_FORBIDDEN') throw error;
+    return unavailable(error, search);
+  }
 }
 
 /** What lies behind an unavailable answer, for the error log. Known for that very object alone. */
-export function getLocalWslFailure(_discovery: LocalWslDiscovery): Error | undefined {
-  return undefined;
+export function getLocalWslFailure(discovery: LocalWslDiscovery): Error | undefined {
+  return failures.get(discovery);
+}
+
+function unavailable(thrown: unknown, { executable, context }: WslSearch): LocalWslDiscovery {
+  const code = failureCode(thrown);
+  const error = thrown instanceof Error ? thrown : new LocalProfileError(code);
+  annotateLocalTerminalError(error, context);
+  const operation = '检测 WSL';
+  localTerminalErrorLog.write({ operation, code, shell: 'wsl', summary: 'WSL 发行版查询未完成', error });
+  const discovery: LocalWslDiscovery = { status: 'unavailable', executable, code };
+  failures.set(discovery, error);
+  return discovery;
+}
+
+function failureCode(error: unknown): LocalWslFailureCode {
+  const code = error instanceof LocalProfileError ? error.code : undefined;
+  switch (code) {
+    case 'LOCAL_WSL_NOT_INSTALLED':
+    case 'LOCAL_WSL_QUERY_TIMEOUT':
+    case 'LOCAL_WSL_OUTPUT_LIMIT':
+    case 'LOCAL_WSL_LAUNCHER_INVALID':
+      return code;
+    default:
+      return 'LOCAL_WSL_QUERY_FAILED';
+  }
+}
+
+/** One search, which can tell how far it came. */
+class WslSearch {
+  /** Null until the launcher has passed its last check. */
+  executable: string | null = null;
+  /** What the error log is to know of a failure from here on. */
+  context: LocalTerminalDiagnosticContext = {};
+  private readonly arch: string;
+  private readonly budget = { bytes: 0 };
+
+  constructor(
+    private readonly assertCurrent: () => void,
+    private readonly dependencies: LocalWslDependencies,
+  ) {
+    this.arch = dependencies.arch ?? process.arch;
+  }
+
+  async run(): Promise<LocalWslDiscovery> {
+    this.enter('wsl-launcher-check');
+    const { systemRoot = process.env.SystemRoot ?? process.env.WINDIR } = this.dependencies;
+    const root = resolveWindowsPowerShellLocation(systemRoot)?.systemRoot;
+    if (root === undefined || !['x64', 'arm64', 'ia32'].includes(this.arch))
+      throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+    const executable = await this.findLauncher(root);
+    const names = await this.listNames(executable, root);
+    if (names.length === 0) return ready(executable, [], 'unavailable');
+    // The file may have been replaced since it was proved.
+    await this.check(executable, root);
+    return this.listDetails(executable, root, names);
+  }
+
+  private async findLauncher(root: string): Promise<string> {
+    if (this.arch !== 'ia32') return this.check(systemLauncher(root), root);
+    try {
+      return await this.check(sysnativeLauncher(root), root);
+    } catch (error) {
+      if (failureCode(error) !== 'LOCAL_WSL_NOT_INSTALLED') throw error;
+      // A 32-bit Windows has one system folder and no alias of it.
+      return this.check(systemLauncher(root), root);
+    }
+  }
+
+  private async check(launcher: string, root: string): Promise<string> {
+    this.enter('wsl-launcher-check');
+    this.executable = null;
+    await checkLauncher(launcher, root, this.arch, this.assertCurrent, this.dependencies);
+    this.executable = launcher;
+    return launcher;
+  }
+
+  private async listNames(launcher: string, root: string): Promise<string[]> {
+    const { result, stdout, stderr } = await this.ask(launcher, '--quiet', root);
+    if (result.code !== 0) throw new LocalProfileError(queryFailureCode(result, stdout, stderr));
+    requireSilence(stderr);
+    return parseNames(stdout);
+  }
+
+  private async listDetails(launcher: string, root: string, names: string[]): Promise<LocalWslDiscovery> {
+    const { result, stdout, stderr } = await this.ask(launcher, '--verbose', root);
+    if (result.code === 0) {
+      requireSilence(stderr);
+      return ready(launcher, parseVerbose(stdout, names), 'available');
+    }
+    const code = queryFailureCode(result, stdout, stderr);
+    if (result.code === null || code === 'LOCAL_WSL_NOT_INSTALLED') throw new LocalProfileError(code);
+    // Old launchers know the quiet list only.
+    const distributions = names.map((name) => ({ name, version: null, isDefault: null }));
+    return ready(launcher, distributions, 'unavailable');
+  }
+
+  private async ask(
+    launcher: string,
+    mode: '--quiet' | '--verbose',
+    root: string,
+  ): Promise<{ result: QueryResult; stdout: string; stderr: string }> {
+    this.enter(mode === '--quiet' ? 'wsl-list-quiet' : 'wsl-list-verbose');
+    const result = await runQuery(launcher, mode, root, this.assertCurrent, this.dependencies, this.budget);
+    this.context = result.diagnostics;
+    this.assertCurrent();
+    return { result, stdout: decodeOutput(result.stdout), stderr: decodeOutput(result.stderr) };
+  }
+
+  private enter(stage: string): void {
+    this.context = { stage, shell: 'wsl' };
+  }
+}
+
+function requireSilence(stderr: string): void {
+  if (stderr.trim() !== '') throw new LocalProfileError('LOCAL_WSL_QUERY_FAILED');
+}
+
+type Ready = Extract<LocalWslDiscovery, { status: 'ready' }>;
+
+function ready(
+  executable: string,
+  distributions: Ready['distributions'],
+  versionInfo: Ready['versionInfo'],
+): Ready {
+  return { status: 'ready', executable, distributions, versionInfo, launchSupported: true };
 }

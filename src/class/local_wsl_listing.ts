@@ -1,0 +1,110 @@
+/**
+ * Reads what the launcher of WSL prints about the distributions. Its words come in the language of the
+ * system, so nothing is told from them: only from exit codes, fixed system codes and the form of the lists.
+ */
+import type { LocalWslDistribution, LocalWslFailureCode } from '../types/local_wsl';
+import { LocalProfileError, requireLocalWslDistribution } from './local_terminal_profile_validation';
+
+const MAX_DISTRIBUTIONS = 256;
+
+/** All control characters but tab and line ends, and what a decoder leaves in place of damage. */
+const OUTPUT_CONTROL = /(?![\t\n\r])[\p{Cc}\ufffd\ufeff]/u;
+
+/** The launcher writes UTF-16, newer ones UTF-8 on request, and neither says which. */
+export function decodeOutput(bytes: Uint8Array): string {
+  let text: string;
+  try {
+    text = new TextDecoder(isWide(Buffer.from(bytes)) ? 'utf-16le' : 'utf-8', { fatal: true }).decode(bytes);
+  } catch (cause) {
+    throw queryFailed(cause);
+  }
+  if (OUTPUT_CONTROL.test(text)) throw queryFailed();
+  return text;
+}
+
+function isWide(bytes: Buffer): boolean {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return true;
+  if (bytes.includes('\n\0') || bytes.includes('\r\0')) return true;
+  return bytes.length % 2 === 0 && bytes.some((byte, position) => position % 2 === 1 && byte === 0);
+}
+
+/** What Windows answers where its Linux subsystem is absent, as a plain error and in the form of COM. */
+const SUBSYSTEM_NOT_PRESENT = [414, 0x8007019e];
+const NOT_INSTALLED =
+  /\b(?:WSL_E_WSL_OPTIONAL_COMPONENT_REQUIRED|WSL_E_NOT_INSTALLED|ERROR_LINUX_SUBSYSTEM_NOT_PRESENT|0x8007019e)\b/i;
+
+/** Tells a machine without WSL from any other failure of a query. */
+export function queryFailureCode(
+  { code }: { code: number | null },
+  stdout: string,
+  stderr: string,
+): LocalWslFailureCode {
+  // Exit codes of this size may arrive as negative numbers.
+  const absent = code !== null && SUBSYSTEM_NOT_PRESENT.includes(code >>> 0);
+  return absent || NOT_INSTALLED.test(stdout) || NOT_INSTALLED.test(stderr)
+    ? 'LOCAL_WSL_NOT_INSTALLED'
+    : 'LOCAL_WSL_QUERY_FAILED';
+}
+
+/** The quiet list: one name a line. One that can't be a name makes the whole list worthless. */
+export function parseNames(text: string): string[] {
+  const names = filledLines(text);
+  if (names.length > MAX_DISTRIBUTIONS) throw new LocalProfileError('LOCAL_WSL_OUTPUT_LIMIT');
+  try {
+    names.forEach(requireLocalWslDistribution);
+  } catch (cause) {
+    throw queryFailed(cause);
+  }
+  if (new Set(names.map((name) => name.toLowerCase())).size < names.length) throw queryFailed();
+  return names;
+}
+
+/**
+ * The table of names, states and versions. It must hold exactly the names of the quiet list: one that
+ * came or went in between fails the whole, for a part would pass for all.
+ */
+export function parseVerbose(text: string, names: readonly string[]): LocalWslDistribution[] {
+  const [header, ...rows] = filledLines(text).map((line) => line.trim());
+  if (header === undefined || !isHeader(header)) throw queryFailed();
+  const found = new Map<string, LocalWslDistribution>();
+  // One name may begin with another.
+  const longestFirst = names.toSorted((one, other) => other.length - one.length);
+  for (const row of rows) {
+    const distribution = parseRow(row, longestFirst);
+    if (found.has(distribution.name)) throw queryFailed();
+    found.set(distribution.name, distribution);
+  }
+  if ([...found.values()].filter(({ isDefault }) => isDefault).length > 1) throw queryFailed();
+  return names.map((name) => {
+    const distribution = found.get(name);
+    if (!distribution) throw queryFailed();
+    return distribution;
+  });
+}
+
+const MAX_HEADER_LENGTH = 256;
+
+/** Its titles are translated. A message in its place has another form, or holds numbers or addresses. */
+function isHeader(line: string): boolean {
+  return (
+    line.length <= MAX_HEADER_LENGTH &&
+    line.split(/\s{2,}|\t+/).length === 3 &&
+    !/\d|https?:|wsl\.exe|[<>]/i.test(line)
+  );
+}
+
+function parseRow(row: string, names: readonly string[]): LocalWslDistribution {
+  const isDefault = row.startsWith('*');
+  const text = isDefault ? row.slice(1).trimStart() : row;
+  const name = names.find(
+    (candidate) => text.startsWith(candidate) && /[ \t]/.test(text[candidate.length] ?? ''),
+  );
+  // The state between name and version may be any words.
+  const version = name && /^[ \t]\s*\S.*[ \t]([12])$/.exec(text.slice(name.length))?.[1];
+  if (!name || !version) throw queryFailed();
+  return { name, version: version === '1' ? 1 : 2, isDefault };
+}
+
+const filledLines = (text: string) => text.split(/\r?\n/).filter((line) => line.trim() !== '');
+
+const queryFailed = (cause?: unknown) => new LocalProfileError('LOCAL_WSL_QUERY_FAILED', { cause });
