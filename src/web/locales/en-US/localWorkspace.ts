@@ -565,6 +565,7 @@ export default {
     restart: 'Restart',
     disconnect: 'Disconnect',
     cancelStart: 'Cancel startup',
+    closeFailed: 'The terminal did not exit in time.',
     forceClose: 'Force close',
     close: 'Close local terminal',
     configure: 'Manage profiles',

@@ -519,6 +519,7 @@ export default {
     restart: '重新启动',
     disconnect: '断开',
     cancelStart: '取消启动',
+    closeFailed: '终端没有按时退出。',
     forceClose: '强制关闭',
     close: '关闭本机终端',
     configure: '管理配置',

@@ -520,6 +520,7 @@ export default {
     restart: '重新啟動',
     disconnect: '斷開',
     cancelStart: '取消啟動',
+    closeFailed: '終端沒有按時退出。',
     forceClose: '強制關閉',
     close: '關閉本機終端',
     configure: '管理配置',

@@ -109,9 +109,10 @@ export class LocalTerminalSessionClient {
     return this.succeed(Promise.all(calls));
   }
 
+  /** A shell that is still starting hears of its size when it is ready. */
   async resize(rows: number, cols: number): Promise<boolean> {
     const isPossible = [rows, cols].every((cells) => cells >= 1 && cells <= MAX_CELLS);
-    if (!isPossible || !this.active || !this.id || this.state.stopping) return false;
+    if (!isPossible || !this.ready) return false;
     return this.succeed(Promise.all([window.localTerminal.resize({ sessionId: this.id, rows, cols })]));
   }
 
@@ -127,10 +128,10 @@ export class LocalTerminalSessionClient {
       if (run !== this.run) return false;
       state.stopping = false;
       if (!answer.ok && !run.ended) {
-        Object.assign(state, { error: codeOf(answer), closeFailed: true });
+        state.closeFailed = true;
         return false;
       }
-      if (state.closeFailed) Object.assign(state, { error: undefined, closeFailed: false });
+      state.closeFailed = false;
       if (!run.ended) {
         // A start that was called off has no exit to tell of.
         run.ended = true;
