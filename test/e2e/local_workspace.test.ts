@@ -45,11 +45,12 @@ async function read(text: RegExp, pane = panes().first()): Promise<string> {
   return found?.[1] ?? '';
 }
 
-/** The system tells where a shell is once a second or so. */
-const followed = (directory: string) =>
+/** The system tells once a second or so where a shell is, and not while it runs something. */
+const isIn = (directory: string | null) =>
   until(async () => {
     const sessions = await program.page.evaluate(() => window.localTerminal.listSessions());
-    expect(JSON.stringify(sessions)).toContain(`"cwd":"${directory}"`);
+    const running = sessions.ok ? sessions.data.filter(({ state }) => state === 'running') : [];
+    expect(running.map(({ cwd }) => cwd)).toContain(directory);
   });
 
 test('a shell stands ready at the start, and starts again by Enter after its end', async () => {
@@ -66,7 +67,7 @@ test('panes are split, left, moved to another tab and closed by keys; each shell
   const { keyboard } = program.page;
   await run('cd /usr/share; clear; echo "first=$$."');
   const first = await read(/first=(\d+)\./);
-  await followed('/usr/share');
+  await isIn('/usr/share');
   await keyboard.press('Control+Shift+D');
   await until(async () => expect(await panes().count()).toBe(2));
   await read(/\$ |# /, panes().last());
@@ -93,17 +94,27 @@ test('panes are split, left, moved to another tab and closed by keys; each shell
   expect(alive([Number(first)])).toHaveLength(1);
 });
 
-test('closing everything ends what runs, and opens nothing by itself', async () => {
+test('closing asks before it ends what runs, and opens nothing by itself', async () => {
   const { page } = program;
   expect(await findBarriers(page)).toEqual([]);
   await run('sleep 999 & echo "job=$!."');
   const job = Number(await read(/job=(\d+)\./));
-  for (let left = await tabs().count(); left > 0; left--) {
-    await tabs().last().getByRole('button').last().click();
-    await until(async () => expect(await tabs().count()).toBe(left - 1));
-  }
-  expect(alive([job])).toEqual([]);
+  await isIn(null);
+  await page.keyboard.press('Control+Shift+W');
+  await page.getByText('正在运行的命令将被终止').waitFor();
+  await page.keyboard.press('Escape');
+  await run('echo "kept=$((40 + 2))"');
+  await read(/kept=42/);
+  expect(alive([job])).toEqual([job]);
+
+  await page.getByRole('button', { name: '关闭本机终端' }).click();
+  await page.getByRole('button', { name: '确定' }).click();
+  await until(() => expect(alive([job])).toEqual([]));
+  await page.locator('.home').getByRole('button', { name: '本机终端' }).click();
+  await read(/\$ |# /);
+  await page.keyboard.press('Control+Shift+W');
+  await until(async () => expect(await tabs().count()).toBe(0));
   expect(await findBarriers(page)).toEqual([]);
-  await page.getByRole('button', { name: /执行命令与管理会话/ }).click();
+  await page.keyboard.press('Enter');
   await read(/\$ |# /);
 });

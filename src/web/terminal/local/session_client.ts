@@ -14,6 +14,8 @@ export interface LocalSessionState {
   status: 'idle' | LocalTerminalState;
   /** Where the shell is; null while nobody knows. */
   cwd: string | null;
+  /** The shell runs a program, which would end with it. */
+  busy: boolean;
   /** The session is being closed. */
   stopping: boolean;
   /** The last close could not be confirmed: only a forced one helps now. */
@@ -41,6 +43,7 @@ interface Run {
 const initialState = (status: LocalSessionState['status']): LocalSessionState => ({
   status,
   cwd: null,
+  busy: false,
   stopping: false,
   closeFailed: false,
   outputIncomplete: false,
@@ -166,7 +169,8 @@ export class LocalTerminalSessionClient {
     run.sessionId = event.sessionId;
     if (event.type === 'data') this.receiveOutput(run, event);
     else if (event.type === 'status') state.status = event.state;
-    else if (event.type === 'cwd') state.cwd = event.cwd;
+    // The folder is told at the prompt, and taken back while a program runs.
+    else if (event.type === 'cwd') Object.assign(state, { cwd: event.cwd, busy: event.cwd === null });
     else if (event.type === 'error') state.error = event.code;
     else void this.receiveExit(run, event);
   }
@@ -193,7 +197,14 @@ export class LocalTerminalSessionClient {
     if (run !== this.run) return;
     const { state: status, exitCode, outputComplete } = event;
     const outputIncomplete = this.state.outputIncomplete || !outputComplete;
-    Object.assign(this.state, { status, exitCode, outputIncomplete, cwd: null, closeFailed: false });
+    Object.assign(this.state, {
+      status,
+      exitCode,
+      outputIncomplete,
+      cwd: null,
+      busy: false,
+      closeFailed: false,
+    });
   }
 
   /** Keeps the code of a failed call, unless the shell has ended meanwhile, which says enough. */

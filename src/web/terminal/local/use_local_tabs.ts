@@ -1,6 +1,8 @@
 import { computed, onUnmounted, ref, shallowReactive } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../../types/local_terminal';
+import { t } from '../../locales';
 import { TAB_NAME_LENGTH } from '../../stores/terminal';
+import { confirmDialog } from '../../widgets/confirm_dialog';
 import {
   adoptLeaf,
   detachLeaf,
@@ -25,6 +27,7 @@ interface LocalPane {
 interface PaneView {
   close(): Promise<boolean>;
   directory(): string | null;
+  isBusy(): boolean;
 }
 
 /** The tabs of this machine's terminals, and what runs in their panes. */
@@ -76,8 +79,11 @@ export function useLocalTabs() {
     if (tab) tab.name = name.slice(0, TAB_NAME_LENGTH);
   }
 
-  /** False when a shell could not be ended; its pane says so. */
-  async function endShells(paneIds: string[]): Promise<boolean> {
+  /** Asks where programs still run. False when the person keeps them, or a shell could not be ended. */
+  async function endShells(paneIds: string[], names: string[]): Promise<boolean> {
+    if (closing.value) return false;
+    const isBusy = paneIds.some((paneId) => views.get(paneId)?.isBusy());
+    if (isBusy && !(await confirmEnd(names.join(', '), paneIds.length))) return false;
     closingPanes.value = paneIds;
     const ended = await Promise.all(paneIds.map((paneId) => views.get(paneId)?.close() ?? true));
     closingPanes.value = [];
@@ -86,7 +92,8 @@ export function useLocalTabs() {
 
   async function close(tabIds: string[]): Promise<boolean> {
     const paneIds = tabIds.flatMap(listPaneIds);
-    if (closing.value || !(await endShells(paneIds))) return false;
+    const names = tabs.value.filter(({ id }) => tabIds.includes(id)).map(({ name }) => name);
+    if (!(await endShells(paneIds, names))) return false;
     for (const paneId of paneIds) delete panes[paneId];
     drop(tabIds);
     return true;
@@ -103,8 +110,9 @@ export function useLocalTabs() {
   }
 
   async function closePane(tabId: string, paneId: string): Promise<void> {
+    const name = panes[paneId]?.profile.name ?? '';
     if (listPaneIds(tabId).length < 2) await close([tabId]);
-    else if (!closing.value && (await endShells([paneId])) && removePane(tabId, paneId)) delete panes[paneId];
+    else if ((await endShells([paneId], [name])) && removePane(tabId, paneId)) delete panes[paneId];
   }
 
   /** Turns a pane into a tab of its own. */
@@ -134,4 +142,12 @@ export function useLocalTabs() {
     drop,
     detach,
   };
+}
+
+function confirmEnd(names: string, count: number): Promise<boolean> {
+  const txt =
+    count === 1
+      ? t('localWorkspace.terminal.confirmPaneClose', { name: names })
+      : t('localWorkspace.terminal.confirmTabsClose', { names, count });
+  return confirmDialog({ txt, keyboard: true }).catch(() => false);
 }
