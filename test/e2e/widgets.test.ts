@@ -85,6 +85,13 @@ test('a menu of the mouse opens submenus by itself and ignores what is disabled'
   await page.click('h1');
   expect(await menu.count()).toBe(0);
 
+  await page.locator('#pane').evaluate((pane) => {
+    pane.dispatchEvent(new MouseEvent('contextmenu', { button: 2, clientX: 1590, clientY: 890 }));
+  });
+  const { x = 0, y = 0, width = 0, height = 0 } = (await menu.boundingBox()) ?? {};
+  expect([x + width, y + height]).toEqual([1590, 890]);
+  await page.click('h1');
+
   for (const open of [1, 0, 1, 0]) {
     await page.click('#more');
     expect(await menu.count()).toBe(open);

@@ -43,9 +43,24 @@ export function tabMenu(
       icon: 'icon-split-down',
       disabled: !moves.maySplit(tab.id, 'column'),
     },
-    { value: 'detach', labelKey: 'terminal.tabs.detachPane', disabled: !moves.mayDetach(tab.id, paneId) },
-    { value: 'move', labelKey: 'terminal.tabs.movePane', disabled: isFull(targets('move')) },
-    { value: 'merge', labelKey: 'terminal.tabs.mergeTab', disabled: isFull(targets('merge')) },
+    {
+      value: 'detach',
+      labelKey: 'terminal.tabs.detachPane',
+      image: 'icon-open.png',
+      disabled: !moves.mayDetach(tab.id, paneId),
+    },
+    {
+      value: 'move',
+      labelKey: 'terminal.tabs.movePane',
+      image: 'icon-shift.png',
+      disabled: isFull(targets('move')),
+    },
+    {
+      value: 'merge',
+      labelKey: 'terminal.tabs.mergeTab',
+      image: 'icon-group.png',
+      disabled: isFull(targets('merge')),
+    },
     { type: 'divider' },
   ];
   return [...(tab.terminal ? layoutItems : []), ...tabItems(bar, tab)];
