@@ -3,6 +3,7 @@ import { statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { release } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { IPty, spawn } from 'node-pty';
 import { LocalProfileError } from '../local_terminal_profile_validation';
 import { loadNativeModule } from './native_module';
 
@@ -11,12 +12,24 @@ const FIRST_BUILD = 18_309;
 /** Later releases may name their inner parts otherwise. */
 const LIBRARY_VERSION = '1.1.0';
 
+/** The library reports failures of its pipes like this, though its types don't tell. */
+export type ConptyTerminal = Pick<
+  IPty,
+  'onData' | 'onExit' | 'write' | 'resize' | 'pause' | 'resume' | 'kill'
+> & { on(event: 'error', listener: (error: unknown) => void): void };
+
+export interface ConptyLibrary {
+  spawn(...options: Parameters<typeof spawn>): ConptyTerminal;
+}
+
 /** Throws when no terminal can be opened. Loads native code, so it belongs to a start. */
-export function requireConptyLibrary(): void {
+export function requireConptyLibrary(): ConptyLibrary {
   requireWindowsBuild(release());
-  const { version } = createRequire(import.meta.url)('node-pty/package.json') as { version: string };
+  const require = createRequire(import.meta.url);
+  const { version } = require('node-pty/package.json') as { version: string };
   if (version !== LIBRARY_VERSION) throw new Error(`node-pty is ${version}, not ${LIBRARY_VERSION}`);
   checkLocalConptyAssets(join(loadNativeModule('conpty').folder, 'conpty.node'));
+  return require('node-pty') as ConptyLibrary;
 }
 
 export function requireWindowsBuild(systemRelease: string): void {

@@ -2,12 +2,12 @@
  * Starts a program in a new pseudo-terminal. The native library is loaded by the first start that gets
  * this far: the program opens without it.
  */
-import type { LocalPlatform } from '../../types/local_profile';
 import { LocalProfileError } from '../local_terminal_profile_validation';
 import { requireConptyLibrary } from './conpty_library';
 import { PosixPty } from './posix_pty';
 import type { CallerCheck, LocalTerminalLaunch, LocalTerminalPty } from './types';
 import { loadUnixLibrary } from './unix_terminal';
+import { startWindowsPty } from './windows_pty';
 
 export interface TerminalSize {
   rows: number;
@@ -16,25 +16,29 @@ export interface TerminalSize {
 
 export async function spawnLocalTerminalPty(
   launch: LocalTerminalLaunch,
-  { rows, cols }: TerminalSize,
+  size: TerminalSize,
   assertCurrent: CallerCheck,
 ): Promise<LocalTerminalPty> {
-  const { platform } = launch;
-  requireLibrary(platform);
+  const start = prepareStart(launch, size);
   assertCurrent();
-  // The console of Windows needs an orderly end, which is still to be built.
-  if (platform === 'win32') throw new LocalProfileError('LOCAL_PTY_UNAVAILABLE');
   try {
-    return new PosixPty({ ...launch, platform }, rows, cols);
+    return start();
   } catch (cause) {
+    if (cause instanceof LocalProfileError) throw cause;
     throw new LocalProfileError('LOCAL_PTY_START_FAILED', { cause });
   }
 }
 
-function requireLibrary(platform: LocalPlatform): void {
+/** The start itself, once the library is there for it. */
+function prepareStart(launch: LocalTerminalLaunch, { rows, cols }: TerminalSize): () => LocalTerminalPty {
+  const { platform } = launch;
   try {
-    if (platform === 'win32') requireConptyLibrary();
-    else loadUnixLibrary();
+    if (platform === 'win32') {
+      const library = requireConptyLibrary();
+      return () => startWindowsPty(library, launch, rows, cols);
+    }
+    loadUnixLibrary();
+    return () => new PosixPty({ ...launch, platform }, rows, cols);
   } catch (cause) {
     throw new LocalProfileError('LOCAL_PTY_UNAVAILABLE', { cause });
   }

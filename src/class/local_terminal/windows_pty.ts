@@ -1,0 +1,84 @@
+import { type ConptyDisposer, localConptyDisposer } from './conpty_disposal';
+import type { ConptyLibrary, ConptyTerminal } from './conpty_library';
+import { GuardedPty } from './guarded_pty';
+import { buildLocalTerminalPtyArguments } from './pty_arguments';
+import type { LocalTerminalLaunch } from './types';
+
+export function startWindowsPty(
+  library: ConptyLibrary,
+  launch: LocalTerminalLaunch,
+  rows: number,
+  cols: number,
+): WindowsPty {
+  const terminal = library.spawn(launch.executable, buildLocalTerminalPtyArguments(launch), {
+    name: 'xterm-256color',
+    cols,
+    rows,
+    cwd: launch.hostDirectory,
+    env: launch.environment,
+    useConpty: true,
+    // The console of the system itself does not always end what runs in a distribution.
+    useConptyDll: true,
+  });
+  try {
+    return new WindowsPty(terminal);
+  } catch (error) {
+    terminal.kill();
+    throw error;
+  }
+}
+
+/**
+ * A terminal on Windows. It ends with its console: no process is ever signalled by its number, which
+ * may be another's by then.
+ */
+export class WindowsPty extends GuardedPty {
+  private readonly dispose: ConptyDisposer;
+
+  constructor(private readonly terminal: ConptyTerminal) {
+    super();
+    this.dispose = localConptyDisposer(terminal);
+    terminal.onData((text) => this.publishData(text));
+    terminal.on('error', (error) => this.publishError(error));
+    // It may mean no more than a closed pipe, and a program that has ended leaves its console behind.
+    terminal.onExit(() => void this.close(false));
+  }
+
+  write(text: string): void {
+    this.terminal.write(text);
+  }
+
+  resize(cols: number, rows: number): void {
+    this.terminal.resize(cols, rows);
+  }
+
+  pause(): void {
+    this.terminal.pause();
+  }
+
+  resume(): void {
+    this.terminal.resume();
+  }
+
+  kill(_force: boolean, discardOutput = false): void {
+    void this.close(discardOutput);
+  }
+
+  private async close(discardOutput: boolean): Promise<void> {
+    if (this.closing) {
+      // A listener that hears of a failure may ask again at once; that attempt is over.
+      if (discardOutput && !this.cleanupFailed) void this.dispose(true);
+      return;
+    }
+    this.closing = true;
+    this.cleanupFailed = false;
+    try {
+      this.exited = { exitCode: await this.dispose(discardOutput), signal: null, outputRead: false };
+    } catch (error) {
+      this.cleanupFailed = true;
+      this.publishError(error);
+    }
+    this.closing = false;
+    this.publishExit();
+  }
+}
