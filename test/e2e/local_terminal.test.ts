@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalTerminalEvent } from '../../src/types/local_terminal';
 import { alive } from '../peers/processes';
 import { until } from '../peers/until';
+import { makePlainShellDefault } from './plain_shell';
 import { type Display, openDisplay, type Program, type ProgramOptions, startProgram } from './program';
 
 /** What a terminal's tab makes of its events. */
@@ -52,20 +53,7 @@ async function start(options?: ProgramOptions): Promise<void> {
     running = false;
   });
   await followTerminals();
-  await program.page.evaluate(async () => {
-    const profile = {
-      name: 'plain',
-      platform: 'linux' as const,
-      shell: 'posix' as const,
-      executable: '/bin/bash',
-      args: ['--norc', '--noprofile'],
-      directory: null,
-      environment: 'inherit' as const,
-      allowlist: [],
-      enabled: true,
-    };
-    await window.localTerminal.createProfile({ profile, setAsDefault: true });
-  });
+  await makePlainShellDefault(program.page);
 }
 
 const followTerminals = () =>

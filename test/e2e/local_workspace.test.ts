@@ -2,27 +2,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { alive } from '../peers/processes';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { makePlainShellDefault } from './plain_shell';
 import { type Program, startProgram } from './program';
 
 let program: Program;
 beforeAll(async () => {
   program = await startProgram();
-  // A plain shell, so that no one's own settings matter.
-  await program.page.evaluate(async () => {
-    const profile = {
-      name: 'plain',
-      platform: 'linux' as const,
-      shell: 'posix' as const,
-      executable: '/bin/bash',
-      args: ['--norc', '--noprofile'],
-      directory: null,
-      environment: 'inherit' as const,
-      allowlist: [],
-      enabled: true,
-    };
-    await window.localTerminal.createProfile({ profile, setAsDefault: true });
-    location.reload();
-  });
+  await makePlainShellDefault(program.page);
+  await program.page.reload();
   await program.page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
 });
 afterAll(() => program.stop());
