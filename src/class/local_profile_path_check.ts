@@ -10,15 +10,17 @@ export interface LocalPathFileSystem {
   access(path: string, mode: number): Promise<void>;
 }
 
+export type LocalPathKind = 'executable' | 'directory' | 'file';
+
 const CHECK_TIMEOUT_MS = 5000;
 
 /**
- * The real path of an executable or folder that exists and may be used. The calling document may go
+ * The real path of a program, file or folder that exists and may be used. The calling document may go
  * while the disk is asked, so `assertCurrent` stands after every wait and ahead of every failure.
  */
 export async function checkLocalProfilePath(
   input: unknown,
-  kind: 'executable' | 'directory',
+  kind: LocalPathKind,
   platform: LocalPlatform,
   assertCurrent: () => void,
   fileSystem = sharedPathCalls,
@@ -34,10 +36,11 @@ export async function checkLocalProfilePath(
   try {
     const real = requireLocalAbsolutePath(await ask(fileSystem.realpath(requested)), platform);
     const entry = await ask(fileSystem.stat(real));
+    const mustBeProgram = kind === 'executable' && platform === 'win32';
     const fits =
       kind === 'directory'
         ? entry.isDirectory()
-        : entry.isFile() && (platform !== 'win32' || [requested, real].every(isWindowsProgram));
+        : entry.isFile() && (!mustBeProgram || [requested, real].every(isWindowsProgram));
     if (!fits) throw new LocalProfileError('LOCAL_PATH_INVALID');
     await ask(fileSystem.access(real, accessMode(kind, platform)));
     return real;
@@ -51,12 +54,12 @@ export async function checkLocalProfilePath(
 /** Anything else that Windows starts is a script, and goes through a command line of its own. */
 const isWindowsProgram = (path: string) => /\.exe$/i.test(path);
 
-function accessMode(kind: 'executable' | 'directory', platform: LocalPlatform): number {
-  if (platform === 'win32') return constants.R_OK;
+function accessMode(kind: LocalPathKind, platform: LocalPlatform): number {
+  if (platform === 'win32' || kind === 'file') return constants.R_OK;
   return kind === 'directory' ? constants.R_OK | constants.X_OK : constants.X_OK;
 }
 
-function pathCheckCode(error: unknown): LocalErrorCode {
+export function pathCheckCode(error: unknown): LocalErrorCode {
   switch ((error as NodeJS.ErrnoException | null)?.code) {
     case 'ENOENT':
     case 'ENOTDIR':

@@ -143,15 +143,13 @@ test('a query that fails is never an empty list', async () => {
 
 test('a launcher that hangs and refuses to end delays nobody', async () => {
   const change = { queryTimeoutMs: 300 };
-  expect(await discover([GOOD[0] ?? '', 'trap "" TERM; exec sleep 2'], change)).toEqual(
-    failed('LOCAL_WSL_QUERY_TIMEOUT'),
-  );
-  const [, hung] = children;
+  expect(await discover(['trap "" TERM; exec sleep 2'], change)).toEqual(failed('LOCAL_WSL_QUERY_TIMEOUT'));
+  const [hung] = children;
   expect(hung?.exitCode).toBeNull();
   expect(hung?.kill).toHaveBeenCalledTimes(1);
   expect(hung?.stdout?.destroyed).toBe(true);
   await until(() => expect(hung?.listenerCount('error')).toBe(0));
-  expect(log()).toMatch(/失败阶段：wsl-list-verbose\n.*\n阶段时限：300 ms\n进程退出码：未收到退出事件/);
+  expect(log()).toMatch(/失败阶段：wsl-list-quiet\n.*\n阶段时限：300 ms\n进程退出码：未收到退出事件/);
 });
 
 test('a page that goes ends its own search alone, with its own error', async () => {

@@ -15,11 +15,24 @@ export abstract class GuardedPty implements LocalTerminalPty {
   private readonly exitListeners = new Set<(exit: LocalTerminalExit) => void>();
   private readonly errorListeners = new Set<(error: unknown) => void>();
 
-  abstract write(text: string): void;
-  abstract resize(cols: number, rows: number): void;
-  abstract pause(): void;
-  abstract resume(): void;
+  protected abstract readonly terminal: Pick<LocalTerminalPty, 'write' | 'resize' | 'pause' | 'resume'>;
   abstract kill(force: boolean, discardOutput?: boolean): void;
+
+  write(text: string): void {
+    this.terminal.write(text);
+  }
+
+  resize(cols: number, rows: number): void {
+    this.terminal.resize(cols, rows);
+  }
+
+  pause(): void {
+    this.terminal.pause();
+  }
+
+  resume(): void {
+    this.terminal.resume();
+  }
 
   onData(listener: (text: string) => void): Disposable {
     return subscribe(this.dataListeners, listener);

@@ -9,7 +9,7 @@ import { UnixTerminal } from './unix_terminal';
 /** A terminal on Linux or macOS, which ends with everything that its shell has started. */
 export class PosixPty extends GuardedPty {
   readonly readCwd: () => Promise<string | null>;
-  private readonly terminal: UnixTerminal;
+  protected readonly terminal: UnixTerminal;
   private readonly platform: 'linux' | 'darwin';
   /** False once the shell is on its way out; its folder is of no use then. */
   private alive = true;
@@ -35,22 +35,6 @@ export class PosixPty extends GuardedPty {
     const createReader =
       this.platform === 'darwin' ? createMacLocalProcessCwdReader : createLocalProcessCwdReader;
     this.readCwd = createReader(pid, () => this.alive);
-  }
-
-  write(text: string): void {
-    this.terminal.write(text);
-  }
-
-  resize(cols: number, rows: number): void {
-    this.terminal.resize(cols, rows);
-  }
-
-  pause(): void {
-    this.terminal.pause();
-  }
-
-  resume(): void {
-    this.terminal.resume();
   }
 
   kill(force: boolean): void {

@@ -35,29 +35,13 @@ export function startWindowsPty(
 export class WindowsPty extends GuardedPty {
   private readonly dispose: ConptyDisposer;
 
-  constructor(private readonly terminal: ConptyTerminal) {
+  constructor(protected readonly terminal: ConptyTerminal) {
     super();
     this.dispose = localConptyDisposer(terminal);
     terminal.onData((text) => this.publishData(text));
     terminal.on('error', (error) => this.publishError(error));
     // It may mean no more than a closed pipe, and a program that has ended leaves its console behind.
     terminal.onExit(() => void this.close(false));
-  }
-
-  write(text: string): void {
-    this.terminal.write(text);
-  }
-
-  resize(cols: number, rows: number): void {
-    this.terminal.resize(cols, rows);
-  }
-
-  pause(): void {
-    this.terminal.pause();
-  }
-
-  resume(): void {
-    this.terminal.resume();
   }
 
   kill(_force: boolean, discardOutput = false): void {
