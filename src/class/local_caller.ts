@@ -4,6 +4,7 @@
  */
 import { common } from '../common/common';
 import type { LocalIpcContext } from '../types/local_ipc_context';
+import { CodedError } from './coded_error';
 import { LocalIpcAuthority } from './local_ipc_authority';
 
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;
@@ -16,12 +17,9 @@ export const localIpcAuthority = new LocalIpcAuthority((ended) => {
 });
 
 /** Says nothing about which check failed, since its text reaches the page. */
-export class LocalCallerError extends Error {
-  readonly code = 'LOCAL_CALLER_FORBIDDEN';
-
+export class LocalCallerError extends CodedError {
   constructor() {
-    super('Local caller is not authorized.');
-    this.name = 'LocalCallerError';
+    super('Local caller is not authorized.', 'LOCAL_CALLER_FORBIDDEN');
   }
 }
 

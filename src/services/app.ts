@@ -1,6 +1,5 @@
 import { common, requireHandle } from '../common/common';
-import { messageOf } from '../common/errors';
-import { ServiceBase } from './base';
+import { answer, ServiceBase } from './base';
 
 /** The window's controls, and the page's half of the talk about closing. */
 export class App extends ServiceBase {
@@ -46,10 +45,6 @@ export class App extends ServiceBase {
   }
 
   static get() {
-    try {
-      return App.ok(requireHandle('core').window.getRuntimeInfo());
-    } catch (error) {
-      return App.err(messageOf(error));
-    }
+    return answer(() => requireHandle('core').window.getRuntimeInfo());
   }
 }

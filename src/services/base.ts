@@ -1,4 +1,5 @@
 import { CodedError } from '../class/coded_error';
+import { messageOf } from '../common/errors';
 import type { ServiceFailure, ServiceResult, ServiceSuccess } from '../types/service_result';
 
 /**
@@ -32,7 +33,6 @@ export async function answer<T>(work: () => T | Promise<T>): Promise<ServiceResu
   try {
     return ServiceBase.ok(((await work()) ?? null) as Data<T>);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    return ServiceBase.err(message, error instanceof CodedError ? error.code : undefined);
+    return ServiceBase.err(messageOf(error), error instanceof CodedError ? error.code : undefined);
   }
 }

@@ -1,9 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { readClipboardFiles } from '../class/clipboard_files';
 import { requireHandle } from '../common/common';
-import { messageOf } from '../common/errors';
 import type { ServiceResult } from '../types/service_result';
-import { ServiceBase } from './base';
+import { answer, ServiceBase } from './base';
 
 const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;
 
@@ -20,23 +19,21 @@ export class Common extends ServiceBase {
   }
 
   /** Not choosing is an answer too, not a failure. */
-  static async readFile(): Promise<ServiceResult<string>> {
-    try {
+  static readFile(): Promise<ServiceResult<string>> {
+    return answer(async () => {
       const filters = [{ name: '所有文件', extensions: ['*'] }];
       const [path] = await requireHandle('shell').chooseFiles({ title: '选择文件', filters });
-      return path === undefined ? Common.ok('取消选择') : await Common.readPathFile(path);
-    } catch (error) {
-      return Common.err(messageOf(error));
-    }
+      return path === undefined ? '取消选择' : readSmallText(path);
+    });
   }
 
-  static async readPathFile(filePath: string): Promise<ServiceResult<string>> {
-    try {
-      const { size } = await stat(filePath);
-      if (size > MAX_TEXT_FILE_BYTES) return Common.err('文件大小超过 2MB 限制');
-      return Common.ok(await readFile(filePath, 'utf8'));
-    } catch (error) {
-      return Common.err(messageOf(error));
-    }
+  static readPathFile(filePath: string): Promise<ServiceResult<string>> {
+    return answer(() => readSmallText(filePath));
   }
+}
+
+async function readSmallText(path: string): Promise<string> {
+  const { size } = await stat(path);
+  if (size > MAX_TEXT_FILE_BYTES) throw new Error('文件大小超过 2MB 限制');
+  return readFile(path, 'utf8');
 }
