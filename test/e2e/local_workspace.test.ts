@@ -9,7 +9,7 @@ let program: Program;
 beforeAll(async () => {
   program = await startProgram();
   await makePlainShellDefault(program.page);
-  await program.page.reload();
+  await program.page.evaluate(() => location.reload());
   await program.page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
 });
 afterAll(() => program.stop());

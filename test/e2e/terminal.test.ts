@@ -29,7 +29,8 @@ beforeEach(async () => {
   await run('clear');
 });
 
-const screen = async () => (await program.page.locator('.xterm-rows').innerText()).replaceAll('\u00a0', ' ');
+const screen = async () =>
+  (await program.page.locator('.xterm-rows:visible').innerText()).replaceAll('\u00a0', ' ');
 const shows = (text: string | RegExp) => until(async () => expect(await screen()).toMatch(text));
 const lines = async () => (await screen()).split('\n').map((line) => line.trimEnd());
 
@@ -64,10 +65,12 @@ test('a pasted megabyte arrives byte for byte, except that Windows line ends bec
 test('the shell knows the size of its terminal, and a line feed alone keeps the column', async () => {
   const { display, page } = program;
   const id = await display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
-  const before = await page.locator('.xterm-rows > div').count();
+  const before = await page.locator('.xterm-rows:visible > div').count();
   await display.run('xdotool', 'windowsize', '--sync', id, '1100', '700');
-  await until(async () => expect(await page.locator('.xterm-rows > div').count()).toBeLessThan(before));
-  const rows = await page.locator('.xterm-rows > div').count();
+  await until(async () =>
+    expect(await page.locator('.xterm-rows:visible > div').count()).toBeLessThan(before),
+  );
+  const rows = await page.locator('.xterm-rows:visible > div').count();
   await run(`until stty size | grep "^${rows} "; do sleep 0.1; done; echo fit""ted`);
   await shows('fitted');
   await run('clear; stty -onlcr; printf "one\\ntwo"; stty onlcr; echo');
@@ -96,7 +99,7 @@ test('a quick command of two lines runs in a shell that knows no bracketed paste
   await shows(/second/);
   expect(await lines()).toContain('first');
   expect(await screen()).not.toContain('not found');
-  await page.locator('.xterm-screen').click();
+  await page.locator('.xterm-screen:visible').click();
   await run('exit');
 });
 
@@ -106,7 +109,7 @@ test('after a line that dropped in an editor, Enter gives a plain new terminal',
   await shows('按回车键重试');
   await program.page.keyboard.press('Enter');
   await shows(PROMPT.trim());
-  await program.page.locator('.xterm-screen').click();
+  await program.page.locator('.xterm-screen:visible').click();
   await run('echo fi""ne');
   await shows('fine');
   expect((await lines()).filter(Boolean)).toEqual(['tester$ echo fi""ne', 'fine', 'tester$']);

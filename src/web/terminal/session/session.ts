@@ -47,11 +47,12 @@ export class SshTerminalSession {
     this.emulator.open(element);
     this.emulator.onData((text) => this.type(text));
     this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
-    this.emulator.focus();
     if ('transport' in data) {
+      // Its owner starts the session, and gives the focus then.
       this.link = new TransportLink(data.transport);
       this.resizeTerminal();
     } else {
+      this.emulator.focus();
       this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
       this.link = this.ssh;
       void this.SSHConnection();
