@@ -161,12 +161,15 @@ test('closing a tab ends all that it started and nothing of another', async () =
 test('a reload leaves nothing behind', async () => {
   await start();
   const tabs = [await openBusyTab(), await openBusyTab()];
+  const ended = await Promise.all(tabs.map(async (tab) => (await tab.state()).sessionId));
   await program.page.evaluate(() => location.reload());
   await program.page.waitForFunction(() => !window.tabs && window.localTerminal);
   await noneLeft(tabs.flatMap(({ pids }) => pids));
   await followTerminals();
+  // The new page opens a terminal of its own.
   const list = await program.page.evaluate(() => window.localTerminal.listSessions());
-  expect(list).toEqual({ ok: true, data: [] });
+  if (!list.ok) throw new Error(String(list.code));
+  expect(list.data.filter(({ sessionId }) => ended.includes(sessionId))).toEqual([]);
 });
 
 test('a quit with many terminals leaves nothing behind', async () => {
