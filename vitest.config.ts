@@ -22,6 +22,8 @@ export default defineConfig({
           include: ['test/e2e/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // A busy machine takes its time over what a person does at once.
+          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
         },
       },

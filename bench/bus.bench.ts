@@ -1,18 +1,9 @@
 // The road between page and main process, beside a bare WebSocket between the same two processes.
-import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { WebSocketServer } from 'ws';
-import { BrowserContents } from '../src/shell/browser/contents';
-import { installBridge, pageObjects } from '../src/shell/browser/first_page';
-import { launchBrowser, takePage } from '../src/shell/browser/launch';
 import { PageSocket } from '../src/shell/browser/page_socket';
-import type { DevToolsSession } from '../src/shell/browser/pipe';
-import { openDisplay } from '../test/e2e/program';
+import { openBareWindow } from '../test/e2e/bare_window';
 import { median } from './report';
 
 /** As a terminal sends them. */
@@ -32,11 +23,9 @@ const socket = new PageSocket();
 socket.handle('Bench:nothing', () => null);
 socket.handle('Bench:flood', ({ sender }) => void flood((piece) => sender.send('ssh', piece)));
 
-const { page, close } = await openPage();
-const run = async (code: string) => {
-  const params = { expression: `(async () => { ${code} })()`, awaitPromise: true, returnByValue: true };
-  return (await page.send<{ result: { value: number } }>('Runtime.evaluate', params)).result.value;
-};
+const html = '<!doctype html><script>ssh_callbacks.on((piece) => window.receive(piece))</script>';
+const { evaluate, close } = await openBareWindow(html, socket);
+const run = (code: string) => evaluate<number>(`(async () => { ${code} })()`);
 const port = (bare.address() as AddressInfo).port;
 await run(
   `window.bare = new WebSocket('ws://127.0.0.1:${port}'); await new Promise((done) => bare.onopen = done);`,
@@ -93,47 +82,4 @@ function timeFlood(listen: string, start: string): string {
     ${start};
   });
   return ${(PIECES * Buffer.byteLength(PIECE)) / 1000} / (performance.now() - start);`;
-}
-
-async function openPage(): Promise<{ page: DevToolsSession; close(): Promise<void> }> {
-  const display = await openDisplay();
-  process.env.DISPLAY = display.name;
-  const server = createServer((_request, response) => {
-    response.end('<!doctype html><script>ssh_callbacks.on((piece) => window.receive(piece))</script>');
-  });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = `http://localhost:${(server.address() as AddressInfo).port}/`;
-  const profile = mkdtempSync(join(tmpdir(), 'kv-bench-'));
-  const browser = await launchBrowser({ profile, address, width: 800, height: 600 });
-  const page = await takePage(browser.pipe, () => {});
-  const setup = {
-    origin: new URL(address).origin,
-    platform: 'linux',
-    capabilities: { frameless: false },
-    services: pageObjects(socket.channels()),
-    accelerators: [],
-  };
-  const contents = new BrowserContents(
-    socket,
-    { open: async () => page, installBridge: () => installBridge(page, setup, builtBridge()), onLoaded() {} },
-    () => {},
-  );
-  await contents.load(address);
-  return {
-    page,
-    async close() {
-      const closed = once(browser.pipe, 'closed');
-      process.kill(browser.pid, 'SIGKILL');
-      await closed;
-      server.close();
-      display.close();
-      rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
-    },
-  };
-}
-
-function builtBridge(): string {
-  const dist = resolve(import.meta.dirname, '../dist');
-  const [, build = ''] = readFileSync(join(dist, 'current'), 'utf8').split('\n');
-  return readFileSync(join(dist, build, 'main', 'bridge.js'), 'utf8');
 }

@@ -23,7 +23,8 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
     if (accelerator || isBrowserKey(event)) event.preventDefault();
   });
   afterPage('contextmenu', (event) => event.preventDefault());
-  refuseWheelZoom();
+  // Always there: the browser asks only those who listened before the wheel turned.
+  addEventListener('wheel', refuseZoom, { passive: false });
   // The mouse's own back and forward buttons.
   afterPage('mouseup', (event) => {
     if (event.button > 2) event.preventDefault();
@@ -45,17 +46,8 @@ function afterPage<K extends keyof WindowEventMap>(type: K, act: (event: WindowE
   addEventListener(type, moveToEnd, { capture: true });
 }
 
-/** Whoever may hold the wheel back makes every scroll wait for the page, so this one listens only with Ctrl down. */
-function refuseWheelZoom(): void {
-  const refuse = (event: WheelEvent) => event.preventDefault();
-  const update = ({ ctrlKey }: KeyboardEvent | PointerEvent) => {
-    if (ctrlKey) addEventListener('wheel', refuse, { passive: false });
-    else removeEventListener('wheel', refuse);
-  };
-  addEventListener('keydown', update, { capture: true });
-  addEventListener('keyup', update, { capture: true });
-  // The key may have gone down before the window had the keyboard.
-  addEventListener('pointermove', update, { capture: true, passive: true });
+function refuseZoom(event: WheelEvent): void {
+  if (event.ctrlKey) event.preventDefault();
 }
 
 function matchesAccelerator(event: KeyboardEvent, accelerator: string): boolean {

@@ -38,16 +38,27 @@ test('the close button asks the page, whose yes ends the program', async () => {
 
 test('unsaved work stops a reload, the close button and a quit, until it is saved', async () => {
   const { page, display, ended } = program;
+  await page.evaluate(() => window.settings.set('app.system.exitTips', 1));
   await holdUnsavedWork();
-  await page.evaluate(() => location.reload());
-  await expect.poll(vetoes).toBe(1);
-  await display.run('wmctrl', '-c', 'Kelvo');
-  await expect.poll(vetoes).toBe(2);
-  program.process.kill('SIGTERM');
-  await expect.poll(vetoes).toBe(3);
+  const attempts = [
+    () => page.evaluate(() => location.reload()),
+    () => display.run('wmctrl', '-c', 'Kelvo'),
+    async () => program.process.kill('SIGTERM'),
+    async () => {
+      // A terminal would take the key for itself.
+      await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
+      await display.run('xdotool', 'key', 'ctrl+q');
+    },
+  ];
+  for (const attempt of attempts) {
+    const before = await vetoes();
+    // While one refusal is still being taken in, the next wish counts as the same.
+    await expect.poll(() => attempt().then(vetoes)).toBeGreaterThan(before);
+  }
   // No question of the browser's own stands anywhere.
   expect((await display.run('wmctrl', '-l')).split('\n')).toHaveLength(1);
   await saveWork();
-  await page.evaluate(() => window.app.resumeUnload());
+  // The last of the wishes above may be coming true already.
+  await page.evaluate(() => window.app.resumeUnload()).catch(() => {});
   expect(await ended).toBe(0);
 });

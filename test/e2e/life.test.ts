@@ -1,8 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { BrowserShell } from '../../src/shell/browser/shell';
 import { type Display, openDisplay, removeHome, startProgram } from './program';
 
 let display: Display;
@@ -66,6 +68,15 @@ test('a second start ends at once and brings the first one back to the front', a
   expect(await start(first.dataDir)).toMatchObject({ status: 0 });
   await expect.poll(() => isMinimized().catch(() => 'minimized')).toMatch(/^\d+$/);
   await first.stop();
+});
+
+test('what a second start brings waits until somebody listens', async () => {
+  const dataDir = join(home, 'early');
+  const shell = new BrowserShell([`--data-dir=${dataDir}`]);
+  expect(await shell.takeInstanceLock()).toBe(true);
+  expect(await start(dataDir)).toMatchObject({ status: 0 });
+  const [argv] = await once(shell, 'second-instance');
+  expect(argv).toContain('kv://login?code=other');
 });
 
 test('what stops the start is said in words', async () => {

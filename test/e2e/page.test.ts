@@ -37,45 +37,6 @@ afterAll(async () => {
 /** Gone after any reload or navigation. */
 beforeEach(() => program.page.evaluate(() => void Object.assign(window, { mark: 'same document' })));
 const mark = () => program.page.evaluate(() => (window as unknown as { mark?: string }).mark);
-const xdotool = (...args: string[]) => program.display.run('xdotool', ...args);
-const windows = async () => (await xdotool('search', '--onlyvisible', '--class', '.')).split('\n').length;
-
-test('keys and clicks that the page leaves alone do nothing', async () => {
-  const { page } = program;
-  await page.evaluate(() => {
-    const field = document.createElement('input');
-    field.id = 'field';
-    field.style.cssText = 'position:fixed;z-index:99999;top:300px;left:300px';
-    document.body.append(field);
-    field.focus();
-    const keys: string[] = [];
-    Object.assign(window, { keys });
-    // The page sees every key, and may still take it.
-    addEventListener('keydown', (event) => event.defaultPrevented || keys.push(event.key));
-  });
-  const before = { windows: await windows(), width: await page.evaluate(() => innerWidth) };
-  const keys = [
-    'ctrl+w',
-    'ctrl+r',
-    'F5',
-    'ctrl+n',
-    'ctrl+t',
-    'ctrl+p',
-    'ctrl+f',
-    'ctrl+plus',
-    'alt+Left',
-    'F12',
-  ];
-  for (const key of keys) await xdotool('key', key);
-  await xdotool('mousemove', '700', '700', 'click', '3', 'keydown', 'ctrl', 'click', '4', 'keyup', 'ctrl');
-  await xdotool('mousemove', '320', '330', 'click', '1', 'type', 'ab');
-  await xdotool('key', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+v');
-  await expect.poll(() => page.inputValue('#field')).toBe('abab');
-  const seen = await page.evaluate(() => (window as unknown as { keys: string[] }).keys);
-  expect(seen).toEqual(expect.arrayContaining(['w', 'r', 'F5', 'n', 't', 'p', 'f', '+', 'ArrowLeft', 'F12']));
-  expect({ windows: await windows(), width: await page.evaluate(() => innerWidth) }).toEqual(before);
-  expect(await mark()).toBe('same document');
-});
 
 test('other addresses open in the system browser, whatever way the page takes', async () => {
   const { page } = program;

@@ -127,7 +127,16 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
 
 /** A browser that has just been told to end still writes to its profile for a moment. */
 export function removeHome(home: string): void {
-  rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  for (let attempt = 1; ; attempt++) {
+    try {
+      // Its own retries never look for new files.
+      rmSync(home, { recursive: true, force: true });
+      return;
+    } catch (error) {
+      if (attempt === 20) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+    }
+  }
 }
 
 async function connect(port: number): Promise<Browser> {

@@ -88,7 +88,9 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     void this.page?.attempt('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
-  toggleDeveloperTools(): void {}
+  toggleDeveloperTools(): void {
+    void this.page?.toggleDeveloperTools();
+  }
 
   send(channel: string, payload: unknown): void {
     this.socket.send(this.mainFrame, channel, payload);
@@ -143,7 +145,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
         this.refuseDialog(params.type === 'beforeunload');
         break;
       case 'Inspector.targetCrashed':
-        this.emit('renderer-gone');
+        this.recover();
         break;
       case 'Runtime.executionContextCreated':
         this.noteContext(params.context as ContextInfo);
@@ -154,6 +156,14 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
         if (params.payload === CLOSE_HELD) this.closeHeld = true;
         break;
     }
+  }
+
+  /** In place of the browser's own page about it. A document that dies before it has started would only do so again. */
+  private recover(): void {
+    const hadStarted = this.isBridged;
+    this.isBridged = false;
+    this.emit('renderer-gone');
+    if (hadStarted) void this.page?.attempt('Page.reload');
   }
 
   private commit({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {

@@ -53,14 +53,15 @@ export function takePage(
       if (method !== 'Target.attachedToTarget') return;
       const { sessionId, targetInfo } = params as unknown as Attached;
       const opened = pipe.openSession(sessionId, targetInfo.targetId);
-      if (page) {
+      const isStranger = page !== undefined && !targetInfo.url.startsWith('devtools:');
+      if (isStranger) {
         void opened.closeUnasked();
         if (URL.canParse(targetInfo.url)) openOutside(targetInfo.url);
-      } else {
-        page = opened;
-        void page.attempt('Runtime.runIfWaitingForDebugger');
-        resolve(page);
+        return;
       }
+      void opened.attempt('Runtime.runIfWaitingForDebugger');
+      page ??= opened;
+      resolve(page);
     });
     pipe.once('closed', () => reject(new Error('浏览器没有打开窗口就退出了。')));
     pipe
@@ -99,8 +100,8 @@ function browserArguments({ profile, address, width, height, inspectPort }: Brow
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
-    // A typed key is drawn 14 ms sooner at the 95th percentile.
-    '--disable-features=DeferRendererTasksAfterInput',
+    // A typed key is drawn 14 ms sooner at the 95th percentile; a hidden page is neither frozen nor thrown away.
+    '--disable-features=DeferRendererTasksAfterInput,InfiniteTabsFreezing,FreezingOnBatterySaver',
   ];
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
   // Where both are there, only X11 lets us take the system's frame off the window.

@@ -47,6 +47,15 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     });
   }
 
+  /** For what is pointless once the browser or the page has gone: null instead of a failure. */
+  attempt<T = Record<string, unknown>>(
+    method: string,
+    params?: object,
+    sessionId?: string,
+  ): Promise<T | null> {
+    return this.send<T>(method, params, sessionId).catch(() => null);
+  }
+
   openSession(id: string, targetId: string): DevToolsSession {
     const session = new DevToolsSession(this, id, targetId);
     this.sessions.set(id, session);
@@ -100,13 +109,19 @@ export class DevToolsSession extends EventEmitter<{ event: [DevToolsEvent] }> {
     return this.pipe.send<T>(method, params, this.id);
   }
 
-  /** For what is pointless once the page has gone: null instead of a failure. */
   attempt<T = Record<string, unknown>>(method: string, params?: object): Promise<T | null> {
-    return this.send<T>(method, params).catch(() => null);
+    return this.pipe.attempt<T>(method, params, this.id);
   }
 
   /** Without a word to the page, for one that no longer listens. */
   async closeUnasked(): Promise<void> {
-    await this.pipe.send('Target.closeTarget', { targetId: this.targetId });
+    await this.pipe.attempt('Target.closeTarget', { targetId: this.targetId });
+  }
+
+  async toggleDeveloperTools(): Promise<void> {
+    const { targetId } = this;
+    const open = await this.pipe.attempt<{ targetId?: string }>('Target.getDevToolsTarget', { targetId });
+    if (open?.targetId) await this.pipe.attempt('Target.closeTarget', { targetId: open.targetId });
+    else await this.pipe.attempt('Target.openDevTools', { targetId });
   }
 }

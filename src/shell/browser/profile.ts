@@ -9,6 +9,7 @@ const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   background_mode: { enabled: false },
+  performance_tuning: { high_efficiency_mode: { state: 0 }, battery_saver_mode: { state: 0 } },
 };
 
 /** How long a browser gets to end after the program that it belonged to. */

@@ -47,7 +47,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   private readonly schemes = new PageSchemes();
   private readonly inspectPort: number | undefined;
   private readonly windows = new Set<BrowserWindow>();
-  private readonly accelerators = new Map<string, () => void>();
+  private readonly menuKeys = new Map<string, () => void>();
+  private readonly shortcuts = new Map<string, () => void>();
   private readonly road = new QuitRoad(
     this,
     () => [...this.windows],
@@ -80,7 +81,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
         await this.openExternal(address);
         this.emit('opened-external', address);
       },
-      runAccelerator: (accelerator) => this.accelerators.get(accelerator)?.(),
+      runAccelerator: (keys) => (this.shortcuts.get(keys) ?? this.menuKeys.get(keys))?.(),
       windowOf: (contents) => [...this.windows].find((window) => window.contents === contents),
     });
     (this as EventEmitter).on('newListener', (event) => {
@@ -107,11 +108,14 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     for (const argv of this.earlyStarts.splice(0)) this.emit('second-instance', argv);
   }
 
+  /** The browser learns of our schemes only through their requests. */
   declareScheme(): void {}
 
   async whenReady(): Promise<void> {
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
     if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) throw new Error(NO_DISPLAY);
+    // Started from its desktop, macOS names no language, and tools would write file names as question marks.
+    if (process.platform === 'darwin') process.env.LANG ??= systemLanguage();
   }
 
   warmUp(address: string, options: WindowOptions): void {
@@ -149,20 +153,23 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return createStatusItem(options);
   }
 
+  /** No menu is drawn: its one use on Linux is its key, and macOS draws the browser's own. */
   setApplicationMenu(menus: MenuItem[] | null): void {
+    this.menuKeys.clear();
     for (const { accelerator, click } of (menus ?? []).flatMap((menu) => menu.submenu ?? [])) {
-      if (accelerator && click) this.accelerators.set(accelerator, click);
+      if (accelerator && click) this.menuKeys.set(accelerator, click);
     }
   }
 
+  /** The dock shows the browser's icon, which no other program can change. */
   setDockIcon(): void {}
 
   registerShortcut(accelerator: string, action: () => void): void {
-    this.accelerators.set(accelerator, action);
+    this.shortcuts.set(accelerator, action);
   }
 
   unregisterAllShortcuts(): void {
-    this.accelerators.clear();
+    this.shortcuts.clear();
   }
 
   async showFatalBox(box: { title: string; text: string; button: string }): Promise<void> {
@@ -235,7 +242,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       platform: this.facts.platform,
       capabilities: this.capabilities,
       services: pageObjects(this.socket.channels()),
-      accelerators: [...this.accelerators.keys()],
+      accelerators: [...this.menuKeys.keys(), ...this.shortcuts.keys()],
     });
   }
 
@@ -278,6 +285,11 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 }
 
 const NO_DISPLAY = '找不到显示器：请在图形桌面中启动，或用环境变量 DISPLAY 指明一个。';
+
+function systemLanguage(): string {
+  const { language, region } = new Intl.Locale(new Intl.DateTimeFormat().resolvedOptions().locale).maximize();
+  return `${language}_${region}.UTF-8`;
+}
 
 /** Null where the window system lets nobody touch another program's window. */
 async function openDesktop(): Promise<X11Desktop | null> {

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { openBareWindow } from './bare_window';
+
+const PAGE = `<!doctype html>
+<input id="field" style="position:fixed;top:200px;left:200px">
+<script>
+  // The page sees every key, and may still take it.
+  const keys = [];
+  addEventListener('keydown', (event) => event.defaultPrevented || keys.push(event.key));
+</script>`;
+
+test('keys and clicks that the page leaves alone do nothing', async () => {
+  const { display, evaluate, close } = await openBareWindow(PAGE);
+  const xdotool = (...args: string[]) => display.run('xdotool', ...args);
+  const state = async () => ({
+    windows: (await xdotool('search', '--onlyvisible', '--class', '.')).split('\n').length,
+    width: await evaluate('innerWidth'),
+  });
+  // Until the page has the keyboard, keys are the browser's.
+  await expect.poll(() => evaluate('document.hasFocus()')).toBe(true);
+  const before = await state();
+  const keys = [
+    'ctrl+w',
+    'ctrl+r',
+    'F5',
+    'ctrl+n',
+    'ctrl+t',
+    'ctrl+p',
+    'ctrl+f',
+    'ctrl+plus',
+    'alt+Left',
+    'F12',
+  ];
+  for (const key of keys) await xdotool('key', key);
+  await xdotool('mousemove', '500', '500', 'click', '3', 'keydown', 'ctrl', 'click', '4', 'keyup', 'ctrl');
+  await xdotool('mousemove', '230', '235', 'click', '1', 'type', 'ab');
+  await xdotool('key', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+v');
+  await expect.poll(() => evaluate('field.value')).toBe('abab');
+  // Still the same document, or it would have forgotten them.
+  const seen = await evaluate('keys');
+  expect(seen).toEqual(expect.arrayContaining(['w', 'r', 'F5', 'n', 't', 'p', 'f', '+', 'ArrowLeft', 'F12']));
+  expect(await state()).toEqual(before);
+  await close();
+});
