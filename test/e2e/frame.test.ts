@@ -274,6 +274,7 @@ test('look, language and menu change at once, and only when they were saved', as
   await page.emulateMedia({ colorScheme: 'light' });
   await expect.poll(look).toBe('');
   await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(look).toBe('dark');
   await toggle('Follow system');
   await expect.poll(() => follow.isChecked()).toBe(false);
   expect(await look()).toBe('dark');
