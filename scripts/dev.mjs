@@ -1,8 +1,7 @@
 // npm run dev: the program with its page from the development server, which reloads it as you edit.
 // npm run dev -- --cloud: with a small cloud service beside it, to try sign-in and sync on one machine.
-import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { installPackages, root, run } from './setup.mjs';
+import { installPackages, root, run, startProgram } from './setup.mjs';
 
 installPackages();
 // In a process of its own, since it builds for production.
@@ -17,5 +16,4 @@ if (args.includes('--cloud')) {
   env.KV_TERM_CLOUD = await new module.CloudService().listen();
   console.log(`Cloud service: ${env.KV_TERM_CLOUD}. Sign in with: bin/kv-term 'kv://login?code=YOUR_NAME'`);
 }
-const program = spawn(join(root, 'bin', 'kv-term'), ['--development', ...args], { stdio: 'inherit', env });
-program.on('exit', (status) => process.exit(status ?? 1));
+startProgram(['--development', ...args], env);

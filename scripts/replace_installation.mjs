@@ -17,8 +17,10 @@ try {
   renameSync(former, installed);
 }
 if (then === 'restart') {
-  const launcher = join(installed, 'bin', process.platform === 'win32' ? 'kv-term.cmd' : 'kv-term');
-  if (existsSync(launcher)) spawn(launcher, { detached: true, stdio: 'ignore', cwd: installed }).unref();
+  const windows = process.platform === 'win32';
+  const launcher = join(installed, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
+  const options = { detached: true, stdio: 'ignore', cwd: installed, shell: windows };
+  if (existsSync(launcher)) spawn(launcher, options).unref();
 }
 rmSync(former, { recursive: true, force: true });
 

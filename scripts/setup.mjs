@@ -1,5 +1,5 @@
 // Brings packages and build up to date; plain Node, since it runs before anything is installed.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -21,6 +21,18 @@ export function run(command, args, options = {}) {
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
   if (error) console.error(`${command}: ${error.message}`);
   if (status !== 0) process.exit(status ?? 1);
+}
+
+/** Starts the program as a desktop does, and ends with it. */
+export function startProgram(args, env = process.env) {
+  const windows = process.platform === 'win32';
+  const launcher = join(root, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
+  // Windows runs command files through its shell only.
+  const program = spawn(launcher, args, { stdio: 'inherit', env, shell: windows });
+  program.on('exit', (status) => process.exit(status ?? 1));
+  // The program ends in its own time, with everything saved. A terminal's Ctrl+C reaches it by itself.
+  process.on('SIGINT', () => {});
+  process.on('SIGTERM', () => program.kill());
 }
 
 /** Packages first, then the build: each only when what it is made from has changed. */

@@ -72,7 +72,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       version: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,
       appPath: root,
       userData: resolve(option('data-dir') ?? join(homedir(), '.config', 'kv-term')),
-      executable: join(root, 'bin', 'kv-term'),
+      executable: join(root, 'bin', process.platform === 'win32' ? 'kv-term.cmd' : 'kv-term'),
       packaged: !args.includes('--development'),
       resourcesPath: join(root, 'resources'),
     };

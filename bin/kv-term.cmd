@@ -1,0 +1,13 @@
+@echo off
+rem Starts the program on Windows; login items and the kv address scheme name this file.
+setlocal
+rem File work on a hanging network folder blocks its thread; four of them would stop all file work.
+set "UV_THREADPOOL_SIZE=64"
+set "root=%~dp0.."
+rem The newest build, and the Node that it was made with. A released copy brings its own.
+< "%root%\dist\current" (
+  set /p "node="
+  set /p "build="
+)
+if exist "%root%\%node%" set "node=%root%\%node%"
+start "" /b "%node%" "%root%\dist\%build%\main\main.js" %*
