@@ -126,10 +126,10 @@ test('a profile starts only with the Bash, the environment and the folders that 
   await check('git-bash', 'bin\\bash.exe', 'UCRT64');
   await check('other', 'any.exe', 'UCRT64', ['C:\\Git']);
   await checkLocalShellStartup({ platform: 'win32', executable: '' }, () => expect.unreachable());
-  for (const [answer, code] of [
-    [check('git-bash', 'usr\\bin\\bash.exe', 'UCRT64'), 'LOCAL_SHELL_INSTALLATION_INVALID'],
-    [check('msys2', 'usr\\bin\\bash.exe', 'CLANG64'), 'LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE'],
-    [check('msys2', 'usr\\bin\\bash.exe', 'UCRT64', ['C:\\none']), 'LOCAL_FILE_NOT_FOUND'],
+  for (const [start, code] of [
+    [() => check('git-bash', 'usr\\bin\\bash.exe', 'UCRT64'), 'LOCAL_SHELL_INSTALLATION_INVALID'],
+    [() => check('msys2', 'usr\\bin\\bash.exe', 'CLANG64'), 'LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE'],
+    [() => check('msys2', 'usr\\bin\\bash.exe', 'UCRT64', ['C:\\none']), 'LOCAL_FILE_NOT_FOUND'],
   ] as const)
-    await expect(answer).rejects.toThrow(code);
+    await expect(start()).rejects.toThrow(code);
 });

@@ -111,6 +111,6 @@ test('after a line that dropped in an editor, Enter gives a plain new terminal',
   await shows(PROMPT.trim());
   await program.page.locator('.xterm-screen:visible').click();
   await run('echo fi""ne');
-  await shows('fine');
-  expect((await lines()).filter(Boolean)).toEqual(['tester$ echo fi""ne', 'fine', 'tester$']);
+  const screen = ['tester$ echo fi""ne', 'fine', 'tester$'];
+  await until(async () => expect((await lines()).filter(Boolean)).toEqual(screen));
 });
