@@ -16,6 +16,7 @@ declare module 'vue' {
     title?: string;
     tabindex?: number;
     form?: string;
+    spellcheck?: 'true' | 'false';
     onClick?: (event: MouseEvent) => void;
     onKeydown?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;

@@ -76,8 +76,8 @@ export class TerminalThemePreferenceError extends CodedError {
 
 const SCHEMA_VERSION = 2;
 export const MAX_CUSTOM_THEMES = 50;
-const MAX_NAME_LENGTH = 40;
-const MAX_FAMILY_LENGTH = 80;
+export const MAX_NAME_LENGTH = 40;
+export const MAX_FAMILY_LENGTH = 80;
 export const MIN_FONT_SIZE = 8;
 export const MAX_FONT_SIZE = 32;
 

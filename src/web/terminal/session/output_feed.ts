@@ -17,7 +17,7 @@ const SKIM_ABOVE = 128 * 1024;
 export class OutputFeed {
   private waiting = '';
   /** Of those whose text waits. */
-  private callbacks: (() => void)[] = [];
+  private readonly callbacks: (() => void)[] = [];
   private busy = false;
   private skimAbove = SKIM_ABOVE;
 
@@ -34,15 +34,16 @@ export class OutputFeed {
   /** Forgets what has not been written yet. */
   clear(): void {
     this.waiting = '';
-    this.callbacks = [];
+    release(this.callbacks.splice(0));
   }
 
   private feed(): void {
     this.busy = true;
     const isFlood = this.skim();
     this.skimAbove = SKIM_ABOVE;
-    const { waiting, callbacks } = this;
-    this.clear();
+    const { waiting } = this;
+    const callbacks = this.callbacks.splice(0);
+    this.waiting = '';
     this.emulator.write(waiting, () => {
       release(callbacks);
       if (this.waiting === '' && this.callbacks.length === 0) this.busy = false;
@@ -55,9 +56,9 @@ export class OutputFeed {
     const { rows, options } = this.emulator;
     const kept = dropScrolledLines(this.waiting, rows + (options.scrollback ?? 0));
     const skipped = kept.length < this.waiting.length;
-    if (skipped) release(this.callbacks.splice(0));
     this.waiting = kept;
     this.skimAbove = 2 * kept.length + SKIM_ABOVE;
+    if (skipped) release(this.callbacks.splice(0));
     return skipped;
   }
 }

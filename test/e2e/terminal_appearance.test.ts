@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+beforeAll(async () => {
+  program = await startProgram();
+});
+afterAll(() => program.stop());
+
+async function stored() {
+  const answer = await program.page.evaluate(() => window.settings.getTerminalTheme());
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.data.settings;
+}
+
+/** What the terminal behind the settings stands on. */
+const ground = () =>
+  program.page
+    .locator('.xterm-scrollable-element')
+    .evaluate((element) => getComputedStyle(element).backgroundColor);
+
+test("a theme of one's own is made, worn by open terminals, and deleted after another window's change", async () => {
+  const { page } = program;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Kelvo账号').click();
+  await button('设置').click();
+  await button('个性化').click();
+
+  await button('新建主题').click();
+  const editor = page.getByRole('dialog', { name: '新建主题' });
+  const background = editor.getByRole('textbox', { name: '背景', exact: true });
+  await background.fill('#12345');
+  expect(await editor.getByRole('button', { name: '确定' }).isDisabled()).toBe(true);
+  await background.fill('#123456');
+  await editor.getByRole('button', { name: '确定' }).click();
+  await expect.poll(ground).toBe('rgb(18, 52, 86)');
+  const made = await stored();
+  expect(made).toMatchObject({
+    mode: 'fixed',
+    customThemes: [{ name: '我的终端主题', baseThemeId: 'kv-light' }],
+  });
+  expect(made.selectedThemeId).toBe(made.customThemes[0]?.id);
+
+  const size = page.getByRole('spinbutton', { name: '字号' });
+  await size.fill('33');
+  await size.press('Enter');
+  await page.getByText('请输入 8～32 的整数字号。').waitFor();
+  await size.fill('20');
+  await size.press('Enter');
+  await expect.poll(async () => (await stored()).font.size).toBe(20);
+  expect(await findBarriers(page)).toEqual([]);
+
+  await page.evaluate(async (settings) => window.settings.setTerminalTheme(settings), await stored());
+  await page.getByRole('listitem').filter({ hasText: 'Nord' }).getByRole('button').click();
+  await page.getByText('主题已在其他窗口中更新').waitFor();
+  await button('重新读取').click();
+  await page.getByRole('listitem').filter({ hasText: '我的终端主题' }).getByText('删除主题').click();
+  await page
+    .getByRole('dialog', { name: '删除自定义主题' })
+    .getByRole('button', { name: '删除主题' })
+    .click();
+  await expect.poll(ground).toBe('rgb(249, 249, 249)');
+  expect(await stored()).toMatchObject({ mode: 'follow-app', customThemes: [] });
+});
