@@ -293,10 +293,11 @@ test('look, language and menu change at once, and only when they were saved', as
   await expect.poll(() => ftp.count()).toBe(0);
 
   const language = page.getByRole('combobox', { name: 'Language' });
-  await answerWith({ 'settings.setLanguage': refused });
+  // The first refusal may still be on the screen.
+  await answerWith({ 'settings.setLanguage': { ...refused, error: 'still no room' } });
   await language.press('Enter');
   await page.getByRole('option', { name: 'Simplified Chinese' }).click();
-  await page.getByText('disk full').waitFor();
+  await page.getByText('still no room').waitFor();
   expect(await page.getByRole('dialog', { name: 'Settings' }).count()).toBe(1);
   await answerWith({ 'settings.setLanguage': { ok: true, data: null } });
   await language.press('Enter');
