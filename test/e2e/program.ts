@@ -28,9 +28,13 @@ export async function openDisplay(): Promise<Display> {
   const name = `:${number}`;
   const env = { ...process.env, DISPLAY: name };
   const manager = spawn('openbox', [], { stdio: 'ignore', env });
+  const run: Display['run'] = async (command, ...args) =>
+    (await promisify(execFile)(command, args, { env })).stdout.trim();
+  // A window that opens before somebody manages them can't be brought forward.
+  while (!(await run('wmctrl', '-m').catch(() => ''))) await new Promise((wait) => setTimeout(wait, 20));
   return {
     name,
-    run: async (command, ...args) => (await promisify(execFile)(command, args, { env })).stdout.trim(),
+    run,
     close() {
       manager.kill();
       server.kill();
