@@ -9,7 +9,7 @@ const WIDE_BY_DEFAULT = /^\p{Emoji_Presentation}$/u;
  * Gives each character as many cells as the programs on a server count for it. Where the two differ, every
  * later column of the line is wrong.
  */
-export function countCellsAsServersDo(emulator: Terminal): void {
+export function countCellsAsServersDo(emulator: Pick<Terminal, 'unicode'>): void {
   const { unicode } = emulator;
   const register = (known: IUnicodeVersionProvider) => {
     const wcwidth = (codepoint: number): 0 | 1 | 2 =>
