@@ -20,7 +20,6 @@ await openPane();
 const client = new OpenSshClient(server);
 await client.untilPrompt();
 
-const oneIdle = await idleLoad();
 await timeKeys('typed key to character', 'at most 20 ms more');
 
 const before = pageMemory();
@@ -34,6 +33,9 @@ compare('20 million lines', ...floods, 1.5);
 await wait(5000);
 const more = pageMemory() - before;
 console.log(`page memory after ${FLOODS} floods: ${more.toFixed()} MiB more (goal: at most 100)`);
+
+// Only now has the window come to rest.
+const oneIdle = await idleLoad();
 
 await enter('yes');
 await press('ctrl+shift+d');

@@ -5,11 +5,15 @@ import type { ClientChannel } from 'ssh2';
 const PAUSE_ABOVE = 1024 * 1024;
 /** Goes on before the page has run out of work. */
 const RESUME_BELOW = 256 * 1024;
+/** Servers send a flood in tens of thousands of small blocks a second, each of which would cost the page time. */
+const GATHER_MS = 4;
 
 /** Hands on what a shell prints, and rests while the page has more than enough. Nothing is dropped. */
 export class ShellOutput {
   private readonly decoder = new StringDecoder('utf8');
   private unacknowledged = 0;
+  private waiting = '';
+  private timer: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly channel: ClientChannel,
@@ -19,6 +23,7 @@ export class ShellOutput {
     channel.on('data', forward);
     // Unread, it would use up the channel's window in time.
     channel.stderr.on('data', forward);
+    channel.on('close', () => this.flush());
   }
 
   /** The page has shown so many more characters. */
@@ -29,8 +34,12 @@ export class ShellOutput {
 
   /** Calls back once everything that has arrived is handed on. */
   whenDrained(callback: () => void): void {
-    if (this.channel.readableLength === 0) callback();
-    else this.channel.once('end', callback);
+    const finish = () => {
+      this.flush();
+      callback();
+    };
+    if (this.channel.readableLength === 0) finish();
+    else this.channel.once('end', finish);
   }
 
   private forward(block: Buffer): void {
@@ -38,6 +47,17 @@ export class ShellOutput {
     if (text === '') return;
     this.unacknowledged += text.length;
     if (this.unacknowledged > PAUSE_ABOVE && !this.channel.isPaused()) this.channel.pause();
-    this.send(text);
+    this.waiting += text;
+    // The first block, such as a typed character's echo, leaves at once.
+    if (!this.timer) this.flush();
+  }
+
+  private flush(): void {
+    const { waiting } = this;
+    this.waiting = '';
+    this.timer = undefined;
+    if (waiting === '') return;
+    this.send(waiting);
+    this.timer = setTimeout(() => this.flush(), GATHER_MS);
   }
 }
