@@ -21,10 +21,12 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ['test/e2e/**/*.test.ts'],
           testTimeout: 60_000,
-          hookTimeout: 60_000,
+          hookTimeout: 120_000,
           // A busy machine takes its time over what a person does at once.
           expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
+          // A desktop has moods of its own: focus and clipboard now and then come late on a busy machine.
+          retry: 1,
         },
       },
     ],

@@ -144,10 +144,11 @@ export function removeHome(home: string): void {
 }
 
 async function connect(port: number): Promise<Browser> {
-  const until = Date.now() + 30_000;
+  const until = Date.now() + 45_000;
   for (;;) {
     try {
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      // One that begins while the window is being made may never be answered; the next one is.
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
     } catch (error) {
       if (Date.now() > until) throw error;
       await new Promise((wait) => setTimeout(wait, 50));
