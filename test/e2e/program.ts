@@ -27,7 +27,13 @@ export async function openDisplay(): Promise<Display> {
   });
   const name = `:${number}`;
   const env = { ...process.env, DISPLAY: name };
-  const manager = spawn('openbox', [], { stdio: 'ignore', env });
+  let manager: ChildProcess;
+  const manage = () => {
+    manager = spawn('openbox', [], { stdio: 'ignore', env });
+    // It now and then crashes while it starts.
+    manager.once('exit', manage);
+  };
+  manage();
   const run: Display['run'] = async (command, ...args) =>
     (await promisify(execFile)(command, args, { env })).stdout.trim();
   // A window that opens before somebody manages them can't be brought forward.
@@ -36,6 +42,7 @@ export async function openDisplay(): Promise<Display> {
     name,
     run,
     close() {
+      manager.off('exit', manage);
       manager.kill();
       server.kill();
     },
