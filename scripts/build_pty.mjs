@@ -1,14 +1,14 @@
-// Runs after every install: puts our own start of a program into the pseudo-terminal library, then
-// compiles it where it ships no binary. A new release of the library fails here until somebody has
-// looked at it again.
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+// Runs after every install, in place of the pseudo-terminal library's own script. A new release of the
+// library fails here until somebody has looked at it again.
+import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { root, run } from './setup.mjs';
+import { root, runNpm } from './setup.mjs';
 
 const library = join(root, 'node_modules', 'node-pty');
 const start = readFileSync(join(root, 'scripts', 'pty_start.h'), 'utf8');
 const startCopy = join(library, 'src', 'unix', 'pty_start.h');
 const source = join(library, 'src', 'unix', 'pty.cc');
+const binary = join(library, 'build', 'Release', 'pty.node');
 
 /** What the library does on Linux from here to there, it does through `pty_start` instead. */
 const FROM = '  sigset_t newmask, oldmask;\n';
@@ -19,7 +19,15 @@ const CALL = `  (void)uid, (void)gid;
   if (pty_nonblock(master) == -1) throw Napi::Error::New(napiEnv, strerror(errno));
 `;
 
-if (!existsSync(startCopy) || readFileSync(startCopy, 'utf8') !== start) {
+// Windows and macOS run the binaries that the library ships, Linux gets none.
+if (process.platform === 'linux') compileWithOwnStart();
+if (process.platform === 'darwin') {
+  // It comes without the right to be run, and no terminal would start.
+  chmodSync(join(library, 'prebuilds', `darwin-${process.arch}`, 'spawn-helper'), 0o755);
+}
+
+function compileWithOwnStart() {
+  if (existsSync(binary) && existsSync(startCopy) && readFileSync(startCopy, 'utf8') === start) return;
   const text = readFileSync(source, 'utf8');
   if (!text.includes(CALL)) {
     const [from, to] = [text.indexOf(FROM), text.indexOf(TO)];
@@ -28,8 +36,7 @@ if (!existsSync(startCopy) || readFileSync(startCopy, 'utf8') !== start) {
     replaceFile(source, changed.replace('#include <pty.h>\n', '#include <pty.h>\n#include "pty_start.h"\n'));
   }
   replaceFile(startCopy, start);
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  run(npm, ['run', '--silent', 'install'], { cwd: library, stdio: ['ignore', 'ignore', 'inherit'] });
+  runNpm(['run', '--silent', 'install'], { cwd: library, stdio: ['ignore', 'ignore', 'inherit'] });
 }
 
 /** A new file, since package managers may share the old one between projects. */

@@ -3,7 +3,7 @@
 import { createHash, createPrivateKey, createPublicKey, sign } from 'node:crypto';
 import { copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { prepare, root, run } from './setup.mjs';
+import { prepare, root, runNpm } from './setup.mjs';
 
 const option = (name) =>
   process.argv.find((argument) => argument.startsWith(`--${name}=`))?.slice(name.length + 3);
@@ -43,7 +43,7 @@ writeFileSync(
   join(copy, 'resources', 'update_key.pem'),
   createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }),
 );
-run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--omit=dev'], { cwd: copy });
+runNpm(['ci', '--omit=dev'], { cwd: copy });
 
 const file = `kv-term-${version}-${platform}.tar.gz`;
 await create({ gzip: true, cwd: copy, file: join(out, file), portable: true }, ['.']);

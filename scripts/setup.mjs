@@ -23,6 +23,12 @@ export function run(command, args, options = {}) {
   if (status !== 0) process.exit(status ?? 1);
 }
 
+/** npm is a command file too where the program's launcher is one. */
+export function runNpm(args, options = {}) {
+  const windows = process.platform === 'win32';
+  run(windows ? 'npm.cmd' : 'npm', args, { shell: windows, ...options });
+}
+
 /** Starts the program as a desktop does, and ends with it. */
 export function startProgram(args, env = process.env) {
   const windows = process.platform === 'win32';
@@ -53,8 +59,7 @@ export function installPackages(needs = []) {
   console.log('Installing packages …');
   // A complete installation is only brought up to date, which spares a minute of compiling.
   rmSync(stamp, { force: true });
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  run(npm, installed ? ['install', '--no-save'] : ['ci']);
+  runNpm(installed ? ['install', '--no-save'] : ['ci']);
   writeFileSync(stamp, lock);
 }
 
