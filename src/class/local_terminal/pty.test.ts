@@ -1,10 +1,21 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, readlinkSync, realpathSync, rmSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { alive } from '../../../test/peers/processes';
 import { until } from '../../../test/peers/until';
+import { closeForgottenTerminals, openTerminals } from './open_terminals';
 import { spawnLocalTerminalPty } from './pty';
 import { buildLocalTerminalPtyArguments } from './pty_arguments';
 import type { LocalTerminalExit, LocalTerminalPty } from './types';
@@ -69,6 +80,14 @@ test('no other program holds a terminal: neither the next shell nor any child of
   expect(masterSides(child.pid ?? 0)).toEqual([]);
   child.kill();
   expect(masterSides(process.pid).length).toBeGreaterThan(1);
+});
+
+test('terminals that the library leaves open on macOS are closed, and no others', () => {
+  const before = openTerminals();
+  const [needed = 0] = [1, 2, 3].map(() => openSync('/dev/ptmx', constants.O_RDWR | constants.O_NOCTTY));
+  closeForgottenTerminals(before, [needed, null]);
+  expect(new Set(openTerminals())).toEqual(new Set([...before, needed]));
+  closeSync(needed);
 });
 
 test('the folder is told only while the shell itself waits at its prompt', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { ReadStream } from 'node:tty';
 import { loadNativeModule } from './native_module';
+import { closeForgottenTerminals, openTerminals } from './open_terminals';
 
 /** The library's own part in C++. Its JavaScript loses the last output of a shell, see `readRest`. */
 interface NativePty {
@@ -74,6 +75,7 @@ export class UnixTerminal {
     private readonly events: UnixTerminalEvents,
   ) {
     const { folder, module: native } = loadUnixLibrary();
+    const openBefore = process.platform === 'darwin' ? openTerminals() : null;
     const { fd, pid, pty } = native.fork(
       options.executable,
       options.args,
@@ -91,6 +93,7 @@ export class UnixTerminal {
     this.fd = fd;
     this.pid = pid;
     this.otherSide = holdOpen(pty);
+    if (openBefore) closeForgottenTerminals(openBefore, [fd, this.otherSide]);
     const reading = {
       readable: true,
       onread: {
