@@ -90,9 +90,23 @@ test('Ctrl+C copies what is selected, and otherwise interrupts', async () => {
   expect(await lines()).not.toContain('over');
 });
 
+test('the cursor blinks in a window that is otherwise at rest, also on a colour of its own', async () => {
+  const { page } = program;
+  await run("printf '\\e[48;2;200;0;0mred\\e[2D'; sleep 1000");
+  const cursor = page.locator('.xterm-cursor-blink:visible');
+  const ground = () => cursor.evaluate((element) => getComputedStyle(element).backgroundColor);
+  await expect.poll(ground).toBe('rgb(120, 115, 229)');
+  const isMoving = () => document.getAnimations().some(({ playState }) => playState === 'running');
+  expect(await page.evaluate(isMoving)).toBe(false);
+  await expect.poll(ground).toBe('rgb(200, 0, 0)');
+  await expect.poll(ground).toBe('rgb(120, 115, 229)');
+  await page.keyboard.press('Control+C');
+});
+
 test('a quick command of two lines runs in a shell that knows no bracketed paste', async () => {
   const { page } = program;
   await run('dash');
+  await shows(/^\$/m);
   await page.getByRole('button', { name: '快捷命令' }).click();
   await page.getByRole('textbox').last().fill('echo fir""st\necho sec""ond');
   await page.getByRole('button', { name: '执行' }).click();

@@ -9,6 +9,7 @@ import { resolveShortcut } from '../shortcut_resolver';
 import { terminalFontOptions } from '../theme';
 import { PasteGate } from './clipboard_paste';
 import { commandInput } from './command_input';
+import { CursorBlink } from './cursor_blink';
 import { createTerminalEmulator } from './emulator';
 import { OutputFeed } from './output_feed';
 import type { SessionLink } from './session_link';
@@ -45,6 +46,7 @@ export class SshTerminalSession {
     this.output = new OutputFeed(this.emulator);
     this.emulator.loadAddon(this.fit);
     this.emulator.open(element);
+    this.emulator.loadAddon(new CursorBlink());
     this.emulator.onData((text) => this.type(text));
     this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
     if ('transport' in data) {

@@ -1,0 +1,31 @@
+import type { IDisposable, ITerminalAddon, Terminal } from '@xterm/xterm';
+
+const PHASE_MS = 500;
+
+/**
+ * Blinks the cursor of the terminal that has the focus; load it once the terminal is open. The emulator's own
+ * animation, which the style sheet holds at its first picture, would have the browser draw sixty a second.
+ */
+export class CursorBlink implements ITerminalAddon {
+  private timer: number | undefined;
+  private rendering: IDisposable | undefined;
+
+  activate({ element, textarea, onRender }: Terminal): void {
+    const restart = () => {
+      clearInterval(this.timer);
+      if (document.activeElement !== textarea) return;
+      // A cursor that has just been drawn is a new element, and visible. One that stays steady has no such class.
+      this.timer = window.setInterval(() => {
+        element?.querySelector('.xterm-cursor-blink')?.classList.toggle('xterm-cursor');
+      }, PHASE_MS);
+    };
+    this.rendering = onRender(restart);
+    textarea?.addEventListener('focus', restart);
+    textarea?.addEventListener('blur', restart);
+  }
+
+  dispose(): void {
+    clearInterval(this.timer);
+    this.rendering?.dispose();
+  }
+}
