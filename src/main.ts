@@ -1,4 +1,4 @@
-import { localTerminalErrorLog } from './class/local_terminal_error_log';
+import { localTerminalErrorLog } from './class/local_terminal/error_log';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
 import { Core } from './core/core';

@@ -1,7 +1,7 @@
 import type { EventChannel, EventPayload } from '../bridge/events';
 import type { AppDatabase } from '../class/database/open';
 import type { IdGenerator } from '../class/id_generator';
-import type { JsonStore } from '../class/json_store';
+import type { JsonStore } from '../class/storage/json_store';
 import type { Core } from '../core/core';
 import type { Shell, ShellWindow } from '../shell/types';
 

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { IdGenerator } from '../class/id_generator';
-import { onLocalIpcInvalidated } from '../class/local_caller';
+import { onLocalIpcInvalidated } from '../class/local/caller';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { assertLocalIpcContext, onLocalIpcInvalidated } from '../class/local_caller';
+import { assertLocalIpcContext, onLocalIpcInvalidated } from '../class/local/caller';
 import { common } from '../common/common';
 import type { ContentsEvents, ShellContents, ShellWindow } from '../shell/types';
 import type { LocalIpcContext } from '../types/local_ipc_context';

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { JsonStore } from '../class/json_store';
+import { JsonStore } from '../class/storage/json_store';
 import { common } from '../common/common';
 import { App } from '../services/app';
 import { RecordingShell, type RecordingWindow } from '../shell/recording';

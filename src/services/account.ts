@@ -1,4 +1,4 @@
-import { getLockAccount, setLockPassword, setLockStatus, unlock } from '../class/lock_screen';
+import { getLockAccount, setLockPassword, setLockStatus, unlock } from '../class/lock_screen/lock_screen';
 import { answer, ServiceBase } from './base';
 
 /** The lock screen's password. */

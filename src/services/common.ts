@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { readClipboardFiles } from '../class/clipboard_files';
+import { readClipboardFiles } from '../class/clipboard/files';
 import { requireHandle } from '../common/common';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';

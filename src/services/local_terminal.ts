@@ -1,13 +1,13 @@
-import { assertLocalIpcContext } from '../class/local_caller';
-import { LocalTerminalProfiles } from '../class/local_terminal/profiles';
-import type { LocalTerminalAgentContext } from '../class/local_terminal/session';
-import { LocalTerminalSessions } from '../class/local_terminal/sessions';
-import { localTerminalErrorLog } from '../class/local_terminal_error_log';
+import { assertLocalIpcContext } from '../class/local/caller';
+import { localTerminalErrorLog } from '../class/local_terminal/error_log';
 import {
   LocalProfileError,
   localProfileErrorCode,
   requireLocalPlatform,
-} from '../class/local_terminal_profile_validation';
+} from '../class/local_terminal/profile_validation';
+import { LocalTerminalProfiles } from '../class/local_terminal/profiles';
+import type { LocalTerminalAgentContext } from '../class/local_terminal/session';
+import { LocalTerminalSessions } from '../class/local_terminal/sessions';
 import { common, requireHandle, sendToPage } from '../common/common';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../test/peers/handles';
-import { recordRecentConnection } from '../class/recent_connections_state';
+import { recordRecentConnection } from '../class/hosts/recent_connections';
 import { common, requireHandle } from '../common/common';
 import { RecentConnections } from './recent_connections';
 

@@ -6,7 +6,7 @@ import {
   type RecentScope,
   recordRecentConnection,
   removeRecentConnection,
-} from '../class/recent_connections_state';
+} from '../class/hosts/recent_connections';
 import { requireHandle } from '../common/common';
 import { answer, ServiceBase } from './base';
 

@@ -8,6 +8,7 @@ import {
 } from '../class/settings/shortcut_overrides';
 import { readStartupPage, type StartupPage, writeStartupPage } from '../class/settings/startup_preferences';
 import { getSync, setSync, setSyncCron } from '../class/settings/sync_settings';
+import { getSystemFontFamilies } from '../class/settings/system_fonts';
 import {
   setAgentHistoryRule,
   setAgentPermissionMode,
@@ -17,7 +18,6 @@ import {
 } from '../class/settings/system_settings';
 import type { TerminalThemeSettings } from '../class/settings/terminal_theme';
 import { readTerminalTheme, writeTerminalTheme } from '../class/settings/terminal_theme_preferences';
-import { getSystemFontFamilies } from '../class/system_fonts';
 import { common, requireHandle } from '../common/common';
 import { findService } from '../core/domain_services';
 import type { ServiceResult } from '../types/service_result';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { EventChannel, EventPayload } from '../../src/bridge/events';
 import { openDatabase } from '../../src/class/database/open';
 import { IdGenerator } from '../../src/class/id_generator';
-import { JsonStore } from '../../src/class/json_store';
+import { JsonStore } from '../../src/class/storage/json_store';
 import { common, requireHandle } from '../../src/common/common';
 import { APP_ENTITIES } from '../../src/entity';
 import { CloudSync } from '../../src/entity/cloud_sync';

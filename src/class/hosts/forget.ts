@@ -1,8 +1,8 @@
 import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
-import type { JsonStore } from '../json_store';
-import { removeRecentConnections } from '../recent_connections_state';
 import { forgetDirectories } from '../settings/directory_state';
+import type { JsonStore } from '../storage/json_store';
+import { removeRecentConnections } from './recent_connections';
 
 /**
  * Clears what this device remembers of hosts whose deletion is committed. A failure here leaves

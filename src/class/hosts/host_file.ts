@@ -5,7 +5,7 @@ import { addCommandGroup, listCommandGroups } from '../commands/command_groups';
 import { addCommand, listCommands } from '../commands/commands';
 import { parentsFirst } from '../parents_first';
 import { addProxy, listProxies } from '../proxy/saved_proxies';
-import { addEach, exportRecords, type FileRecord, importRecords } from '../record_file';
+import { addEach, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
 import { addCredential, listCredentials } from './credentials';
 import { addGroup } from './groups';
 import { addHost } from './hosts';

@@ -5,8 +5,8 @@ import { TerminalCredential } from '../../services/term_credential';
 import { TermGroup } from '../../services/term_group';
 import { Terminal } from '../../services/terminal';
 import type { HostFields, HostGroupNode, SavedHost } from '../../types/saved_host';
-import { listRecentConnectionIds, recordRecentConnection } from '../recent_connections_state';
 import { getLastDirectory, rememberDirectory } from '../settings/directory_state';
+import { listRecentConnectionIds, recordRecentConnection } from './recent_connections';
 
 let data: Handles;
 beforeEach(() => {

@@ -2,8 +2,8 @@ import SSHConfig, { type Directive, LineType, type Section } from 'ssh-config';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { HostFields } from '../../types/saved_host';
 import { HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
-import { chooseImport } from '../record_file';
 import { SSHKeyLoader } from '../ssh/key_loader';
+import { chooseImport } from '../storage/record_file';
 import { addHosts } from './host_file';
 
 const FILES = { name: 'SSH Config 文件', extensions: ['conf', 'config', '*'] };

@@ -1,4 +1,4 @@
-import { LocalProfileError } from '../local_terminal_profile_validation';
+import { LocalProfileError } from './profile_validation';
 import type { TerminalClock } from './types';
 
 const TIMEOUT_MS = 2000;

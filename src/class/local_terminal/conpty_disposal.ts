@@ -1,6 +1,6 @@
-import { LocalProfileError } from '../local_terminal_profile_validation';
 import { defaultClock } from './clock';
 import { type ConptyParts, requireConptyParts } from './conpty_parts';
+import { LocalProfileError } from './profile_validation';
 
 /** For all steps of one attempt: a little less than the program waits for its terminals when it quits. */
 const CLOSE_TIMEOUT_MS = 1800;

@@ -4,8 +4,8 @@ import { createRequire } from 'node:module';
 import { release } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { IPty, spawn } from 'node-pty';
-import { LocalProfileError } from '../local_terminal_profile_validation';
 import { loadNativeModule } from './native_module';
+import { LocalProfileError } from './profile_validation';
 
 /** From here on Windows has a pseudo-console that works. */
 const FIRST_BUILD = 18_309;

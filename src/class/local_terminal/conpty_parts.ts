@@ -2,7 +2,7 @@
  * The inner parts of the pseudo-terminal library that an orderly end of a Windows terminal needs. Its
  * public functions offer none of them, so each is proved to be there before the terminal is used.
  */
-import { LocalProfileError } from '../local_terminal_profile_validation';
+import { LocalProfileError } from './profile_validation';
 
 interface EventSource {
   once(event: string, listener: (argument?: unknown) => void): unknown;

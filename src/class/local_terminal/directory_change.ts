@@ -1,5 +1,5 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from '../local_terminal_profile_validation';
+import { LocalProfileError } from './profile_validation';
 import type { CallerCheck, TerminalClock } from './types';
 
 const TIMEOUT_MS = 5000;

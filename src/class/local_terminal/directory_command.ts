@@ -3,9 +3,9 @@ import { constants } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
-import { localFileErrorCode, normalizeLocalFilePath } from '../local_path';
-import { LocalProfileError } from '../local_terminal_profile_validation';
-import { sharedPathCalls } from '../shared_path_calls';
+import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import { sharedPathCalls } from '../local/shared_path_calls';
+import { LocalProfileError } from './profile_validation';
 import type { CallerCheck } from './types';
 
 /** The shell as it was started; the profile may have changed since. */

@@ -4,8 +4,8 @@
  */
 import { win32 } from 'node:path';
 import type { LocalProfile } from '../../types/local_profile';
-import { LocalProfileError, PUBLIC_VARIABLE } from '../local_terminal_profile_validation';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
+import { LocalProfileError, PUBLIC_VARIABLE } from './profile_validation';
 import {
   buildWindowsTerminalPath,
   buildWindowsTerminalPathExt,

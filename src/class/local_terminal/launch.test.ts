@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { StoredLocalProfile } from '../../types/local_profile';
-import type { LocalPathFileSystem } from '../local_profile_path_check';
-import { getLocalTerminalDiagnostics } from '../local_terminal_diagnostics';
+import type { LocalPathFileSystem } from '../local/path_check';
+import { getLocalTerminalDiagnostics } from './diagnostics';
 import { type LaunchDependencies, prepareLocalTerminalLaunch } from './launch';
 import { resolveLocalWslDirectory } from './wsl_directory';
 

@@ -1,14 +1,10 @@
 import { homedir, userInfo } from 'node:os';
 import { win32 } from 'node:path';
 import type { LocalProfile, StoredLocalProfile } from '../../types/local_profile';
-import { checkLocalProfilePath, type LocalPathFileSystem } from '../local_profile_path_check';
-import {
-  LocalProfileError,
-  parseLocalProfile,
-  requireLocalWslDirectory,
-} from '../local_terminal_profile_validation';
-import { discoverLocalWsl, getLocalWslFailure } from '../local_wsl';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
+import { discoverLocalWsl, getLocalWslFailure } from '../wsl/wsl';
 import { buildLocalTerminalEnvironment, type Environment } from './environment';
+import { LocalProfileError, parseLocalProfile, requireLocalWslDirectory } from './profile_validation';
 import type { CallerCheck, DiscoverWsl, LocalTerminalLaunch } from './types';
 import { resolveLocalWslDirectory } from './wsl_directory';
 

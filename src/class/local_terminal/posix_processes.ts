@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { setImmediate } from 'node:timers/promises';
-import { LocalProfileError } from '../local_terminal_profile_validation';
 import { readProcessStat } from './proc_stat';
+import { LocalProfileError } from './profile_validation';
 import { querySystem } from './system_query';
 
 export type PosixPlatform = 'linux' | 'darwin';

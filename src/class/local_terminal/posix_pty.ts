@@ -1,6 +1,6 @@
-import { localTerminalErrorLog } from '../local_terminal_error_log';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
+import { localTerminalErrorLog } from './error_log';
 import { GuardedPty } from './guarded_pty';
 import { type OwnedProcesses, terminateLocalPosixSession, UnreachableProcessesError } from './posix_session';
 import type { LocalTerminalLaunch } from './types';

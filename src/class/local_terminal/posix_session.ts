@@ -4,8 +4,8 @@
  * every process is followed from the leader on and signalled by itself.
  */
 import { setTimeout } from 'node:timers/promises';
-import { LocalProfileError } from '../local_terminal_profile_validation';
 import { type PosixPlatform, type PosixProcessRecord, readPosixProcesses } from './posix_processes';
+import { LocalProfileError } from './profile_validation';
 
 /**
  * Process id to start, of all that one leader was ever seen to have started. Whoever follows the leader

@@ -1,13 +1,9 @@
 import { homedir } from 'node:os';
 import type { LocalPlatform, LocalProfile } from '../../types/local_profile';
 import type { LocalWslDiscovery } from '../../types/local_wsl';
-import { checkLocalProfilePath, type LocalPathFileSystem } from '../local_profile_path_check';
-import {
-  LocalProfileError,
-  parseLocalProfile,
-  requireLocalAbsolutePath,
-} from '../local_terminal_profile_validation';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
 import { isWslLauncher } from './launch';
+import { LocalProfileError, parseLocalProfile, requireLocalAbsolutePath } from './profile_validation';
 import type { ShellCandidate } from './shell_candidates';
 import type { CallerCheck, DiscoverWsl } from './types';
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { LocalPlatform, LocalProfile, LocalShell } from '../../types/local_profile';
 import type { LocalTerminalProfileList } from '../../types/local_terminal';
 import type { LocalWslDiscovery } from '../../types/local_wsl';
-import type { LocalPathFileSystem } from '../local_profile_path_check';
+import type { LocalPathFileSystem } from '../local/path_check';
 import type { ProfileMachine } from './profile_check';
 import { LocalTerminalProfiles } from './profiles';
 

@@ -6,6 +6,7 @@ import type {
   LocalTerminalProfileList,
 } from '../../types/local_terminal';
 import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_wsl';
+import { checkProfile, executableKey, type ProfileMachine } from './profile_check';
 import {
   LocalProfileError,
   localProfileErrorCode,
@@ -13,8 +14,7 @@ import {
   parseLocalTerminalState,
   requireLocalPlatform,
   requireLocalProfileId,
-} from '../local_terminal_profile_validation';
-import { checkProfile, executableKey, type ProfileMachine } from './profile_check';
+} from './profile_validation';
 import { type Detection, detectShells, endsTransaction, isSameShell, mergeDetected } from './shell_detection';
 import type { CallerCheck, LocalTerminalProfileLease } from './types';
 

@@ -2,9 +2,10 @@
  * Starts a program in a new pseudo-terminal. The native library is loaded by the first start that gets
  * this far: the program opens without it.
  */
-import { LocalProfileError } from '../local_terminal_profile_validation';
+
 import { requireConptyLibrary } from './conpty_library';
 import { PosixPty } from './posix_pty';
+import { LocalProfileError } from './profile_validation';
 import type { CallerCheck, LocalTerminalLaunch, LocalTerminalPty } from './types';
 import { loadUnixLibrary } from './unix_terminal';
 import { startWindowsPty } from './windows_pty';

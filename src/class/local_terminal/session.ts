@@ -7,15 +7,15 @@ import type {
   LocalTerminalSnapshot,
   LocalTerminalStartParams,
 } from '../../types/local_terminal';
-import { localTerminalErrorLog } from '../local_terminal_error_log';
-import { LocalProfileError, localProfileErrorCode } from '../local_terminal_profile_validation';
 import { defaultClock } from './clock';
 import { CloseAttempts } from './close_attempts';
 import { CwdPolling } from './cwd_polling';
 import { DirectoryChange } from './directory_change';
 import { prepareLocalDirectoryCommand } from './directory_command';
+import { localTerminalErrorLog } from './error_log';
 import { outputPackets } from './output_packets';
 import { OutputReceipts } from './output_receipts';
+import { LocalProfileError, localProfileErrorCode } from './profile_validation';
 import { spawnLocalTerminalPty } from './pty';
 import type {
   CallerCheck,

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { StoredLocalProfile } from '../../types/local_profile';
 import type { LocalTerminalEvent } from '../../types/local_terminal';
-import { LocalProfileError } from '../local_terminal_profile_validation';
+import { LocalProfileError } from './profile_validation';
 import { LocalTerminalSessions, type SessionsDependencies } from './sessions';
 import type { LocalTerminalExit, LocalTerminalPty, TerminalClock } from './types';
 

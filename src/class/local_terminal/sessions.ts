@@ -1,8 +1,8 @@
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
-import { LocalProfileError, requireLocalProfileId } from '../local_terminal_profile_validation';
 import { defaultClock } from './clock';
 import { prepareLocalTerminalLaunch } from './launch';
+import { LocalProfileError, requireLocalProfileId } from './profile_validation';
 import type { LocalTerminalProfiles } from './profiles';
 import {
   parseDisconnect,

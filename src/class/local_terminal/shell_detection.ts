@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { win32 } from 'node:path';
 import type { LocalProfile, StoredLocalProfile } from '../../types/local_profile';
 import type { LocalWslDiscovery } from '../../types/local_wsl';
-import { localProfileErrorCode, parseLocalProfile } from '../local_terminal_profile_validation';
-import { discoverLocalWsl } from '../local_wsl';
+import { discoverLocalWsl } from '../wsl/wsl';
 import { checkPath, checkProfile, executableKey, type ProfileMachine, profileKey } from './profile_check';
+import { localProfileErrorCode, parseLocalProfile } from './profile_validation';
 import { detectedArguments, platformCandidates, profileName, type ShellCandidate } from './shell_candidates';
 import type { CallerCheck } from './types';
 

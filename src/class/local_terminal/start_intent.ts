@@ -1,8 +1,8 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalTerminalSnapshot } from '../../types/local_terminal';
-import { annotateLocalTerminalError } from '../local_terminal_diagnostics';
-import { localTerminalErrorLog } from '../local_terminal_error_log';
-import { LocalProfileError, localProfileErrorCode } from '../local_terminal_profile_validation';
+import { annotateLocalTerminalError } from './diagnostics';
+import { localTerminalErrorLog } from './error_log';
+import { LocalProfileError, localProfileErrorCode } from './profile_validation';
 import type { LocalTerminalSession } from './session';
 import type { LocalTerminalProfileLease, TerminalClock } from './types';
 

@@ -1,7 +1,7 @@
 /** The variables of a Windows terminal that may take something over from this process, cleaned. */
 import { win32 } from 'node:path';
-import { requireLocalAbsolutePath, WINDOWS_ROOT } from '../local_terminal_profile_validation';
 import type { Environment } from './environment';
+import { requireLocalAbsolutePath, WINDOWS_ROOT } from './profile_validation';
 
 /** Windows takes names for the same whatever their case. */
 export function readWindowsEnvironment(source: Environment, name: string): string | undefined {

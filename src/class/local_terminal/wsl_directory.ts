@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { annotateLocalTerminalError, LocalTerminalProcessDiagnostics } from '../local_terminal_diagnostics';
-import { LocalProfileError, requireLocalWslDirectory } from '../local_terminal_profile_validation';
+import { annotateLocalTerminalError, LocalTerminalProcessDiagnostics } from './diagnostics';
+import { LocalProfileError, requireLocalWslDirectory } from './profile_validation';
 import { retireProcess } from './retire_process';
 
 const TIMEOUT_MS = 10_000;

@@ -3,7 +3,7 @@ import { requireHandle } from '../../common/common';
 import type { AppSettings } from '../../types/app_settings';
 import { addQueue } from '../cloud/queue';
 import { CodedError } from '../coded_error';
-import { getLockAccount } from '../lock_screen';
+import { getLockAccount } from '../lock_screen/lock_screen';
 import { isSshKeepAliveInterval, normalizeSshKeepAliveInterval } from '../ssh/keepalive';
 
 type RuntimeInfo = AppSettings['runtime'] & Pick<AppSettings['system'], 'closeAction'>;

@@ -1,4 +1,4 @@
-import type { JsonStore } from '../json_store';
+import type { JsonStore } from '../storage/json_store';
 import { isLaterVersion } from '../version_order';
 import { DEFAULT_SETTINGS } from './defaults';
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { common } from '../../common/common';
 import { openDatabase } from '../database/open';
 import { IdGenerator } from '../id_generator';
-import { JsonStore } from '../json_store';
+import { JsonStore } from '../storage/json_store';
 import { applyDataPatches } from './data_patch';
 
 const TABLES = `

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { JsonStore } from '../json_store';
+import type { JsonStore } from '../storage/json_store';
 import { loadDeviceStore } from './device_state';
 import { forgetDirectories, forgetDirectory, getLastDirectory, rememberDirectory } from './directory_state';
 import { getInitialStartupPage, readStartupPage, writeStartupPage } from './startup_preferences';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { JsonStore } from '../json_store';
+import { JsonStore } from '../storage/json_store';
 import type { StartupPage } from './startup_preferences';
 
 /**

@@ -1,5 +1,5 @@
 /** The directory that a file manager last showed for each saved target, kept on this device alone. */
-import type { JsonStore } from '../json_store';
+import type { JsonStore } from '../storage/json_store';
 
 export type DirectoryScope = 'sftp' | 'ftp' | 'local';
 

@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { CodedError } from '../coded_error';
-import type { JsonStore } from '../json_store';
+import type { JsonStore } from '../storage/json_store';
 
 /** What the program shows first: the local terminal or the server home page. */
 export type StartupPage = 'local' | 'remote';

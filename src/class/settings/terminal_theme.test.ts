@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { JsonStore } from '../json_store';
+import { JsonStore } from '../storage/json_store';
 import { COLOR_KEYS, createDefaults, parseSettings } from './terminal_theme';
 import { readTerminalTheme, writeTerminalTheme } from './terminal_theme_preferences';
 

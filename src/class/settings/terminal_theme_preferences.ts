@@ -1,5 +1,5 @@
-import type { JsonStore } from '../json_store';
 import { hasExactKeys } from '../records';
+import type { JsonStore } from '../storage/json_store';
 import {
   createDefaults,
   parseSettings,

@@ -1,5 +1,5 @@
 import { access, realpath, stat } from 'node:fs/promises';
-import type { LocalPathFileSystem } from './local_profile_path_check';
+import type { LocalPathFileSystem } from './path_check';
 
 const running = new Map<string, Promise<unknown>>();
 

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
+import { LocalProfileError } from '../local_terminal/profile_validation';
 import {
   isLocalFilePathWithin,
   LocalFileError,
   localFileErrorCode,
   normalizeLocalFilePath,
   requireLocalFileName,
-} from './local_path';
-import { LocalProfileError } from './local_terminal_profile_validation';
+} from './path';
 
 const REFUSED = null;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './local_wsl_listing';
+import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './listing';
 
 const utf8 = (text: string) => Buffer.from(text);
 const utf16 = (text: string) => Buffer.from(text, 'utf16le');

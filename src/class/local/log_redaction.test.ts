@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { redactLogText } from './local_log_redaction';
+import { redactLogText } from './log_redaction';
 
 const folders = { app: '/home/me/app/', home: '/home/me' };
 

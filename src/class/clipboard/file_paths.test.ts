@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseClipboardFilePaths } from './clipboard_file_paths';
+import { parseClipboardFilePaths } from './file_paths';
 
 function dropFiles(names: string[], wide: boolean): Buffer {
   const header = Buffer.alloc(20);

@@ -1,10 +1,10 @@
 /** Files in which people carry saved records from one installation to another. */
 import { readFile } from 'node:fs/promises';
-import { requireHandle } from '../common/common';
-import { messageOf } from '../common/errors';
-import { localTime } from '../entity/base';
-import type { FileFilter } from '../shell/types';
-import { isPlainRecord } from './records';
+import { requireHandle } from '../../common/common';
+import { messageOf } from '../../common/errors';
+import { localTime } from '../../entity/base';
+import type { FileFilter } from '../../shell/types';
+import { isPlainRecord } from '../records';
 import { writeWholeFile } from './whole_file';
 
 const JSON_FILES: FileFilter = { name: 'JSON 文件', extensions: ['json'] };

@@ -4,8 +4,8 @@
  * caller that needs the real location resolves it and passes the result through them again.
  */
 import { posix, win32 } from 'node:path';
-import type { LocalErrorCode } from '../types/local_error_code';
-import { LocalProfileError } from './local_terminal_profile_validation';
+import type { LocalErrorCode } from '../../types/local_error_code';
+import { LocalProfileError } from '../local_terminal/profile_validation';
 
 /** The longest path that Windows can name, in UTF-16 code units. */
 const MAX_PATH_UNITS = 32_767;

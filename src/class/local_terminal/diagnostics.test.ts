@@ -3,7 +3,7 @@ import {
   annotateLocalTerminalError,
   getLocalTerminalDiagnostics,
   LocalTerminalProcessDiagnostics,
-} from './local_terminal_diagnostics';
+} from './diagnostics';
 
 test('only known codes are taken from the output, whatever stands beside them', () => {
   const watched = new LocalTerminalProcessDiagnostics('wsl-list-quiet', 5000);

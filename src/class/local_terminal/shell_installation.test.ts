@@ -11,12 +11,12 @@ import { access, readdir, realpath, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { LocalProfileError } from './profile_validation';
 import {
   checkLocalShellStartup,
   type InstallationFileSystem,
   inspectLocalShellInstallation,
-} from './local_shell_installation';
-import { LocalProfileError } from './local_terminal_profile_validation';
+} from './shell_installation';
 
 let drive = '';
 const host = (path: string) => join(drive, path.slice(3).replaceAll('\\', '/'));

@@ -1,14 +1,10 @@
 /** Proves that a file is the system's own launcher of WSL, without running it. */
 import { open } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import type { LocalErrorCode } from '../types/local_error_code';
-import {
-  boundedFileOperation,
-  checkLocalProfilePath,
-  type LocalPathFileSystem,
-} from './local_profile_path_check';
-import { LocalProfileError } from './local_terminal_profile_validation';
-import { sharedPathCalls } from './shared_path_calls';
+import type { LocalErrorCode } from '../../types/local_error_code';
+import { boundedFileOperation, checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
+import { sharedPathCalls } from '../local/shared_path_calls';
+import { LocalProfileError } from '../local_terminal/profile_validation';
 
 const PATH_TIMEOUT_MS = 5000;
 

@@ -1,8 +1,8 @@
 import { eq } from 'drizzle-orm';
-import { requireHandle } from '../common/common';
-import { Account } from '../entity/account';
-import type { Transaction } from './database/open';
-import { insertRow, updateRow } from './database/rows';
+import { requireHandle } from '../../common/common';
+import { Account } from '../../entity/account';
+import type { Transaction } from '../database/open';
+import { insertRow, updateRow } from '../database/rows';
 import { hashPassword, isPassword } from './password_hash';
 
 /** What the page may know: whether there is a password, never its hash. */

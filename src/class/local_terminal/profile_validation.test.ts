@@ -7,7 +7,7 @@ import {
   parseLocalTerminalState,
   requireLocalAbsolutePath,
   requireLocalRecord,
-} from './local_terminal_profile_validation';
+} from './profile_validation';
 
 const INVALID = 'LOCAL_PROFILE_INVALID';
 const PATH_INVALID = 'LOCAL_PATH_INVALID';

@@ -12,10 +12,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { annotateLocalTerminalError, LocalTerminalProcessDiagnostics } from './local_terminal_diagnostics';
-import { LocalTerminalErrorLog } from './local_terminal_error_log';
+import { annotateLocalTerminalError, LocalTerminalProcessDiagnostics } from './diagnostics';
+import { LocalTerminalErrorLog } from './error_log';
 
-const appPath = resolve(import.meta.dirname, '../..');
+const appPath = resolve(import.meta.dirname, '../../..');
 const entry = { operation: '启动终端', code: 'LOCAL_PTY_START_FAILED', summary: '本机终端启动未完成' };
 
 let userData = '';
@@ -78,7 +78,7 @@ test('one failure, reported by every layer, gives one record with all that is kn
     '',
     '',
   ]);
-  expect(current()).toContain('<app>/src/class/local_terminal_error_log.test.ts:');
+  expect(current()).toContain('<app>/src/class/local_terminal/error_log.test.ts:');
   expect(current()).not.toMatch(/private|file:/);
 });
 

@@ -3,11 +3,11 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { until } from '../../test/peers/until';
-import { localTerminalErrorLog } from './local_terminal_error_log';
-import { LocalProfileError } from './local_terminal_profile_validation';
-import { discoverLocalWsl, getLocalWslFailure, type LocalWslDependencies } from './local_wsl';
-import { readExecutableMachine } from './local_wsl_launcher';
+import { until } from '../../../test/peers/until';
+import { localTerminalErrorLog } from '../local_terminal/error_log';
+import { LocalProfileError } from '../local_terminal/profile_validation';
+import { readExecutableMachine } from './launcher';
+import { discoverLocalWsl, getLocalWslFailure, type LocalWslDependencies } from './wsl';
 
 const ROOT = 'C:\\Windows';
 const LAUNCHER = 'C:\\Windows\\System32\\wsl.exe';

@@ -3,7 +3,8 @@ import { execFile } from 'node:child_process';
 import { realpath, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { promisify } from 'node:util';
-import type { ShellClipboard } from '../shell/types';
+import type { ShellClipboard } from '../../shell/types';
+import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import {
   baseFormat,
   type ClipboardFormatContent,
@@ -12,8 +13,7 @@ import {
   getClipboardFileFormats,
   MAX_CLIPBOARD_FILE_PATHS,
   parseClipboardFilePaths,
-} from './clipboard_file_paths';
-import { resolveWindowsPowerShellLocation } from './windows_powershell';
+} from './file_paths';
 
 /** Some thousand long paths; whatever is larger is no list of files. */
 const MAX_FORMAT_BYTES = 4 * 1024 * 1024;

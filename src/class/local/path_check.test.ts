@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { checkLocalProfilePath, type LocalPathFileSystem } from './local_profile_path_check';
+import { checkLocalProfilePath, type LocalPathFileSystem } from './path_check';
 
 let folder = '';
 beforeAll(() => {

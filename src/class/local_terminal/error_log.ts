@@ -2,12 +2,9 @@ import { appendFileSync, lstatSync, mkdirSync, renameSync, writeFileSync } from 
 import { arch, homedir, platform, release } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { localTime } from '../entity/base';
-import { redactLogText } from './local_log_redaction';
-import {
-  getLocalTerminalDiagnostics,
-  type LocalTerminalDiagnosticContext,
-} from './local_terminal_diagnostics';
+import { localTime } from '../../entity/base';
+import { redactLogText } from '../local/log_redaction';
+import { getLocalTerminalDiagnostics, type LocalTerminalDiagnosticContext } from './diagnostics';
 
 export interface LocalTerminalErrorLogOptions {
   userData: string;

@@ -2,10 +2,10 @@
  * The page document that may act on this machine, as the local domains see it: each checks its caller
  * before every effect, and releases what a document held when that document has ended.
  */
-import { common } from '../common/common';
-import type { LocalIpcContext } from '../types/local_ipc_context';
-import { CodedError } from './coded_error';
-import { LocalIpcAuthority } from './local_ipc_authority';
+import { common } from '../../common/common';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
+import { CodedError } from '../coded_error';
+import { LocalIpcAuthority } from './ipc_authority';
 
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;
 

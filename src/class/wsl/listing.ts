@@ -2,8 +2,8 @@
  * Reads what the launcher of WSL prints about the distributions. Its words come in the language of the
  * system, so nothing is told from them: only from exit codes, fixed system codes and the form of the lists.
  */
-import type { LocalWslDistribution, LocalWslFailureCode } from '../types/local_wsl';
-import { LocalProfileError, requireLocalWslDistribution } from './local_terminal_profile_validation';
+import type { LocalWslDistribution, LocalWslFailureCode } from '../../types/local_wsl';
+import { LocalProfileError, requireLocalWslDistribution } from '../local_terminal/profile_validation';
 
 const MAX_DISTRIBUTIONS = 256;
 

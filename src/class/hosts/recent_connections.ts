@@ -1,6 +1,7 @@
 /** What this device connected to last, newest first: one list for both scopes, whose order is what counts. */
-import type { JsonStore } from './json_store';
-import { isPlainRecord } from './records';
+
+import { isPlainRecord } from '../records';
+import type { JsonStore } from '../storage/json_store';
 
 export type RecentScope = 'terminal' | 'ftp';
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { LocalIpcContext } from '../types/local_ipc_context';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
 
 interface TrackedDocument {
   webContentsId: number;

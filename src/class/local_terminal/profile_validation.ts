@@ -4,15 +4,15 @@
  * kept, and stored data that fails is never repaired here.
  */
 import { posix, win32 } from 'node:path';
-import type { LocalErrorCode } from '../types/local_error_code';
+import type { LocalErrorCode } from '../../types/local_error_code';
 import type {
   LocalPlatform,
   LocalProfile,
   LocalShell,
   LocalTerminalState,
   StoredLocalProfile,
-} from '../types/local_profile';
-import { hasExactKeys, isPlainRecord } from './records';
+} from '../../types/local_profile';
+import { hasExactKeys, isPlainRecord } from '../records';
 
 /** The cause stays in the main process, for the error log; only the code reaches the page. */
 export class LocalProfileError extends Error {

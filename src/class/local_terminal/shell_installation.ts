@@ -4,21 +4,21 @@
  */
 import { opendir } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import type { LocalErrorCode } from '../types/local_error_code';
+import type { LocalErrorCode } from '../../types/local_error_code';
 import {
   boundedFileOperation,
   checkLocalProfilePath,
   type LocalPathFileSystem,
   type LocalPathKind,
   pathCheckCode,
-} from './local_profile_path_check';
+} from '../local/path_check';
+import { sharedPathCalls } from '../local/shared_path_calls';
 import {
   LocalProfileError,
   requireLocalAbsolutePath,
   requireLocalPlatform,
   requireLocalRecord,
-} from './local_terminal_profile_validation';
-import { sharedPathCalls } from './shared_path_calls';
+} from './profile_validation';
 
 /** In the order in which they are offered. The last one needs nothing but the installation itself. */
 export const LOCAL_MSYS2_ENVIRONMENTS = ['MINGW64', 'UCRT64', 'CLANG64', 'MSYS'] as const;

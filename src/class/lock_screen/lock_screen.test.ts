@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { common } from '../common/common';
-import { APP_ENTITIES } from '../entity';
-import { Account as AccountTable } from '../entity/account';
-import { Account } from '../services/account';
-import { type AppDatabase, openDatabase } from './database/open';
+import { common } from '../../common/common';
+import { APP_ENTITIES } from '../../entity';
+import { Account as AccountTable } from '../../entity/account';
+import { Account } from '../../services/account';
+import { type AppDatabase, openDatabase } from '../database/open';
 
 let database: AppDatabase;
 beforeEach(() => {

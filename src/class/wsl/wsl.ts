@@ -1,19 +1,14 @@
-import type { LocalWslDiscovery, LocalWslFailureCode } from '../types/local_wsl';
+import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_wsl';
 import {
   annotateLocalTerminalError,
   type LocalTerminalDiagnosticContext,
-} from './local_terminal_diagnostics';
-import { localTerminalErrorLog } from './local_terminal_error_log';
-import { LocalProfileError } from './local_terminal_profile_validation';
-import {
-  checkLauncher,
-  type LauncherDependencies,
-  sysnativeLauncher,
-  systemLauncher,
-} from './local_wsl_launcher';
-import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './local_wsl_listing';
-import { type QueryDependencies, type QueryResult, runQuery } from './local_wsl_query';
-import { resolveWindowsPowerShellLocation } from './windows_powershell';
+} from '../local_terminal/diagnostics';
+import { localTerminalErrorLog } from '../local_terminal/error_log';
+import { LocalProfileError } from '../local_terminal/profile_validation';
+import { resolveWindowsPowerShellLocation } from '../windows_powershell';
+import { checkLauncher, type LauncherDependencies, sysnativeLauncher, systemLauncher } from './launcher';
+import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './listing';
+import { type QueryDependencies, type QueryResult, runQuery } from './query';
 
 /** What stands between a search and the machine. */
 export interface LocalWslDependencies extends LauncherDependencies, QueryDependencies {
