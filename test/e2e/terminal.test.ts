@@ -90,6 +90,15 @@ test('Ctrl+C copies what is selected, and otherwise interrupts', async () => {
   expect(await lines()).not.toContain('over');
 });
 
+test('the key for a menu opens the one of the terminal, and the shell gets nothing of it', async () => {
+  const { page } = program;
+  await run('echo wor""d');
+  await shows('word');
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: '清屏' }).press('Enter');
+  await until(async () => expect((await screen()).trim()).toBe(PROMPT.trim()));
+});
+
 test('the cursor blinks in a window that is otherwise at rest, also on a colour of its own', async () => {
   const { page } = program;
   await run("printf '\\e[48;2;200;0;0mred\\e[2D'; sleep 1000");

@@ -22,6 +22,7 @@ export function useTerminalView(
     event.preventDefault();
     menuAt.value = event;
   });
+  useEventListener(element, 'keydown', openMenuByKey, { capture: true });
   watch(isActive, fitWhenActive, { flush: 'post' });
   watch(
     () => theme.resolvedColors,
@@ -33,6 +34,16 @@ export function useTerminalView(
     () => session.value?.setFont(isActive()),
     { flush: 'post' },
   );
+
+  /** These keys would otherwise go to the shell. */
+  function openMenuByKey(event: KeyboardEvent): void {
+    const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
+    if (!isMenuKey || !element.value) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const { left, top } = element.value.getBoundingClientRect();
+    menuAt.value = new MouseEvent('contextmenu', { clientX: left + 10, clientY: top + 10 });
+  }
 
   const colours = computed(() => ({
     '--terminal-ground': theme.resolvedColors.background,
