@@ -10,7 +10,7 @@ import { type Program, startProgram } from './program';
 
 let program: Program;
 let server: SshServer;
-/** Asks for its password as a question, and is behind the jump host and the proxy. */
+/** Asks for its password as a question, hangs up on a wrong one, and is behind the jump host and the proxy. */
 let asking: SshServer;
 let proxy: TestProxy;
 
@@ -18,7 +18,7 @@ beforeAll(async () => {
   [program, server, asking, proxy] = await Promise.all([
     startProgram(),
     startSshServer(),
-    startSshServer({ passwordBy: 'keyboard-interactive' }),
+    startSshServer({ passwordBy: 'keyboard-interactive', config: ['MaxAuthTries 1'] }),
     startSocksProxy({
       login: { username: 'proxy', password: 'user' },
       names: { 'behind.proxy': '127.0.0.1' },

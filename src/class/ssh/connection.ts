@@ -54,6 +54,8 @@ export class SshConnection {
   /** About an unknown key: "trusted" from the person's yes until the login is accepted. */
   private question: 'none' | 'open' | 'trusted' = 'none';
   private hungUp = false;
+  /** A login has been offered, and the server has not accepted it yet. */
+  private loggingIn = false;
 
   /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
   constructor(
@@ -92,11 +94,13 @@ export class SshConnection {
     };
     client
       .on('ready', () => this.loggedIn())
-      .on('error', (error) => end(withMessage(error)))
+      .on('error', (error) => end(this.classified(withMessage(error))))
       .on('end', () => end(null))
       .on('close', () => end(null));
     this.socket = transport ?? openSocket(options.host, options.port);
+    this.loggingIn = false;
     try {
+      const offerLogin = loginMethods(options);
       client.connect({
         sock: this.socket,
         username: options.username,
@@ -107,7 +111,10 @@ export class SshConnection {
         keepaliveCountMax: options.keepaliveCountMax,
         algorithms: { serverHostKey: hostKeyAlgorithms(knownKeyTypes(options)) },
         hostVerifier: (key: Buffer, accept: (valid: boolean) => void) => void this.checkHostKey(key, accept),
-        authHandler: loginMethods(options),
+        authHandler: (accepted, partial, next) => {
+          this.loggingIn = accepted !== null;
+          offerLogin(accepted, partial, next);
+        },
         debug: options.trace,
       });
     } catch (error) {
@@ -120,7 +127,15 @@ export class SshConnection {
     if (this.over.signal.aborted) return;
     this.limit?.stop();
     this.question = 'none';
+    this.loggingIn = false;
     this.events.ready();
+  }
+
+  /** Servers that allow few attempts hang up on a wrong login instead of refusing it. */
+  private classified(error: ConnectionError & { code?: unknown }): ConnectionError {
+    // Only what a server says when it hangs up has a number for a code.
+    if (this.loggingIn && typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
+    return error;
   }
 
   private end(error: ConnectionError | null): void {
