@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import ssh2, { type ParsedKey } from 'ssh2';
+import { fromPkcs8, isPkcs8 } from './pkcs8';
 
 const unlocked = new Map<string, ParsedKey>();
 
@@ -19,8 +20,17 @@ export function readPrivateKey(text: string, passphrase: string | undefined): Pa
 
 function parse(text: string, passphrase?: string): ParsedKey {
   // A file may hold several keys; the first one counts.
-  const [key] = [ssh2.utils.parseKey(text, passphrase)].flat();
+  const [key] = [parseAnyForm(text, passphrase)].flat();
   if (key instanceof Error) throw new Error(`Cannot parse privateKey: ${key.message}`);
   if (!key?.isPrivateKey()) throw new Error('privateKey value does not contain a (valid) private key');
   return key;
+}
+
+function parseAnyForm(text: string, passphrase?: string): ReturnType<typeof ssh2.utils.parseKey> {
+  if (!isPkcs8(text)) return ssh2.utils.parseKey(text, passphrase);
+  try {
+    return ssh2.utils.parseKey(fromPkcs8(text, passphrase));
+  } catch (error) {
+    return error as Error;
+  }
 }
