@@ -112,6 +112,17 @@ test('the cursor blinks in a window that is otherwise at rest, also on a colour 
   await page.keyboard.press('Control+C');
 });
 
+test('whatever stands on a line, its later columns stay in place', async () => {
+  const { page } = program;
+  const texts = ['plain', '你好，，世界。“好”', '👍🏽 👩🏽‍🚀', '👨‍👩‍👧 🇩🇪🇯🇵', 'e\u0301 ⚠\ufe0f'];
+  await run(`for text in ${texts.map((text) => `'${text}'`).join(' ')}; do
+    printf '%s\\e[40G\\e[31m|\\e[m\\n' "$text"; done`);
+  const marks = page.locator('.xterm-fg-1:visible');
+  await expect.poll(() => marks.count()).toBe(texts.length);
+  const places = await marks.evaluateAll((all) => all.map((mark) => mark.getBoundingClientRect().x));
+  expect(Math.max(...places) - Math.min(...places)).toBeLessThan(1);
+});
+
 test('a quick command of two lines runs in a shell that knows no bracketed paste', async () => {
   const { page } = program;
   await run('dash');

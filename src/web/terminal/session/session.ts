@@ -10,6 +10,7 @@ import { terminalFontOptions } from '../theme';
 import { PasteGate } from './clipboard_paste';
 import { commandInput } from './command_input';
 import { CursorBlink } from './cursor_blink';
+import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
 import { OutputFeed } from './output_feed';
 import type { SessionLink } from './session_link';
@@ -47,6 +48,7 @@ export class SshTerminalSession {
     this.emulator.loadAddon(this.fit);
     this.emulator.open(element);
     this.emulator.loadAddon(new CursorBlink());
+    drawEmojiSequencesInPlace(this.emulator);
     this.emulator.onData((text) => this.type(text));
     this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
     if ('transport' in data) {
