@@ -1,37 +1,45 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageSchemes } from '../../src/shell/browser/page_schemes';
-import type { SchemeRequest } from '../../src/shell/types';
+import type { SchemeHooks, SchemeRequest } from '../../src/shell/types';
 import { type BareWindow, openBareWindow } from './bare_window';
 
 let window: BareWindow;
 const schemes = new PageSchemes();
 const asked: SchemeRequest[] = [];
-const handled: [url: string, ticket: string | null][] = [];
-
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30">';
 const STREAMED = 64;
 
+class Gate implements SchemeHooks {
+  readonly handled: [url: string, ticket: string | null][] = [];
+
+  beforeRequest(request: SchemeRequest): boolean {
+    asked.push(request);
+    return !request.url.endsWith('/refused');
+  }
+
+  beforeHeaders({ headers }: SchemeRequest): Record<string, string> {
+    return { ...headers, 'X-Ticket': 'one' };
+  }
+
+  async respond(request: Request): Promise<Response> {
+    this.handled.push([request.url, request.headers.get('X-Ticket')]);
+    // Far more than a pipe holds, so that only a body that is streamed can pass.
+    const parts = [PICTURE, ...Array<string>(STREAMED).fill(`<!--${'x'.repeat(65_536)}-->`), '</svg>'];
+    const body = new ReadableStream({
+      pull(controller) {
+        const part = parts.shift();
+        if (part === undefined) controller.close();
+        else controller.enqueue(new TextEncoder().encode(part));
+      },
+    });
+    return new Response(body, { headers: { 'Content-Type': 'image/svg+xml' } });
+  }
+}
+
+const gate = new Gate();
+
 beforeAll(async () => {
-  schemes.intercept('kv-local-preview', {
-    beforeRequest: (request) => {
-      asked.push(request);
-      return !request.url.endsWith('/refused');
-    },
-    beforeHeaders: ({ headers }) => ({ ...headers, 'X-Ticket': 'one' }),
-    async respond(request) {
-      handled.push([request.url, request.headers.get('X-Ticket')]);
-      // Far more than a pipe holds, so that only a body that is streamed can pass.
-      const parts = [PICTURE, ...Array<string>(STREAMED).fill(`<!--${'x'.repeat(65_536)}-->`), '</svg>'];
-      const body = new ReadableStream({
-        pull(controller) {
-          const part = parts.shift();
-          if (part === undefined) controller.close();
-          else controller.enqueue(new TextEncoder().encode(part));
-        },
-      });
-      return new Response(body, { headers: { 'Content-Type': 'image/svg+xml' } });
-    },
-  });
+  schemes.intercept('kv-local-preview', gate);
   window = await openBareWindow('<!doctype html>', undefined, (_contents, page) => schemes.watch(page, 7));
 });
 afterAll(() => window.close());
@@ -49,7 +57,7 @@ test('an image under our own scheme passes the hooks and is streamed to the page
   expect(asked).toMatchObject([
     { url: 'kv-local-preview://resource/one', method: 'GET', contentsId: 7, resourceType: 'image' },
   ]);
-  expect(handled).toEqual([['kv-local-preview://resource/one', 'one']]);
+  expect(gate.handled).toEqual([['kv-local-preview://resource/one', 'one']]);
   expect(await load('kv-local-preview://resource/refused')).toBe('failed');
-  expect(handled).toHaveLength(1);
+  expect(gate.handled).toHaveLength(1);
 });

@@ -66,7 +66,7 @@ export class PageSchemes {
 
 /** The request that the hooks have let pass, whatever address it has come by. */
 async function answer(
-  { respond }: SchemeHooks,
+  hooks: SchemeHooks,
   { url, method, headers }: SchemeRequest,
   incoming: IncomingMessage,
   outgoing: ServerResponse,
@@ -74,7 +74,7 @@ async function answer(
   const abandoned = new AbortController();
   outgoing.once('close', () => abandoned.abort());
   try {
-    const response = await respond(new Request(url, { method, headers, signal: abandoned.signal }));
+    const response = await hooks.respond(new Request(url, { method, headers, signal: abandoned.signal }));
     outgoing.writeHead(response.status, Object.fromEntries(response.headers));
     if (response.body) await pipeline(Readable.fromWeb(response.body as never), outgoing);
     else outgoing.end();
