@@ -9,6 +9,18 @@ import { freePort } from '../peers/free_port';
 
 const root = resolve(import.meta.dirname, '../..');
 
+const TITLE = 'Kelvo终端';
+/** What one step of a start may take on a busy machine. */
+const PATIENCE_MS = 45_000;
+
+async function becomesTrue(check: () => Promise<boolean>): Promise<void> {
+  const end = Date.now() + PATIENCE_MS;
+  while (!(await check())) {
+    if (Date.now() > end) throw new Error(`Waited in vain for ${check}`);
+    await new Promise((wait) => setTimeout(wait, 20));
+  }
+}
+
 export interface Display {
   name: string;
   /** Runs a tool on this screen, such as `xdotool`, and gives what it writes. */
@@ -37,7 +49,7 @@ export async function openDisplay(): Promise<Display> {
   const run: Display['run'] = async (command, ...args) =>
     (await promisify(execFile)(command, args, { env })).stdout.trim();
   // A window that opens before somebody manages them can't be brought forward.
-  while (!(await run('wmctrl', '-m').catch(() => ''))) await new Promise((wait) => setTimeout(wait, 20));
+  await becomesTrue(async () => (await run('wmctrl', '-m').catch(() => '')) !== '');
   return {
     name,
     run,
@@ -119,8 +131,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       connect(port),
       ended.then((status) => Promise.reject(new Error(`It ended with status ${status}.`))),
     ]);
+    const page = await programPage(browser);
+    // Keys go to whoever has the focus, which a window gets some time after it has appeared.
+    const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
+    await becomesTrue(async () => (await focused()) === TITLE);
     return {
-      page: await programPage(browser),
+      page,
       inspectPort: port,
       process: program,
       ended,
@@ -151,16 +167,14 @@ export function removeHome(home: string): void {
 }
 
 async function connect(port: number): Promise<Browser> {
-  const until = Date.now() + 45_000;
-  for (;;) {
-    try {
-      // One that begins while the window is being made may never be answered; the next one is.
-      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
-    } catch (error) {
-      if (Date.now() > until) throw error;
-      await new Promise((wait) => setTimeout(wait, 50));
-    }
-  }
+  const address = `http://127.0.0.1:${port}`;
+  // A question to a page that the browser is still making can be lost.
+  await becomesTrue(async () => {
+    const answer = await fetch(`${address}/json/list`).catch(() => null);
+    const pages = ((await answer?.json()) ?? []) as { title: string }[];
+    return pages.some(({ title }) => title === TITLE);
+  });
+  return chromium.connectOverCDP(address);
 }
 
 /** The window's page, once it has its objects. */
