@@ -12,6 +12,7 @@ export interface Closable {
  */
 export class QuitRoad {
   private walking = false;
+  private leaving = false;
 
   constructor(
     private readonly shell: EventEmitter<ShellEvents>,
@@ -19,13 +20,20 @@ export class QuitRoad {
     private readonly end: () => void,
   ) {}
 
+  /** The end has been asked for, and nobody has refused it: whoever comes now comes too late. */
+  get isLeaving(): boolean {
+    return this.leaving;
+  }
+
   async walk(): Promise<void> {
     if (this.walking) return;
     this.walking = true;
+    this.leaving = true;
     try {
       this.shell.emit('before-quit');
       for (const window of this.windows()) {
-        if (!(await window.askToClose())) return;
+        this.leaving = await window.askToClose();
+        if (!this.leaving) return;
       }
       const last = new CancelableEvent();
       this.shell.emit('will-quit', last);

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -20,17 +20,23 @@ afterAll(() => {
 
 const launcher = resolve(import.meta.dirname, '../../bin/kv-term');
 
-/** Runs the launcher to its end. */
+/** Runs the launcher to its end; `follow` gets all that it has written whenever there is more. */
 function start(
   dataDir: string,
   env: Record<string, string> = {},
+  follow?: (output: string, program: ChildProcess) => void,
 ): Promise<{ status: number; output: string }> {
   return new Promise((done) => {
     const program = spawn(launcher, [`--data-dir=${dataDir}`, 'kv://login?code=other'], {
       env: { ...process.env, HOME: home, DISPLAY: display.name, ...env },
     });
     let output = '';
-    for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text));
+    for (const stream of [program.stdout, program.stderr]) {
+      stream.on('data', (text) => {
+        output += text;
+        follow?.(output, program);
+      });
+    }
     program.on('close', (status) => done({ status: status ?? -1, output }));
   });
 }
@@ -70,6 +76,34 @@ test('a second start ends at once and brings the first one back to the front', a
   await first.stop();
 });
 
+test('a start while the last program is still ending becomes the next one', async () => {
+  const first = await startProgram({ home, display });
+  // Its window takes its time to close.
+  await first.page.evaluate(() => {
+    setTimeout(() => {
+      const until = Date.now() + 2000;
+      while (Date.now() < until);
+    });
+  });
+  first.process.kill('SIGTERM');
+  const second = await startProgram({ home, display });
+  expect(await first.ended).toBe(0);
+  await second.stop();
+});
+
+test('a quit is heard at every moment of the start', async () => {
+  for (const delay of [0, 50, 100, 150, 200, 300, 400, 500]) {
+    let asked = false;
+    const quit = await start(join(home, 'quit'), {}, (output, program) => {
+      // The window is all that is missing then.
+      if (asked || !output.includes('handle register Update:')) return;
+      asked = true;
+      setTimeout(() => program.kill('SIGTERM'), delay);
+    });
+    expect({ delay, ...quit }).toMatchObject({ delay, status: 0 });
+  }
+});
+
 test('what a second start brings waits until somebody listens', async () => {
   const dataDir = join(home, 'early');
   const shell = new BrowserShell([`--data-dir=${dataDir}`]);
@@ -98,6 +132,8 @@ test('what stops the start is said in words', async () => {
 
   // Without a dialog program the console has to do.
   const causes: [dataDir: string, env: Record<string, string>, text: string][] = [
+    ['/proc/nobody/data', { PATH: tools }, '数据文件夹无法写入：/proc/nobody/data'],
+    ['', { PATH: tools }, '请用 --data-dir=文件夹'],
     [join(file, 'data'), { PATH: tools }, `数据文件夹无法写入：${file}`],
     [join(home, 'other'), { PATH: tools }, '找不到可用的浏览器'],
     [join(home, 'other'), { PATH: tools, DISPLAY: '' }, '找不到显示器'],

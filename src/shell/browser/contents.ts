@@ -8,6 +8,8 @@ import type { DevToolsEvent, DevToolsSession } from './pipe';
 /** A page that is busy for longer while its window waits to close has hung, and is closed unasked. */
 const HUNG_AFTER_MS = 5000;
 
+const CLOSED = '窗口已关闭';
+
 class Frame implements ShellFrame {
   constructor(public url: string) {}
 }
@@ -66,6 +68,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
 
   async load(address: string): Promise<void> {
     const page = await this.host.open(address);
+    if (this.destroyed) throw new Error(CLOSED);
     this.page = page;
     page.on('event', (event) => this.receive(event));
     page.pipe.on('closed', () => this.destroy());
@@ -99,10 +102,11 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   /** True once the page has let go and its window is gone, false when it has unsaved work to settle. */
   close(): Promise<boolean> {
     if (this.destroyed) return Promise.resolve(true);
-    return new Promise((settle) => {
-      this.closing.push(settle);
-      if (this.closing.length === 1) void this.askPageToClose();
-    });
+    const closed = new Promise<boolean>((settle) => this.closing.push(settle));
+    // Nobody has anything to say yet in a window that is only being opened.
+    if (!this.page) this.destroy();
+    else if (this.closing.length === 1) void this.askPageToClose();
+    return closed;
   }
 
   /** The absolute path of a file object that the page holds in a global variable. */
@@ -188,7 +192,9 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     if (!isVeto) return;
     if (this.closeHeld) {
       this.closeHeld = false;
-      this.onCloseAsked();
+      // A document that has come since the last one let go must be told as well.
+      if (this.closing.length > 0) void this.askPageToClose();
+      else this.onCloseAsked();
     } else {
       this.settleClosing(false);
       this.emit('unload-vetoed');
@@ -216,6 +222,6 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     this.emit('destroyed');
     this.settleClosing(true);
     // Last, so that a program that ends with its window does so before its start can be called a failure.
-    this.loading?.reject(new Error('窗口已关闭'));
+    this.loading?.reject(new Error(CLOSED));
   }
 }

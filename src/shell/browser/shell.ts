@@ -1,13 +1,13 @@
 import { EventEmitter } from 'node:events';
-import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { QuitRoad } from '../quit_road';
+import { readStartOptions } from '../start_options';
 import { isAddressHandler, setAddressHandler } from '../system/address_handler';
 import { openWithSystem } from '../system/default_programs';
 import { systemDialogs } from '../system/dialogs';
 import { takeInstanceLock } from '../system/instance_lock';
-import { HIDDEN, setLoginItem } from '../system/login_item';
+import { setLoginItem } from '../system/login_item';
 import { macosClipboard } from '../system/macos_clipboard';
 import { runTool } from '../system/tools';
 import type { SystemWindow } from '../system/window';
@@ -55,7 +55,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     () => process.exit(0),
   );
   private readonly earlyStarts: string[][] = [];
-  /** Started with the person's session, the first window stays out of the way. */
+  /** Until the first window has appeared. */
   private startsHidden: boolean;
   private browser: Promise<OpenBrowser> | undefined;
   private desktop: X11Desktop | null = null;
@@ -63,17 +63,16 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   constructor(args: string[]) {
     super();
     const root = resolve(import.meta.dirname, '../../..');
-    const option = (name: string) => args.find((one) => one.startsWith(`--${name}=`))?.slice(name.length + 3);
-    this.startsHidden = args.includes(HIDDEN);
-    const port = option('inspect-page');
-    this.inspectPort = port === undefined ? undefined : Number(port);
+    const { userData, inspectPort, development, hidden } = readStartOptions(args);
+    this.startsHidden = hidden;
+    this.inspectPort = inspectPort;
     this.facts = {
       platform: process.platform,
       version: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,
       appPath: root,
-      userData: resolve(option('data-dir') ?? join(homedir(), '.config', 'kv-term')),
+      userData,
       executable: join(root, 'bin', process.platform === 'win32' ? 'kv-term.cmd' : 'kv-term'),
-      packaged: !args.includes('--development'),
+      packaged: !development,
       resourcesPath: join(root, 'resources'),
     };
     answerBridge(this.socket, {
@@ -97,9 +96,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   takeInstanceLock(): Promise<boolean> {
     const { userData } = this.facts;
-    makeDataFolder(userData);
     return takeInstanceLock(userData, process.argv, (argv) => {
+      if (this.road.isLeaving) return false;
       if (!this.emit('second-instance', argv)) this.earlyStarts.push(argv);
+      return true;
     });
   }
 
@@ -310,14 +310,4 @@ const emptyClipboard: ShellClipboard = {
 interface OpenBrowser {
   page: DevToolsSession;
   frame: Promise<SystemWindow>;
-}
-
-/** Says at once, and in words, what would otherwise surface as some file's error. */
-function makeDataFolder(folder: string): void {
-  try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    accessSync(folder, constants.W_OK);
-  } catch {
-    throw new Error(`数据文件夹无法写入：${folder}`);
-  }
 }

@@ -4,9 +4,11 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
+import { makeDataFolder } from './data_folder';
 
-/** A holder that has just started, or is busy, gets this long to take the message. */
-const HOLDER_ANSWERS_MS = 5000;
+/** How long a holder may take to answer or, when it is ending already, to be gone. */
+const PATIENCE_MS = 10_000;
+const PAUSE_MS = 50;
 
 /** Where the holder listens, for those who can read its data folder. */
 interface Door {
@@ -14,12 +16,12 @@ interface Door {
   key: string;
 }
 
-/** Never closed: the lock lasts as long as the process. */
-let lock: Database.Database | undefined;
+/** A lock lasts as long as the process: one that nobody refers to would be given up. */
+const locks: Database.Database[] = [];
 
 /**
  * Makes this process the only one of its data folder. When another one is, that one gets our argument
- * list and the answer is false.
+ * list and the answer is false; one that is ending refuses it, and its place becomes ours.
  *
  * SQLite's file lock serves here because Node has none: the system frees it with the process, however
  * that ends, so nothing stale is ever left to judge.
@@ -27,22 +29,34 @@ let lock: Database.Database | undefined;
 export async function takeInstanceLock(
   folder: string,
   argv: string[],
-  onOther: (argv: string[]) => void,
+  onOther: (argv: string[]) => boolean,
 ): Promise<boolean> {
   const door = join(folder, 'instance.json');
-  try {
-    lock = new Database(join(folder, 'instance.lock'), { timeout: 0 });
-    lock.exec('BEGIN EXCLUSIVE');
-  } catch (error) {
-    if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
-    await tellHolder(door, argv);
-    return false;
+  const file = join(folder, 'instance.lock');
+  makeDataFolder(folder, file);
+  const until = performance.now() + PATIENCE_MS;
+  while (!lockFile(file)) {
+    if ((await tellHolder(door, argv)) || performance.now() > until) return false;
+    await wait(PAUSE_MS);
   }
   await openDoor(door, onOther);
   return true;
 }
 
-async function openDoor(file: string, onOther: (argv: string[]) => void): Promise<void> {
+function lockFile(file: string): boolean {
+  const database = new Database(file, { timeout: 0 });
+  try {
+    database.exec('BEGIN EXCLUSIVE');
+    locks.push(database);
+    return true;
+  } catch (error) {
+    database.close();
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false;
+    throw error;
+  }
+}
+
+async function openDoor(file: string, onOther: (argv: string[]) => boolean): Promise<void> {
   const key = randomUUID();
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = '';
@@ -52,9 +66,9 @@ async function openDoor(file: string, onOther: (argv: string[]) => void): Promis
     socket.on('error', () => {});
     socket.on('end', () => {
       // Any program on this machine can connect; only one that reads our folder has the key.
-      if (!text.startsWith(key)) return void socket.destroy();
-      onOther(JSON.parse(text.slice(key.length)) as string[]);
-      socket.end('taken');
+      const isTaken = text.startsWith(key) && onOther(JSON.parse(text.slice(key.length)) as string[]);
+      if (isTaken) socket.end('taken');
+      else socket.destroy();
     });
   });
   server.unref();
@@ -66,23 +80,20 @@ async function openDoor(file: string, onOther: (argv: string[]) => void): Promis
   renameSync(`${file}.new`, file);
 }
 
-async function tellHolder(file: string, argv: string[]): Promise<void> {
-  const until = performance.now() + HOLDER_ANSWERS_MS;
-  while (performance.now() < until) {
-    try {
-      const { port, key } = JSON.parse(readFileSync(file, 'utf8')) as Door;
-      if (await deliver(port, key + JSON.stringify(argv))) return;
-    } catch {
-      // The holder has not opened its door yet, or the file is its predecessor's.
-    }
-    await wait(50);
+async function tellHolder(file: string, argv: string[]): Promise<boolean> {
+  try {
+    const { port, key } = JSON.parse(readFileSync(file, 'utf8')) as Door;
+    return await deliver(port, key + JSON.stringify(argv));
+  } catch {
+    // The holder has not opened its door yet.
+    return false;
   }
 }
 
 function deliver(port: number, text: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(port, '127.0.0.1', () => socket.end(text));
-    socket.setTimeout(HOLDER_ANSWERS_MS, () => socket.destroy());
+    socket.setTimeout(PATIENCE_MS, () => socket.destroy());
     socket.once('data', () => resolve(true));
     socket.once('error', () => {});
     socket.once('close', () => resolve(false));
