@@ -1,3 +1,4 @@
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { localTerminalErrorLog } from './class/local_terminal/error_log';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
@@ -8,6 +9,10 @@ import { openShell } from './shell';
 // One domain's mistake must not end everybody's sessions.
 process.on('uncaughtException', (error) => console.error(error));
 process.on('unhandledRejection', (error) => console.error(error));
+
+// Of a server with several addresses, each gets so long before the next one's turn. Node's quarter of a
+// second gives up servers on another continent.
+setDefaultAutoSelectFamilyAttemptTimeout(2500);
 
 const shell = openShell();
 common.shell = shell;
