@@ -39,6 +39,8 @@ export interface UnixTerminalEvents {
   onError(error: unknown): void;
 }
 
+/** Nobody holds the program's side of the terminal any more; its exit follows. */
+const HUNG_UP = 'EIO';
 /** The program runs as the person who runs us. */
 const SAME_USER = -1;
 const READ_BYTES = 64 * 1024;
@@ -65,6 +67,7 @@ export class UnixTerminal {
    * for the end and drops what it has not read yet. Null where the system doesn't show it to us.
    */
   private readonly otherSide: number | null;
+  private closed = false;
   private piece = '';
   private pieceTimer: NodeJS.Timeout | undefined;
   private readonly unwritten: Buffer[] = [];
@@ -106,15 +109,13 @@ export class UnixTerminal {
     };
     this.reader = new ReadStream(fd, reading);
     this.reader.on('error', (error: NodeJS.ErrnoException) => {
-      // How a terminal ends that nobody holds open.
-      if (error.code !== 'EIO') this.events.onError(error);
+      if (error.code !== HUNG_UP) this.events.onError(error);
     });
     this.reader.resume();
   }
 
   /** Throws when the terminal is broken; a program that doesn't read yet gets the rest later. */
   write(text: string): void {
-    if (this.reader.destroyed) return;
     this.unwritten.push(Buffer.from(text));
     if (!this.writeTimer) this.writeOn();
   }
@@ -133,7 +134,8 @@ export class UnixTerminal {
 
   /** Hangs up on the program. */
   close(): void {
-    if (this.reader.destroyed) return;
+    if (this.closed) return;
+    this.closed = true;
     clearTimeout(this.writeTimer);
     clearTimeout(this.pieceTimer);
     if (this.otherSide !== null) closeSync(this.otherSide);
@@ -142,13 +144,17 @@ export class UnixTerminal {
 
   private writeOn(): void {
     this.writeTimer = undefined;
+    // Its number may be that of another file by now.
+    if (this.reader.destroyed) return;
     for (let next = this.unwritten[0]; next; next = this.unwritten[0]) {
       try {
         const written = writeSync(this.fd, next);
         if (written < next.length) this.unwritten[0] = next.subarray(written);
         else this.unwritten.shift();
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') throw error;
+        const { code } = error as NodeJS.ErrnoException;
+        if (code === HUNG_UP) return;
+        if (code !== 'EAGAIN') throw error;
         this.writeTimer = setTimeout(() => this.writeLater(), WRITE_PAUSE_MS);
         return;
       }
@@ -184,10 +190,8 @@ export class UnixTerminal {
   }
 
   private end(exitCode: number, signal: number): void {
-    if (!this.reader.destroyed) {
-      this.readRest();
-      this.deliver();
-    }
+    if (!this.reader.destroyed) this.readRest();
+    if (!this.closed) this.deliver();
     this.close();
     this.events.onExit(exitCode, signal);
   }
