@@ -49,7 +49,6 @@ export function createLocalProcessCwdReader(
   if (!Number.isSafeInteger(pid) || pid < 1 || pid === process.pid) return async () => null;
 
   const readStat = async () => parseProcessStat(await system.readProcessStat(pid), pid);
-  // The start alone: a shell that was just forked has yet to become the leader of its session.
   const captured = readStat().then(
     (stat) => (isAlive() && stat ? stat.startTicks : null),
     () => null,

@@ -73,10 +73,6 @@ export async function terminateLocalPosixSession(
   let allRefuse = false;
   while (performance.now() < deadline) {
     const listing = await system.readProcesses();
-    if (isJustForked(listing, pid)) {
-      await setTimeout(PASS_PAUSE_MS);
-      continue;
-    }
     if (session === null) {
       session = platform === 'linux' ? String(pid) : (findProcess(listing, pid)?.session ?? null);
       if (session !== null) rememberSession(session);
@@ -136,12 +132,6 @@ function followOwned(
 function requireTarget(pid: number): void {
   if (!Number.isInteger(pid) || pid <= 1 || pid === process.pid)
     throw new LocalProfileError('LOCAL_PTY_START_FAILED');
-}
-
-/** A new terminal's process leaves our own session as its first step, which may take a moment to come. */
-function isJustForked(listing: PosixProcessRecord[], pid: number): boolean {
-  const target = findProcess(listing, pid);
-  return target?.parent === process.pid && target.session === findProcess(listing, process.pid)?.session;
 }
 
 /** Fails ahead of every signal unless the target leads a session that is neither ours nor a stranger's. */
