@@ -39,10 +39,17 @@ test('Windows starts programs only, never scripts', async () => {
   await expect(run('C:\\a.cmd')).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
 });
 
-test('a dead drive ends at the limit, and a caller that has gone learns nothing', async () => {
-  const dead: LocalPathFileSystem = { ...drive, realpath: () => new Promise(() => undefined) };
-  const hanging = checkLocalProfilePath('/a', 'executable', 'linux', current, dead, 1);
-  await expect(hanging).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });
+test('a dead drive ends at the limit or is told as one, and a caller that has gone learns nothing', async () => {
+  const refused = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }));
+  // An unplugged network folder of Linux, and a server that Windows doesn't find.
+  for (const realpath of [
+    () => new Promise<string>(() => undefined),
+    refused('ENOTCONN'),
+    refused('UNKNOWN'),
+  ]) {
+    const looking = checkLocalProfilePath('/a', 'executable', 'linux', current, { ...drive, realpath }, 1);
+    await expect(looking).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });
+  }
 
   let calls = 0;
   const gone = () => {

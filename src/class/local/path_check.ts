@@ -59,8 +59,27 @@ function accessMode(kind: LocalPathKind, platform: LocalPlatform): number {
   return kind === 'directory' ? constants.R_OK | constants.X_OK : constants.X_OK;
 }
 
+/**
+ * How a network folder or a disk answers that can't be reached any more. Windows has no name for most of
+ * these. A fault of the program in their place would keep all profiles from being listed.
+ */
+const UNREACHABLE = new Set([
+  'EHOSTDOWN',
+  'EHOSTUNREACH',
+  'EIO',
+  'ENETUNREACH',
+  'ENODEV',
+  'ENOTCONN',
+  'ENXIO',
+  'ESTALE',
+  'ETIMEDOUT',
+  'UNKNOWN',
+]);
+
 export function pathCheckCode(error: unknown): LocalErrorCode {
-  switch ((error as NodeJS.ErrnoException | null)?.code) {
+  const code = (error as NodeJS.ErrnoException | null)?.code ?? '';
+  if (UNREACHABLE.has(code)) return 'LOCAL_OPERATION_TIMEOUT';
+  switch (code) {
     case 'ENOENT':
     case 'ENOTDIR':
       return 'LOCAL_FILE_NOT_FOUND';
@@ -69,6 +88,7 @@ export function pathCheckCode(error: unknown): LocalErrorCode {
       return 'LOCAL_FILE_PERMISSION_DENIED';
     case 'ELOOP':
     case 'EINVAL':
+    case 'ENAMETOOLONG':
       return 'LOCAL_PATH_INVALID';
     default:
       return 'LOCAL_INTERNAL_ERROR';
