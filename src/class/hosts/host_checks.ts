@@ -1,7 +1,7 @@
 /** What a saved host must hold. Each check throws what the person has to mend first. */
-import { and, eq, ne } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { Terminal } from '../../entity/terminal';
-import { HostAuth, type HostFields, HostRoute, HostSystem } from '../../types/saved_host';
+import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { ProxyProtocol } from '../../types/saved_proxy';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
@@ -13,8 +13,8 @@ export function requireAddress({ name, host, port }: HostFields): void {
   if (!port) throw new Error('服务器端口不能为空');
 }
 
-/** `self` is the saved host that the fields are for, if it has been saved before. */
-export function checkLogin(tx: Transaction, fields: HostFields, self?: string): void {
+/** `saved` is what the host has held so far, if the fields are for one that exists. */
+export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHost): void {
   const { osType, auType, user, pass } = fields;
   if (osType !== HostSystem.linux && osType !== HostSystem.windows) throw new Error('系统类型错误');
   if (osType === HostSystem.windows) {
@@ -26,7 +26,8 @@ export function checkLogin(tx: Transaction, fields: HostFields, self?: string): 
     case HostAuth.password:
     case HostAuth.privateKey:
       if (!user) throw new Error('用户名不能为空');
-      if (isKnown(tx, fields, user, self)) throw new Error('同用户的地址和端口的终端已存在');
+      if (!isSameLogin(fields, saved) && isKnown(tx, fields, user))
+        throw new Error('同用户的地址和端口的终端已存在');
       return;
     case HostAuth.credential:
       if (!fields.credentialId) throw new Error('凭证ID不可为空');
@@ -36,10 +37,13 @@ export function checkLogin(tx: Transaction, fields: HostFields, self?: string): 
   }
 }
 
-function isKnown(tx: Transaction, { host, port }: HostFields, user: string, self?: string): boolean {
+/** Hosts may share a login that they took over from a deleted credential; each can still be edited. */
+const isSameLogin = ({ host, port, user }: HostFields, saved?: SavedHost) =>
+  host === saved?.host && port === saved.port && user === saved.user;
+
+function isKnown(tx: Transaction, { host, port }: HostFields, user: string): boolean {
   const same = and(eq(Terminal.host, host), eq(Terminal.port, port), eq(Terminal.user, user));
-  const other = self === undefined ? same : and(same, ne(Terminal.id, self));
-  return tx.select({ id: Terminal.id }).from(Terminal).where(other).get() !== undefined;
+  return tx.select({ id: Terminal.id }).from(Terminal).where(same).get() !== undefined;
 }
 
 /** A jump host that is yet to come, as in an import, can't be looked up. */

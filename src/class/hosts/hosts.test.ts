@@ -234,10 +234,14 @@ test('hosts of a deleted credential go on with its login', async () => {
   await TerminalCredential.add('shared', 1, 'deploy', 'spare', 'the key', 'phrase', 'shared');
   const user = await add(named('user', { auType: 2, credentialId: 'shared' }));
   const former = await add(named('former', { credentialId: 'shared' }));
+  const twin = named('user', { user: 'deploy' });
+  await add(twin);
   await TerminalCredential.delete('shared');
   const login = { auType: 1, user: 'deploy', pass: 'spare', privateKey: 'the key', passphrase: 'phrase' };
   expect(await Terminal.get(user.id)).toMatchObject({ data: { ...login, credentialId: 'shared' } });
   expect(await Terminal.get(former.id)).toMatchObject({ data: { auType: 0, user: 'root', pass: 'secret' } });
+  // That it is now like another one doesn't keep it from being edited.
+  expect(await error(Terminal.update(user.id, { ...twin, pass: 'changed' }))).toBeUndefined();
 });
 
 test('credentials need a login that fits their kind', async () => {

@@ -49,7 +49,7 @@ export function updateHost(id: string, fields: HostFields, restore = false): voi
   const groupId = requireHandle('dataSource').transaction((tx) => {
     requireAddress(fields);
     const saved = readHost(tx, id);
-    checkLogin(tx, fields, id);
+    checkLogin(tx, fields, saved);
     checkRoute(tx, fields, 'saved', id);
     const iconName = (fields.iconName ?? saved.iconName) || DEFAULT_ICON;
     updateRow(tx, Terminal, id, { ...storedFields(fields), iconName });
