@@ -124,14 +124,46 @@ test('a refused login asks for a new password; without one only the refused term
   await paneWith('ready>').waitFor();
 
   await page.getByRole('button', { name: '新建终端' }).click();
-  await form.getByLabel('密码', { exact: true }).fill('changed');
-  await form.getByRole('button', { name: '保存' }).click();
+  // The form opens with the old password ready to be typed over.
+  await form.getByLabel('密码', { exact: true }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('changed\n');
   await paneWith('ready>').waitFor();
   expect(await tabs()).toEqual(['终端', '终端1']);
 });
 
+test('a login that servers share is corrected where it was refused, and they go on when it is deleted', async () => {
+  await page.evaluate(
+    async ([host, port]) => {
+      await window.terminalCredential.add('部署', 0, 'me', 'old', '', '', 'shared');
+      const login = { auType: 2, credentialId: 'shared', osType: 0, proxyType: 0 };
+      await window.terminal.add({ ...login, host, port, name: '共用登录' });
+    },
+    [changing.host, changing.port] as const,
+  );
+  await page.getByRole('button', { name: '刷新' }).click();
+  await openHost('共用登录');
+  const form = page.getByRole('dialog', { name: '修改登录凭据' });
+  await form.getByRole('button', { name: '编辑' }).click();
+  const login = page.getByRole('dialog', { name: '编辑登录凭证' });
+  await login.getByLabel('密码', { exact: true }).fill('changed');
+  await login.getByRole('button', { name: '确认' }).click();
+  await login.waitFor({ state: 'hidden' });
+  await form.getByRole('button', { name: '保存' }).click();
+  await paneWith('ready>').waitFor();
+
+  await page.getByRole('button', { name: '工具箱' }).click();
+  await page.getByRole('button', { name: '凭证管理', exact: true }).click();
+  await page.getByRole('row', { name: '部署' }).getByRole('button', { name: '删除' }).click();
+  await page.getByRole('button', { name: '确定' }).click();
+  await page.getByText('暂无登录凭证').waitFor();
+  await page.getByRole('button', { name: '终端', exact: true }).click();
+  await page.getByRole('button', { name: '新建终端' }).click();
+  await expect.poll(tabs).toEqual(['终端', '终端1']);
+  await paneWith('ready>').waitFor();
+});
+
 test('with every server closed, the last ones are a click away', async () => {
-  for (const name of ['换密码', '工作机']) {
+  for (const name of ['共用登录', '换密码', '工作机']) {
     await page.locator('.tab-card', { hasText: name }).getByRole('button', { name: '关闭当前' }).click();
   }
   await page.getByRole('heading', { name: '最近连接' }).waitFor();

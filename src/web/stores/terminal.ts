@@ -79,9 +79,11 @@ export const useTerminalStore = defineStore('terminal', () => {
     serverConnectionActivation.value = { id, sequence: serverConnectionActivation.value.sequence + 1 };
   }
 
-  /** Opens a server with a first tab; one that is open already gets one more. */
+  /** Opens a server with a first tab; one that is open already gets one more, and the new parameters. */
   function setServerList(server: Omit<ServerConnection, 'tabList'>, tabType: number): void {
-    if (!findServer(server.key)) serverList.value.push({ ...server, tabList: [] });
+    const open = findServer(server.key);
+    if (open) Object.assign(open, server);
+    else serverList.value.push({ ...server, tabList: [] });
     addServerTab(server.key, tabType);
     activateServerConnection(server.id);
   }
