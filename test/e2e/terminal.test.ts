@@ -123,6 +123,13 @@ test('whatever stands on a line, its later columns stay in place', async () => {
   expect(Math.max(...places) - Math.min(...places)).toBeLessThan(1);
 });
 
+test('a program that asks for the mouse in the old way hears of a click', async () => {
+  await run('stty raw -echo; printf "\\e[?1000hrea""dy"; head -c 12 > click; printf "\\e[?1000l"; stty sane');
+  await shows('ready');
+  await program.page.locator('.xterm-screen:visible').click({ position: { x: 1, y: 1 } });
+  await until(() => expect(readFileSync(join(server.home, 'click'), 'latin1')).toBe('\x1b[M !!\x1b[M#!!'));
+});
+
 test('a quick command of two lines runs in a shell that knows no bracketed paste', async () => {
   const { page } = program;
   await run('dash');

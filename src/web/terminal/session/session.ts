@@ -50,6 +50,10 @@ export class SshTerminalSession {
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
     this.emulator.onData((text) => this.type(text));
+    // The old form of the mouse's reports. Right of column 95 it holds bytes that would not arrive as such.
+    this.emulator.onBinary((bytes) => {
+      if (/^\p{ASCII}*$/u.test(bytes)) this.type(bytes);
+    });
     this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
     if ('transport' in data) {
       // Its owner starts the session, and gives the focus then.
