@@ -1,3 +1,4 @@
+import { PassThrough } from 'node:stream';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
@@ -34,7 +35,10 @@ test.each([
 
 test('a command that is cancelled, too slow or cut off ends at once and says why', async () => {
   const connectionsBefore = server.log().split('Connection from').length;
-  await expect(run('true', AbortSignal.abort())).rejects.toMatchObject({ name: 'AbortError' });
+  const transport = new PassThrough();
+  const late = new SshClient('agent-1').exec({ ...options, transport }, 'true', AbortSignal.abort());
+  await expect(late).rejects.toMatchObject({ name: 'AbortError' });
+  expect(transport.destroyed).toBe(true);
   expect(server.log().split('Connection from').length).toBe(connectionsBefore);
 
   const cancel = new AbortController();

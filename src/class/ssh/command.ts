@@ -32,7 +32,11 @@ export async function runOnce(
 ): Promise<CommandResult> {
   const stop = new AbortController();
   const cancel = () => stop.abort(Object.assign(new Error('SSH 命令已取消'), { name: 'AbortError' }));
-  if (signal.aborted) cancel();
+  if (signal.aborted) {
+    // No connection takes it over any more.
+    options.transport?.destroy();
+    cancel();
+  }
   stop.signal.throwIfAborted();
   signal.addEventListener('abort', cancel);
   const timeout = () => stop.abort(new Error(`SSH 命令执行超时（${timeoutMs}ms）`));
