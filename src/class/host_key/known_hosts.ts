@@ -1,7 +1,8 @@
 import { createHash, createHmac } from 'node:crypto';
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { requireHandle } from '../../common/common';
+import { writeWholeFile } from '../storage/whole_file';
 
 export interface ServerAddress {
   host: string;
@@ -58,9 +59,7 @@ export class KnownHosts {
   }
 
   private write(lines: string[]): void {
-    const draft = `${this.file}.${process.pid}.tmp`;
-    writeFileSync(draft, `${lines.join('\n')}\n`, { mode: 0o600 });
-    renameSync(draft, this.file);
+    writeWholeFile(this.file, `${lines.join('\n')}\n`);
   }
 }
 
