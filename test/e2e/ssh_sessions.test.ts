@@ -42,7 +42,9 @@ beforeAll(async () => {
     user: 'proxy',
     pass: 'user',
   });
-  add('terminals', { id: 'jump', host: server.host, port: server.port, au_type: 2, credential_id: 'key' });
+  // Reached directly whatever its own way is.
+  const jump = { id: 'jump', host: server.host, port: server.port, proxy_type: 2, jump_id: 'nowhere' };
+  add('terminals', { ...jump, au_type: 2, credential_id: 'key' });
   database.close();
   await program.page.evaluate(() => {
     const events: unknown[] = [];

@@ -26,7 +26,11 @@ export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSig
   return new Promise((resolve) => {
     const facts = noticeFacts(address, key);
     const { id } = facts;
-    const entry = open.get(id) ?? { notice: { ...facts, kind: 'unknown' }, key, waiting: new Set() };
+    const former = open.get(id);
+    const entry: OpenNotice =
+      former?.notice.kind === 'unknown'
+        ? former
+        : { notice: { ...facts, kind: 'unknown' }, key, waiting: new Set() };
     entry.waiting.add(resolve);
     show(entry);
     signal.addEventListener('abort', () => {
@@ -40,6 +44,8 @@ export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSig
 export function reportChangedKey(address: ServerAddress, key: Buffer, known: KnownKey[]): void {
   const before = known.map((one) => shown(one.type, one.key));
   const notice: HostKeyNotice = { ...noticeFacts(address, key), kind: 'changed', known: before };
+  // Since somebody asked about this key, the server has become known by another one.
+  settle(notice.id, false);
   show({ notice, key, waiting: new Set() });
 }
 
