@@ -72,7 +72,16 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
   await button('命令').click();
   await page.getByPlaceholder('请输入命令名称').fill('磁盘');
   await page.getByPlaceholder('请输入命令内容').fill('  df -h\n');
-  await button('确认').click();
+  // A key that is held down still reaches the dialog while it closes.
+  await page.evaluate(async () => {
+    const form = document.querySelector<HTMLFormElement>('[role=dialog] form');
+    form?.requestSubmit();
+    for (let saved = 0; saved === 0; ) {
+      const list = await window.command.list();
+      saved = list.ok ? list.data.length : 1;
+    }
+    form?.requestSubmit();
+  });
   await button('分组').click();
   await page.getByPlaceholder('请输入分组名称').fill('系统');
   await page.keyboard.press('Enter');
