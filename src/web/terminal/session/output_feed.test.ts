@@ -33,3 +33,15 @@ test.each([
   for (const block of blocks) await new Promise<void>((taken) => plain.write(block, taken));
   expect(contents(fed)).toEqual(contents(plain));
 });
+
+test('a reset leaves nothing of what came before it', async () => {
+  const [fed, fresh] = [new Terminal(SIZE), new Terminal(SIZE)];
+  const feed = new OutputFeed(fed);
+  feed.write(`\x1b[?1049h\x1b[?1000h${count(0, 5000)}`);
+  feed.write('more');
+  feed.reset();
+  await new Promise<void>((taken) => feed.write('new', taken));
+  await new Promise<void>((taken) => fresh.write('new', taken));
+  expect(contents(fed)).toEqual(contents(fresh));
+  expect(fed.modes).toEqual(fresh.modes);
+});

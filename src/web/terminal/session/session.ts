@@ -212,8 +212,7 @@ export class SshTerminalSession {
   /** Makes the terminal ready for another session. */
   resetSession(): void {
     this.dropInput();
-    this.output.clear();
-    this.emulator.reset();
+    if (!this.destroyed) this.output.reset();
   }
 
   selectAll(): void {

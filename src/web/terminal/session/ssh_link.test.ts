@@ -147,6 +147,7 @@ test.each<[string, () => Promise<void> | void, string]>([
     () => emit({ termId: '1', type: 'debug', message: 'Sending DISCONNECT (11)' }),
     '',
   ],
+  ['the person closed it', () => link.close(), ''],
 ])('Enter starts again after %s', async (_name, drop, message) => {
   await connect('1');
   emit({ termId: '1', type: 'debug', message: 'Inbound: CHANNEL_EOF' });

@@ -79,7 +79,7 @@ export class SshLink implements SessionLink {
     const store = useTerminalStore();
     const server = store.serverList.find(({ key }) => key === this.serverKey);
     if (server) store.activateServerConnection(server.id);
-    await this.close();
+    this.leave();
     if (await this.connect()) this.screen.resizeSoon();
   }
 
@@ -98,6 +98,20 @@ export class SshLink implements SessionLink {
   }
 
   async close(): Promise<void> {
+    this.leave();
+    this.offerRetry();
+  }
+
+  async destroy(): Promise<void> {
+    this.destroyed = true;
+    this.unsubscribe();
+    this.onConnectingChange = undefined;
+    this.onAuthFailed = undefined;
+    this.leave();
+  }
+
+  /** Gives up the session or the attempt for one, and leaves an empty screen. */
+  private leave(): void {
     const { id } = this;
     this.attempt += 1;
     this.id = '';
@@ -107,14 +121,6 @@ export class SshLink implements SessionLink {
     this.onStatus(sshStatus.CONNECTING);
     this.screen.reset();
     if (id) this.disconnect(id);
-  }
-
-  async destroy(): Promise<void> {
-    this.destroyed = true;
-    this.unsubscribe();
-    this.onConnectingChange = undefined;
-    this.onAuthFailed = undefined;
-    await this.close();
   }
 
   /** Takes the server's parameters from the store, where an edit of the host has left them. */
@@ -189,7 +195,11 @@ export class SshLink implements SessionLink {
     this.connected = false;
     this.setConnecting(false);
     this.onStatus(sshStatus.DISCONNECTED);
-    if (wasAlive && !this.authFailed) this.screen.write(`${t('extra.terminal.retry')}\r\n`);
+    if (wasAlive && !this.authFailed) this.offerRetry();
+  }
+
+  private offerRetry(): void {
+    this.screen.write(`${t('extra.terminal.retry')}\r\n`);
   }
 
   private setConnecting(connecting: boolean): void {
