@@ -100,20 +100,17 @@ test('a changed key is refused until the person forgets the old one, then asked 
   await until(() => expect(openNotices()).toMatchObject([{ kind: 'unknown' }]));
 });
 
-test('a server that becomes known by another key meanwhile, and is forgotten again, leaves nobody waiting', async () => {
+test('the news of a changed key leaves those waiting who were asked about it before', async () => {
   await serve();
-  const asking = connect();
-  await until(() => expect(openNotices()).toMatchObject([{ kind: 'unknown' }]));
+  const first = connect();
+  await until(() => expect(openNotices()).toHaveLength(1));
   knownHosts().add(server, Buffer.from('\0\0\0\x0bssh-ed25519 of another machine'));
-  for (const { last } of [connect(), asking]) {
-    await until(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
-  }
-  expect(openNotices()).toMatchObject([{ kind: 'changed' }]);
-  knownHosts().forget(server);
-  const { last } = connect();
-  await until(() => expect(openNotices()).toMatchObject([{ kind: 'unknown' }]));
+  const refused = connect();
+  await until(() => expect(refused.last()).toMatchObject({ status: 4, level: 'host-key' }));
+  expect(openNotices()).toMatchObject([{ kind: 'unknown' }, { kind: 'changed' }]);
   trust(openNotices()[0]?.id ?? '');
-  await until(() => expect(last()).toMatchObject({ status: 1 }));
+  await until(() => expect(first.last()).toMatchObject({ status: 1 }));
+  dismiss(openNotices()[0]?.id ?? '');
 });
 
 test('a server that hung up while the person was reading is connected to again', async () => {

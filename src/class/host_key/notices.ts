@@ -24,13 +24,9 @@ export function openNotices(): HostKeyNotice[] {
 export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSignal): Promise<boolean> {
   if (!common.mainWindow) return Promise.resolve(false);
   return new Promise((resolve) => {
-    const facts = noticeFacts(address, key);
-    const { id } = facts;
-    const former = open.get(id);
-    const entry: OpenNotice =
-      former?.notice.kind === 'unknown'
-        ? former
-        : { notice: { ...facts, kind: 'unknown' }, key, waiting: new Set() };
+    const notice: HostKeyNotice = { ...noticeFacts('unknown', address, key), kind: 'unknown' };
+    const { id } = notice;
+    const entry = open.get(id) ?? { notice, key, waiting: new Set() };
     entry.waiting.add(resolve);
     show(entry);
     signal.addEventListener('abort', () => {
@@ -43,9 +39,11 @@ export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSig
 /** Tells the person that a server shows another key than before. */
 export function reportChangedKey(address: ServerAddress, key: Buffer, known: KnownKey[]): void {
   const before = known.map((one) => shown(one.type, one.key));
-  const notice: HostKeyNotice = { ...noticeFacts(address, key), kind: 'changed', known: before };
-  // Since somebody asked about this key, the server has become known by another one.
-  settle(notice.id, false);
+  const notice: HostKeyNotice = {
+    ...noticeFacts('changed', address, key),
+    kind: 'changed',
+    known: before,
+  };
   show({ notice, key, waiting: new Set() });
 }
 
@@ -90,9 +88,9 @@ function close(id: string): void {
 }
 
 /** Named one by one: an address may be part of a record that holds secrets. */
-function noticeFacts({ host, port }: ServerAddress, key: Buffer) {
+function noticeFacts(kind: HostKeyNotice['kind'], { host, port }: ServerAddress, key: Buffer) {
   const offered = shown(keyType(key), key);
-  return { id: `${host} ${port} ${offered.fingerprint}`, host, port, offered };
+  return { id: `${kind} ${host} ${port} ${offered.fingerprint}`, host, port, offered };
 }
 
 function shown(type: string, key: Buffer): ShownKey {
