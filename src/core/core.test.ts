@@ -140,6 +140,20 @@ test('a new page document and a quit release what the domains hold', async () =>
   expect(shell.tray?.destroyed).toBe(true);
 });
 
+test('a quit while the page still loads releases what it has opened', async () => {
+  const createWindow = shell.createWindow.bind(shell);
+  vi.spyOn(shell, 'createWindow').mockImplementation((options) => {
+    const window = createWindow(options);
+    vi.spyOn(window.contents, 'load').mockReturnValue(new Promise(() => {}));
+    return window;
+  });
+  void start();
+  await vi.waitFor(() => expect(shell.windows).toHaveLength(1));
+  shell.quit();
+  await vi.waitFor(() => expect(shell.calls.at(-1)).toEqual(['end']));
+  expect(asked).toContain('LocalTerminal._shutdown');
+});
+
 test('a shutdown that hangs holds the end back for 2500 ms and no longer', async () => {
   const core = await start();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

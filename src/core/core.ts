@@ -63,6 +63,8 @@ export class Core {
     await this.openTray();
     registerServices(shell);
     for (const release of RELEASE_WITH_DOCUMENT) onLocalIpcInvalidated(release);
+    // The page opens terminals while it still loads, and a quit must find them.
+    shell.on('will-quit', (event) => this.onWillQuit(event));
     await this.window.ensure();
     this.listen();
     await recordFirstRun(platform);
@@ -128,7 +130,6 @@ export class Core {
     shell.on('window-all-closed', () => {
       if (shell.facts.platform !== 'darwin') window.exit();
     });
-    shell.on('will-quit', (event) => this.onWillQuit(event));
   }
 
   /** Every window has agreed to close: the domains let go first, then the quit goes through. */
