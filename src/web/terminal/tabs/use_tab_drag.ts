@@ -103,14 +103,14 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
     actions.detach(dragged.tabId, dragged.paneId);
   }
 
-  // However the drag ends: what it had opened closes again, unless something was dropped there.
+  // However the drag ends: what it had opened closes again, unless something was dropped there, and the
+  // terminals have the keys again.
   watch(source, (dragged) => {
     if (dragged) return;
     mark({});
-    const earlier = before;
+    const shown = bar.tabs.find(({ id }) => id === before)?.id ?? bar.activeKey;
     before = undefined;
-    if (earlier === bar.activeKey) return;
-    if (earlier && bar.tabs.some(({ id }) => id === earlier)) actions.activate(earlier, true);
+    actions.activate(shown, true);
   });
   watch(
     () => bar.active,
