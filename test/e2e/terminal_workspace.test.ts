@@ -55,6 +55,12 @@ async function run(command: string, answer: string): Promise<void> {
   await paneWith(answer).first().waitFor();
 }
 
+/** Opens a tab, and waits until its terminal takes commands. */
+async function openByKey(key: string): Promise<void> {
+  await page.keyboard.press(key);
+  await expect.poll(() => panes().allInnerTexts()).toEqual([expect.stringMatching(/^tester\$\s*$/)]);
+}
+
 test('terminals keep their sessions while they are split, moved to a tab of their own and merged again', async () => {
   await openHost('工作机');
   await paneWith('tester$').waitFor();
@@ -65,7 +71,7 @@ test('terminals keep their sessions while they are split, moved to a tab of thei
   await run('A=right; echo $A-$((6*7))', 'right-42');
 
   await paneWith('right-42').hover();
-  await handle('right-42').dragTo(page.locator('.strip .space:visible'));
+  await handle('right-42').dragTo(page.locator('.strip:visible'));
   await expect.poll(tabs).toEqual(['终端', '终端1']);
   await run('echo $A-moved', 'right-moved');
   expect(await panes().count()).toBe(1);
@@ -86,6 +92,23 @@ test('terminals keep their sessions while they are split, moved to a tab of thei
   expect(ended()).toBe(0);
 });
 
+test('a drag that is broken off closes the tab that it had opened, and the terminal has the keys', async () => {
+  await openByKey('Control+Shift+T');
+  await run('A=other; echo $A-$((6*7))', 'other-42');
+  await tab('终端').click();
+  await paneWith('left-49').hover();
+  await handle('left-49').hover();
+  await page.mouse.down();
+  await tab('终端1').hover();
+  await paneWith('other-42').waitFor();
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  await run('echo $A-$((8*8))', 'left-64');
+  await tab('终端1').getByRole('button', { name: '关闭当前' }).click();
+  await run('echo $A-$((9*9))', 'left-81');
+  await until(() => expect(ended()).toBe(1));
+});
+
 test('a saved command runs in all terminals', async () => {
   await page.getByRole('button', { name: '快捷命令' }).click();
   await page.getByRole('button', { name: '命令行' }).hover();
@@ -102,13 +125,15 @@ test('a saved command runs in all terminals', async () => {
 test('the key that closes takes the terminal, then the tab; the server stays and offers a new one', async () => {
   await paneWith('[left42]').click();
   await page.keyboard.press('Control+Shift+W');
-  await until(() => expect(ended()).toBe(1));
+  await until(() => expect(ended()).toBe(2));
   await run('echo $A-still', 'right42-still');
   await page.keyboard.press('Control+Shift+W');
   await page.getByText('选择工作方式').waitFor();
-  await until(() => expect(ended()).toBe(2));
-  await page.getByRole('button', { name: '执行命令与管理会话' }).click();
-  await run('', 'tester$');
+  await until(() => expect(ended()).toBe(3));
+  for (const key of ['Enter', 'Control+Shift+T']) {
+    await openByKey(key);
+    await run('echo $((6*7))-new', '42-new');
+  }
 });
 
 test('a refused login asks for a new password; without one only the refused terminal goes', async () => {
