@@ -37,11 +37,11 @@ export default {
   closeAll: '关闭所有',
   searchList: {
     Google: '谷歌',
-    Bing: '必应',
+    Bing: 'Bing',
     baidu: '百度',
     GitHub: 'GitHub',
     Stackoverflow: 'Stackoverflow',
-    Wikipedia: '维基百科',
+    Wikipedia: 'Wikipedia',
     DuckDuckGo: 'DuckDuckGo',
   },
   aiList: {

@@ -37,11 +37,11 @@ export default {
   closeAll: '關閉所有',
   searchList: {
     Google: '谷歌',
-    Bing: '必應',
+    Bing: 'Bing',
     baidu: '百度',
     GitHub: 'GitHub',
     Stackoverflow: 'Stackoverflow',
-    Wikipedia: '維基百科',
+    Wikipedia: 'Wikipedia',
     DuckDuckGo: 'DuckDuckGo',
   },
   aiList: {

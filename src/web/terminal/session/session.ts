@@ -156,11 +156,10 @@ export class SshTerminalSession {
     return this.paste.request();
   }
 
-  /** False when nothing is selected. */
+  /** False when nothing is copied. */
   async copyData(): Promise<boolean> {
     const selection = this.emulator.getSelection();
-    if (!selection) return false;
-    await navigator.clipboard.writeText(selection);
+    if (!selection || !(await writeClipboard(selection))) return false;
     this.emulator.clearSelection();
     return true;
   }
@@ -172,7 +171,7 @@ export class SshTerminalSession {
 
   /** Opens a site that takes no text in its address; the selection waits on the clipboard. */
   async getSelectionVal(address: string): Promise<void> {
-    await navigator.clipboard.writeText(this.emulator.getSelection());
+    await writeClipboard(this.emulator.getSelection());
     void window.utils.openUrl(address);
   }
 
@@ -260,7 +259,7 @@ export class SshTerminalSession {
   };
 
   private readonly actions: Partial<Record<string, () => unknown>> = {
-    'session.copy': () => this.copyData().catch(report),
+    'session.copy': () => this.copyData(),
     'session.paste': () => this.pasteData(),
     'session.selectAll': () => this.selectAll(),
     'session.clear': () => this.clear(),
@@ -323,4 +322,14 @@ export class SshTerminalSession {
 
 function report(error: unknown): void {
   showErrorToast(errorText(error));
+}
+
+async function writeClipboard(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text);
+    return true;
+  } catch (error) {
+    report(error);
+    return false;
+  }
 }
