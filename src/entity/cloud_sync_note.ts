@@ -7,7 +7,7 @@ export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
   {
     ...baseColumns,
-    kind: text('kind', { enum: ['accepted', 'failed'] }).notNull(),
+    kind: text('kind', { enum: ['sent', 'failed'] }).notNull(),
     tableName: text('table_name').notNull(),
     extId: text('ext_id').notNull(),
     action: text('action').notNull(),

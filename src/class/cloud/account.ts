@@ -16,6 +16,8 @@ const POSITION = 'cloud.sync.lastServerSeq';
  * given to the page.
  */
 export class CloudAccount {
+  /** Grows whenever somebody signs in or out. */
+  private session = 0;
   private tokens = NO_TOKENS;
   private renewal: Promise<boolean> | undefined;
 
@@ -23,14 +25,17 @@ export class CloudAccount {
   async login(code: string): Promise<void> {
     const reply = await requestCloud<TokenPair>({ path: '/oauth/token', body: { code } });
     if (Number(reply.code) !== CloudCode.success) throw new Error(reply.message);
+    if (this.hasTokens()) this.logout();
+    this.session += 1;
     this.keep(reply.data);
   }
 
   /**
-   * The next sign-in replays the whole history, so the position reached is kept: what is older must not
-   * replace what the person changes while signed out.
+   * The next person to sign in may be another one, whose history is then read from its beginning. The
+   * position reached is kept: what is older must not replace what is changed here while signed out.
    */
   logout(): void {
+    this.session += 1;
     this.keep(NO_TOKENS);
     const store = requireHandle('store');
     store.set(
@@ -41,13 +46,23 @@ export class CloudAccount {
   }
 
   async isSignedIn(): Promise<boolean> {
+    return this.hasTokens() || this.renew();
+  }
+
+  private hasTokens(): boolean {
     if (this.tokens.token && this.tokens.refreshToken) return true;
     const stored = { token: readToken('cloud.token'), refreshToken: readToken('cloud.refreshToken') };
-    if (stored.token && stored.refreshToken) {
-      this.tokens = stored;
-      return true;
-    }
-    return this.renew();
+    if (!stored.token || !stored.refreshToken) return false;
+    this.tokens = stored;
+    return true;
+  }
+
+  /** For work that takes long: gives a check that fails once somebody else, or nobody, is signed in. */
+  holdSession(): () => void {
+    const { session } = this;
+    return () => {
+      if (session !== this.session) throw signedOut();
+    };
   }
 
   /** What the account's own AI provider signs with; empty when nobody is signed in. */
@@ -76,19 +91,26 @@ export class CloudAccount {
    * so in two ways, and the second may follow the first, so a request runs at most three times.
    */
   async request<T>(path: string, body?: object): Promise<CloudReply<T>> {
-    const send = () =>
-      requestCloud<T>({ path, body, headers: { Authorization: `Bearer ${this.tokens.token}` } });
+    let token = '';
+    const send = () => {
+      token = this.tokens.token;
+      return requestCloud<T>({ path, body, headers: { Authorization: `Bearer ${token}` } });
+    };
     try {
       const reply = await send();
-      return reply.code === CloudCode.signedOut && (await this.renew()) ? await send() : reply;
+      return reply.code === CloudCode.signedOut && (await this.renew(token)) ? await send() : reply;
     } catch (error) {
-      if (isUnauthorized(error) && (await this.renew())) return send();
+      if (isUnauthorized(error) && (await this.renew(token))) return send();
       throw error;
     }
   }
 
-  /** Whoever asks while a renewal runs shares it: a refresh token serves once. */
-  private renew(): Promise<boolean> {
+  /**
+   * Whoever asks while a renewal runs shares it: a refresh token serves once. A request that was refused for
+   * its token may also come late, when there is a newer one already.
+   */
+  private async renew(refused = this.tokens.token): Promise<boolean> {
+    if (this.tokens.token && this.tokens.token !== refused) return true;
     this.renewal ??= this.requestTokens().finally(() => {
       this.renewal = undefined;
     });
@@ -101,12 +123,15 @@ export class CloudAccount {
     try {
       const headers = { 'Ref-Ter-Token': refreshToken };
       const reply = await requestCloud<TokenPair>({ path: '/oauth/refreshToken', body: {}, headers });
+      // The person has signed out meanwhile, or in with another account.
+      if (this.tokens.refreshToken !== refreshToken) return false;
       const renewed = reply.code === CloudCode.success;
-      this.keep(renewed ? reply.data : NO_TOKENS);
+      if (renewed) this.keep(reply.data);
+      else this.logout();
       return renewed;
     } catch (error) {
       // Without a network the account stays, and the next request tries again.
-      if (isUnauthorized(error)) this.keep(NO_TOKENS);
+      if (isUnauthorized(error) && this.tokens.refreshToken === refreshToken) this.logout();
       return false;
     }
   }

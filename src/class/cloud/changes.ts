@@ -14,28 +14,32 @@ export interface CloudChange {
   Value: string;
 }
 
-type Change = Omit<CloudChange, 'ServerSeq'>;
+export type Change = Omit<CloudChange, 'ServerSeq'>;
 
-/** The service has taken a change of ours, and will show it to us once as if it were somebody else's. */
-export function noteAccepted(change: Change): void {
-  note('accepted', { ...change, ServerSeq: 0 });
+/**
+ * A change is about to go out. The service may take it even when its answer never arrives, and will then
+ * show it to us as if it were somebody else's.
+ */
+export function noteSent(change: Change): void {
+  note('sent', { ...change, ServerSeq: 0 });
 }
 
-/** Whether this change is one of our own; each note serves once, since the same change may be made again. */
-export function takeAccepted(change: Change): boolean {
-  const database = requireHandle('dataSource');
-  const found = database
-    .select()
-    .from(CloudSyncNote)
-    .where(and(ofRecord(change), eq(CloudSyncNote.kind, 'accepted'), eq(CloudSyncNote.action, change.Action)))
-    .all()
-    .find(({ value }) => value === change.Value);
-  if (found) database.delete(CloudSyncNote).where(eq(CloudSyncNote.id, found.id)).run();
-  return found !== undefined;
+/** Those of the changes that are our own. Each note stands for one, since the same change may be made again. */
+export function findOwn(changes: CloudChange[]): Set<CloudChange> {
+  const sent = new Map<string, number>();
+  for (const change of readNotes('sent')) sent.set(textOf(change), (sent.get(textOf(change)) ?? 0) + 1);
+  return new Set(
+    changes.filter((change) => {
+      const left = sent.get(textOf(change)) ?? 0;
+      sent.set(textOf(change), left - 1);
+      return left > 0;
+    }),
+  );
 }
 
-export function forgetAccepted(): void {
-  requireHandle('dataSource').delete(CloudSyncNote).where(eq(CloudSyncNote.kind, 'accepted')).run();
+/** Whatever the service had taken has been shown by now. */
+export function forgetSent(): void {
+  requireHandle('dataSource').delete(CloudSyncNote).where(eq(CloudSyncNote.kind, 'sent')).run();
 }
 
 /** A change that could not be applied gets one more try at the next pull. */
@@ -44,32 +48,40 @@ export function noteFailed(change: CloudChange): void {
 }
 
 /** A later change of the record is in place: an older one must not come after it. */
-export function forgetFailed(change: Change): void {
+export function forgetFailed({ TableName, ExtId }: Change): void {
+  const { tableName, extId, kind } = CloudSyncNote;
   requireHandle('dataSource')
     .delete(CloudSyncNote)
-    .where(and(ofRecord(change), eq(CloudSyncNote.kind, 'failed')))
+    .where(and(eq(tableName, TableName), eq(extId, ExtId), eq(kind, 'failed')))
     .run();
 }
 
 export function takeFailed(): CloudChange[] {
-  return requireHandle('dataSource').transaction((tx) => {
-    const failed = eq(CloudSyncNote.kind, 'failed');
-    const notes = tx.select().from(CloudSyncNote).where(failed).orderBy(CloudSyncNote.serverSeq).all();
-    tx.delete(CloudSyncNote).where(failed).run();
-    return notes.map((one) => ({
-      ServerSeq: one.serverSeq,
-      ExtId: one.extId,
-      TableName: one.tableName,
-      Action: one.action,
-      Value: one.value,
-    }));
-  });
+  const failed = readNotes('failed');
+  requireHandle('dataSource').delete(CloudSyncNote).where(eq(CloudSyncNote.kind, 'failed')).run();
+  return failed;
 }
 
-const ofRecord = ({ TableName, ExtId }: Change) =>
-  and(eq(CloudSyncNote.tableName, TableName), eq(CloudSyncNote.extId, ExtId));
+const textOf = ({ TableName, ExtId, Action, Value }: Change) =>
+  JSON.stringify([TableName, ExtId, Action, Value]);
 
-function note(kind: 'accepted' | 'failed', change: CloudChange): void {
+function readNotes(kind: 'sent' | 'failed'): CloudChange[] {
+  const notes = requireHandle('dataSource')
+    .select()
+    .from(CloudSyncNote)
+    .where(eq(CloudSyncNote.kind, kind))
+    .orderBy(CloudSyncNote.serverSeq)
+    .all();
+  return notes.map((one) => ({
+    ServerSeq: one.serverSeq,
+    ExtId: one.extId,
+    TableName: one.tableName,
+    Action: one.action,
+    Value: one.value,
+  }));
+}
+
+function note(kind: 'sent' | 'failed', change: CloudChange): void {
   insertRow(requireHandle('dataSource'), CloudSyncNote, {
     id: newId(),
     kind,

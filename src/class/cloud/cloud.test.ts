@@ -1,16 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CloudService } from '../../../test/peers/cloud_service';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
-import { common, requireHandle } from '../../common/common';
-import type { SyncEvent } from '../../types/cloud_account';
+import { requireHandle } from '../../common/common';
 import { SyncStatus } from '../../types/cloud_account';
-import { addCommand, deleteCommand, listCommands, updateCommand } from '../commands/commands';
+import { deleteCommand } from '../commands/commands';
 import { writeSetting } from '../settings/app_settings';
-import { DEFAULT_SETTINGS } from '../settings/defaults';
-import { CloudAccount } from './account';
-import { queueEverything } from './snapshot';
-import { RecordSync } from './sync';
 import { reportUsage } from './usage_report';
 
 let service: CloudService;
@@ -25,90 +20,14 @@ afterEach(() => {
   service.close();
 });
 
-/** One installation of the program; the process-wide handles are its own while it acts. */
-class Installation {
-  private readonly data: Handles;
-  private readonly handles: typeof common;
-  readonly account = new CloudAccount();
-  readonly events: SyncEvent[] = [];
-  private readonly sync = new RecordSync(
-    this.account,
-    (event) => this.events.push(event),
-    () => {},
-  );
-
-  constructor() {
-    this.data = openHandles();
-    for (const [key, value] of Object.entries(DEFAULT_SETTINGS)) requireHandle('store').set(key, value);
-    queueEverything();
-    this.handles = { ...common };
-    installations.push(this);
-  }
-
-  private use(): void {
-    Object.assign(common, this.handles);
-  }
-
-  async signIn(account = 'ada'): Promise<void> {
-    this.use();
-    await this.account.login(account);
-  }
-
-  signOut(): void {
-    this.use();
-    this.account.logout();
-  }
-
-  async pull(): Promise<boolean> {
-    this.use();
-    return this.sync.pull();
-  }
-
-  async push(): Promise<SyncEvent[]> {
-    this.use();
-    this.events.length = 0;
-    await this.sync.push();
-    return this.events;
-  }
-
-  do<T>(work: () => T): T {
-    this.use();
-    return work();
-  }
-
-  save(id: string, value: string): void {
-    this.do(() =>
-      commandIds().includes(id)
-        ? updateCommand(id, { name: id, value })
-        : addCommand({ name: id, value }, id),
-    );
-  }
-
-  /** The saved commands, as "id=value". */
-  commands(): string[] {
-    return this.do(() => listCommands().map(({ id, value }) => `${id}=${value}`)).sort();
-  }
-
-  position(): number {
-    return this.do(() => requireHandle('store').get('cloud.sync.lastServerSeq'));
-  }
-
-  waiting(): number {
-    this.use();
-    return requireHandle('dataSource').$client.prepare('SELECT * FROM cloud_sync WHERE synced = 0').all()
-      .length;
-  }
-
-  close(): void {
-    this.use();
-    this.data.close();
-  }
+function newInstallation(): Installation {
+  const installation = new Installation();
+  installations.push(installation);
+  return installation;
 }
 
-const commandIds = () => listCommands().map((command) => command.id);
-
 async function twoSignedIn(): Promise<[Installation, Installation]> {
-  const pair: [Installation, Installation] = [new Installation(), new Installation()];
+  const pair: [Installation, Installation] = [newInstallation(), newInstallation()];
   for (const one of pair) await one.signIn();
   return pair;
 }
@@ -222,7 +141,7 @@ test('a change that cannot be applied holds nothing up and may not reach protect
 });
 
 test('an expired token is renewed once for all who wait, and a refused renewal signs out', async () => {
-  const office = new Installation();
+  const office = newInstallation();
   await office.signIn();
   service.expireTokens();
   service.requests.length = 0;
@@ -247,7 +166,7 @@ test('an expired token is renewed once for all who wait, and a refused renewal s
 });
 
 test('use is reported once a calendar day', async () => {
-  const office = new Installation();
+  const office = newInstallation();
   await office.do(reportUsage);
   await office.do(reportUsage);
   expect(service.reports).toHaveLength(1);

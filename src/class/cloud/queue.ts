@@ -1,4 +1,4 @@
-import { and, eq, max } from 'drizzle-orm';
+import { and, asc, eq, inArray, max } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import type { Transaction } from '../database/open';
@@ -20,6 +20,11 @@ export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
 export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;
 
+/** Waits to be sent. */
+export const isPending = eq(CloudSync.synced, SyncState.Pending);
+
+export type QueuedChange = typeof CloudSync.$inferSelect;
+
 /**
  * Queues a change of a synced record for the cloud, in the transaction that makes the change. Until
  * the first snapshot nothing is queued, since that takes in every record anyway. It never fails: the
@@ -30,35 +35,68 @@ export function addQueue<T extends { id: string }>(
   action: SyncAction,
   value: T,
   tx: Transaction | null,
-  initialized = false,
 ): void {
   try {
-    if (!initialized && requireHandle('store').get('cloud.sync.initialized') !== 1) return;
-    const database = tx ?? requireHandle('dataSource');
-    database.transaction((inner) => {
-      // What the new change makes pointless is not sent any more.
-      if (action !== 'insert') {
-        const sameRecord = and(eq(CloudSync.extId, value.id), eq(CloudSync.synced, SyncState.Pending));
-        inner
-          .delete(CloudSync)
-          .where(action === 'delete' ? sameRecord : and(sameRecord, eq(CloudSync.action, action)))
-          .run();
-      }
-      const last = inner
-        .select({ seq: max(CloudSync.seq) })
-        .from(CloudSync)
-        .get();
-      insertRow(inner, CloudSync, {
-        id: newId(),
-        tableName: table,
-        extId: value.id,
-        action,
-        value: JSON.stringify(value),
-        synced: SyncState.Pending,
-        seq: (last?.seq ?? 0) + 1,
-      });
-    });
+    if (requireHandle('store').get('cloud.sync.initialized') !== 1) return;
+    (tx ?? requireHandle('dataSource')).transaction((inner) => queueChange(inner, table, action, value));
   } catch (error) {
     console.error('cloud sync queue error:', error);
   }
+}
+
+export function queueChange<T extends { id: string }>(
+  tx: Transaction,
+  table: SyncedTable,
+  action: SyncAction,
+  value: T,
+): void {
+  // What the new change makes pointless is not sent any more.
+  if (action !== 'insert') {
+    const sameRecord = and(eq(CloudSync.extId, value.id), isPending);
+    tx.delete(CloudSync)
+      .where(action === 'delete' ? sameRecord : and(sameRecord, eq(CloudSync.action, action)))
+      .run();
+  }
+  const last = tx
+    .select({ seq: max(CloudSync.seq) })
+    .from(CloudSync)
+    .get();
+  insertRow(tx, CloudSync, {
+    id: newId(),
+    tableName: table,
+    extId: value.id,
+    action,
+    value: JSON.stringify(value),
+    synced: SyncState.Pending,
+    seq: (last?.seq ?? 0) + 1,
+  });
+}
+
+/**
+ * Records have gone with their group. Others delete what they have in that group, so those that have changed
+ * here since the last sync, and may have come into it only then, are named one by one.
+ */
+export function queueGoneWithGroup(tx: Transaction, table: SyncedTable, ids: string[]): void {
+  const changed = and(inArray(CloudSync.extId, ids), isPending);
+  for (const { id } of tx.selectDistinct({ id: CloudSync.extId }).from(CloudSync).where(changed).all()) {
+    addQueue(table, 'delete', { id }, tx);
+  }
+}
+
+export function queuedChanges(): QueuedChange[] {
+  return requireHandle('dataSource')
+    .select()
+    .from(CloudSync)
+    .where(isPending)
+    .orderBy(asc(CloudSync.seq))
+    .all();
+}
+
+/** By their ids: a newer change of a record that came meanwhile may have taken the number of the older one. */
+export function markSent(changes: QueuedChange[]): void {
+  requireHandle('dataSource').transaction((tx) => {
+    for (const { id } of changes) {
+      tx.update(CloudSync).set({ synced: SyncState.Synced }).where(eq(CloudSync.id, id)).run();
+    }
+  });
 }

@@ -2,6 +2,12 @@
  * Applies changes from the person's other devices through the same functions that the page's changes
  * take, told not to send them back.
  */
+import { requireHandle } from '../../common/common';
+import { Command, CommandGroup } from '../../entity/command';
+import { SavedProxy } from '../../entity/proxy';
+import { TermGroup } from '../../entity/term_group';
+import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
 import type { CredentialFields, HostFields } from '../../types/saved_host';
 import type { ProxyFields } from '../../types/saved_proxy';
 import { CodedError } from '../coded_error';
@@ -13,13 +19,15 @@ import {
   moveInCommandTree,
   updateCommand,
 } from '../commands/commands';
+import { findRow } from '../database/rows';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup, moveGroup, renameGroup } from '../hosts/groups';
 import { addHost, deleteHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy, updateProxy } from '../proxy/saved_proxies';
 import { isPlainRecord } from '../records';
 import { restoreSetting } from '../settings/app_settings';
-import type { CloudChange } from './changes';
+import type { Change } from './changes';
+import type { SyncedTable } from './queue';
 
 interface GroupFields {
   name: string;
@@ -37,6 +45,15 @@ interface CommandMove {
   newParentId: string;
   newIndex: number;
 }
+
+const ENTITIES = {
+  command: Command,
+  command_group: CommandGroup,
+  proxy: SavedProxy,
+  terminal: Terminal,
+  terminal_group: TermGroup,
+  terminal_credential: TerminalCredential,
+};
 
 /** The value has come from one of our own programs; each function checks what it stores. */
 type Restore = (id: string, value: never) => void;
@@ -83,9 +100,9 @@ const RESTORES: Record<string, Record<string, Restore>> = {
 
 /**
  * Tables and actions that this version doesn't know are passed over, and so is what the record's own
- * rules refuse, such as a host whose group is gone. Any other failure is the caller's to report.
+ * rules refuse, such as a new name for a host that is gone. Any other failure is the caller's to report.
  */
-export function restoreChange({ TableName, Action, Value }: CloudChange): void {
+export function restoreChange({ TableName, Action, Value }: Change): void {
   const restore = RESTORES[TableName]?.[Action];
   if (!restore) return;
   const value: unknown = JSON.parse(Value);
@@ -95,6 +112,21 @@ export function restoreChange({ TableName, Action, Value }: CloudChange): void {
   } catch (error) {
     if (!isRefusal(error)) throw error;
   }
+}
+
+export interface SyncedRecord {
+  table: SyncedTable;
+  value: { id: string };
+}
+
+/** Ids are never used twice, whatever the table. */
+export function findRecord(id: string): SyncedRecord | undefined {
+  const database = requireHandle('dataSource');
+  for (const [table, entity] of Object.entries(ENTITIES)) {
+    const value = findRow(database, entity, id);
+    if (value) return { table: table as SyncedTable, value };
+  }
+  return undefined;
 }
 
 function isRefusal(error: unknown): boolean {

@@ -6,7 +6,7 @@ import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import type { Transaction } from '../database/open';
 import { parentsFirst } from '../parents_first';
-import { addQueue, type SyncedTable } from './queue';
+import { queueChange, type SyncedTable } from './queue';
 
 const INITIALIZED = 'cloud.sync.initialized';
 
@@ -20,7 +20,7 @@ export function queueEverything(): void {
   if (store.get(INITIALIZED) === 1) return;
   requireHandle('dataSource').transaction((tx) => {
     const queue = (table: SyncedTable, records: { id: string }[]) => {
-      for (const record of records) addQueue(table, 'insert', record, tx, true);
+      for (const record of records) queueChange(tx, table, 'insert', record);
     };
     queue(
       'command_group',

@@ -1,39 +1,29 @@
-import { and, asc, eq, lte } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
-import { CloudSync } from '../../entity/cloud_sync';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
+import { CodedError } from '../coded_error';
 import type { CloudAccount } from './account';
-import {
-  type CloudChange,
-  forgetAccepted,
-  forgetFailed,
-  noteAccepted,
-  noteFailed,
-  takeAccepted,
-  takeFailed,
-} from './changes';
-import { SyncState } from './queue';
+import { type CloudChange, forgetSent, noteSent } from './changes';
+import { Merge, retryFailed } from './merge';
+import { markSent, type QueuedChange, queuedChanges } from './queue';
 import { CloudCode, type CloudReply, isUnauthorized } from './request';
-import { restoreChange } from './restore';
 
 const POSITION = 'cloud.sync.lastServerSeq';
 /** How far the history had been taken over when the person signed out. */
 const SEEN = 'cloud.sync.seenServerSeq';
 const HISTORY_POLICY = 'app.agent.history.';
 
-type Report = (status: number, done: number, total: number, message: string) => void;
-type QueuedChange = typeof CloudSync.$inferSelect;
+/** So many changes share one write to the disk; then the program beside it gets its turn. */
+const CHANGES_AT_ONCE = 50;
 
-interface Applied {
-  position: number;
-  changedHistoryPolicy: boolean;
-}
+type Report = (status: number, done: number, total: number, message: string) => void;
 
 /** Brings the saved records of this installation and those of the cloud account together. */
 export class RecordSync {
   /** A pull and a push never overlap; each waits for the one before. */
   private running: Promise<unknown> = Promise.resolve();
+  /** What came from one account must not be taken over, or counted, for the next. */
+  private requireSameAccount = () => {};
 
   constructor(
     private readonly account: CloudAccount,
@@ -52,7 +42,10 @@ export class RecordSync {
   }
 
   private inTurn<T>(run: () => Promise<T>): Promise<T> {
-    const result = this.running.then(run);
+    const result = this.running.then(() => {
+      this.requireSameAccount = this.account.holdSession();
+      return run();
+    });
     this.running = result.catch(() => {});
     return result;
   }
@@ -71,24 +64,24 @@ export class RecordSync {
         report(SyncStatus.authorizationFailed, 0, 0, '请先登录');
         return false;
       }
-      const reply = await this.fetchChanges(readPosition());
+      const reply = await this.fetchChanges();
       if (reply.code !== CloudCode.success) {
         report(failureOf(reply), 0, 0, reply.message);
         return false;
       }
+      retryFailed();
       const changes = inServerOrder(reply.data.items);
       if (changes.length === 0) {
+        forgetSent();
         report(SyncStatus.none, 0, 0, '没有需要拉取的数据');
         return true;
       }
       total = changes.length;
-      const applied = this.apply(changes, (count, failure) => {
-        done = count;
+      await this.takeOver(changes, (failure) => {
+        done += 1;
         if (failure) report(SyncStatus.error, done, total, failure);
         else report(SyncStatus.loading, done, total, `已拉取${done}/${total}条数据`);
       });
-      finishReplay(applied.position);
-      if (applied.changedHistoryPolicy) this.onHistoryPolicy();
       report(SyncStatus.success, done, total, '拉取完成');
       return true;
     } catch (error) {
@@ -106,29 +99,23 @@ export class RecordSync {
         report(SyncStatus.authorizationFailed, 0, 0, '请先登录');
         return;
       }
-      const rows = pendingRows();
-      if (rows.length === 0) {
+      const queued = queuedChanges();
+      if (queued.length === 0) {
         report(SyncStatus.none, 0, 0, '没有需要推送的数据');
         return;
       }
-      total = rows.length;
-      for (const row of rows) {
+      total = queued.length;
+      for (const change of queued) {
         done += 1;
-        const reply = await this.account.request('/cloud/sync/push', {
-          action: row.action,
-          extId: row.extId,
-          table: row.tableName,
-          value: row.value,
-        });
+        const reply = await this.send(change);
         if (reply.code !== CloudCode.success) {
           report(failureOf(reply), done, total, reply.message);
           return;
         }
-        noteAccepted({ TableName: row.tableName, ExtId: row.extId, Action: row.action, Value: row.value });
         report(SyncStatus.loading, done, total, '推送中...');
       }
-      markSent(rows.at(-1));
-      await this.catchUp(rows.length);
+      markSent(queued);
+      await this.catchUp(total);
       report(SyncStatus.success, total, total, '推送完成');
     } catch (error) {
       report(failureStatus(error), done, total, messageOf(error));
@@ -141,56 +128,51 @@ export class RecordSync {
    * When that fails, the position stays and the next pull does it.
    */
   private async catchUp(sent: number): Promise<void> {
-    const position = readPosition();
-    const reply = await this.fetchChanges(position).catch(() => null);
+    const reply = await this.fetchChanges().catch(() => null);
     if (reply?.code !== CloudCode.success) return;
     const changes = inServerOrder(reply.data.items);
-    const applied = this.apply(changes, () => {});
-    if (applied.position === position) requireHandle('store').set(POSITION, position + sent);
-    forgetAccepted();
-    if (applied.changedHistoryPolicy) this.onHistoryPolicy();
+    if (changes.length > 0) await this.takeOver(changes, () => {});
+    else requireHandle('store').set(POSITION, readPosition() + sent);
   }
 
-  private fetchChanges(lastSeq: number): Promise<CloudReply<{ items: CloudChange[] }>> {
-    return this.account.request('/cloud/sync/pull', { lastSeq });
+  private send({ tableName, extId, action, value }: QueuedChange): Promise<CloudReply> {
+    noteSent({ TableName: tableName, ExtId: extId, Action: action, Value: value });
+    return this.request('/cloud/sync/push', { action, extId, table: tableName, value });
   }
 
-  /** Takes the changes over one by one; one that fails is kept for the next pull and holds nothing up. */
-  private apply(changes: CloudChange[], onStep: (done: number, failure?: string) => void): Applied {
-    retryFailed();
-    const seen = requireHandle('store').get<number>(SEEN, 0);
-    const own = new Set(changes.filter(takeAccepted));
-    const lastOwn = new Map([...own].map((change) => [kindOf(change), change.ServerSeq]));
-    let changedHistoryPolicy = false;
-    changes.forEach((change, index) => {
-      // A change of ours that the service numbered later is already here, and is what must remain.
-      const superseded = change.ServerSeq <= (lastOwn.get(kindOf(change)) ?? 0);
-      const replayed = change.ServerSeq <= seen && hasPending(change);
-      if (superseded || replayed) {
-        onStep(index + 1);
-        return;
-      }
-      try {
-        restoreChange(change);
-        dropPending(change);
-        forgetFailed(change);
-        changedHistoryPolicy ||= change.TableName === 'config' && change.ExtId.startsWith(HISTORY_POLICY);
-        onStep(index + 1);
-      } catch (error) {
-        noteFailed(change);
-        onStep(index + 1, messageOf(error));
-      }
-    });
-    const position = Math.max(readPosition(), ...changes.slice(-1).map((change) => change.ServerSeq));
-    if (changes.length > 0) requireHandle('store').set(POSITION, position);
-    return { position, changedHistoryPolicy };
+  private fetchChanges(): Promise<CloudReply<{ items: CloudChange[] }>> {
+    return this.request('/cloud/sync/pull', { lastSeq: readPosition() });
+  }
+
+  private async request<T>(path: string, body: object): Promise<CloudReply<T>> {
+    const reply = await this.account.request<T>(path, body);
+    if (reply.code === CloudCode.success) this.requireSameAccount();
+    return reply;
+  }
+
+  private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
+    const store = requireHandle('store');
+    const merge = new Merge(changes, store.get(SEEN, 0));
+    for (let start = 0; start < changes.length; start += CHANGES_AT_ONCE) {
+      this.requireSameAccount();
+      const batch = changes.slice(start, start + CHANGES_AT_ONCE);
+      requireHandle('dataSource').transaction(() => {
+        for (const change of batch) onStep(merge.take(change));
+      });
+      store.set(POSITION, Math.max(readPosition(), ...batch.map((change) => change.ServerSeq)));
+      await new Promise((turn) => setImmediate(turn));
+    }
+    forgetSent();
+    // Once the history before the sign-out has passed, every change from elsewhere counts again.
+    if (store.has(SEEN) && readPosition() >= store.get<number>(SEEN)) store.delete(SEEN);
+    if (changes.some(isHistoryPolicy)) this.onHistoryPolicy();
   }
 }
 
 const readPosition = () => requireHandle('store').get<number>(POSITION, 0);
 
-/** Two changes of one kind to one record: the later one replaces the earlier. */
-const kindOf = ({ TableName, ExtId, Action }: CloudChange) => JSON.stringify([TableName, ExtId, Action]);
+const isHistoryPolicy = ({ TableName, ExtId }: CloudChange) =>
+  TableName === 'config' && ExtId.startsWith(HISTORY_POLICY);
 
 const inServerOrder = (items: CloudChange[] | null) =>
   (items ?? []).toSorted((one, other) => one.ServerSeq - other.ServerSeq);
@@ -199,59 +181,6 @@ const failureOf = (reply: CloudReply) =>
   reply.code === CloudCode.signedOut ? SyncStatus.authorizationFailed : SyncStatus.error;
 
 const failureStatus = (error: unknown) =>
-  isUnauthorized(error) ? SyncStatus.authorizationFailed : SyncStatus.error;
-
-function retryFailed(): void {
-  for (const change of takeFailed()) {
-    try {
-      restoreChange(change);
-    } catch (error) {
-      console.error('cloud sync error:', error);
-    }
-  }
-}
-
-/** Once the history before the sign-out has passed, every change from elsewhere counts again. */
-function finishReplay(position: number): void {
-  const store = requireHandle('store');
-  if (store.has(SEEN) && position >= store.get<number>(SEEN)) store.delete(SEEN);
-}
-
-function pendingRows(): QueuedChange[] {
-  const pending = eq(CloudSync.synced, SyncState.Pending);
-  return requireHandle('dataSource')
-    .select()
-    .from(CloudSync)
-    .where(pending)
-    .orderBy(asc(CloudSync.seq))
-    .all();
-}
-
-/** What was queued while the others were sent has a higher number, and waits for the next push. */
-function markSent(last: QueuedChange | undefined): void {
-  requireHandle('dataSource')
-    .update(CloudSync)
-    .set({ synced: SyncState.Synced })
-    .where(and(eq(CloudSync.synced, SyncState.Pending), lte(CloudSync.seq, last?.seq ?? 0)))
-    .run();
-}
-
-const pendingOf = ({ TableName, ExtId }: CloudChange) =>
-  and(
-    eq(CloudSync.tableName, TableName),
-    eq(CloudSync.extId, ExtId),
-    eq(CloudSync.synced, SyncState.Pending),
-  );
-
-function hasPending(change: CloudChange): boolean {
-  const found = requireHandle('dataSource')
-    .select({ id: CloudSync.id })
-    .from(CloudSync)
-    .where(pendingOf(change));
-  return found.get() !== undefined;
-}
-
-/** A change from elsewhere wins over one of ours that has not been sent yet. */
-function dropPending(change: CloudChange): void {
-  requireHandle('dataSource').delete(CloudSync).where(pendingOf(change)).run();
-}
+  isUnauthorized(error) || (error instanceof CodedError && error.code === CloudCode.signedOut)
+    ? SyncStatus.authorizationFailed
+    : SyncStatus.error;

@@ -2,7 +2,7 @@ import { inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Command, CommandGroup } from '../../entity/command';
 import type { CommandGroupNode, SavedCommandGroup } from '../../types/saved_command';
-import { addQueue } from '../cloud/queue';
+import { addQueue, queueGoneWithGroup } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { buildTree, requireOutside, subtreeIds } from '../ordered_tree/tree';
@@ -18,7 +18,7 @@ export function addCommandGroup(
   requireName(name);
   requireHandle('dataSource').transaction((tx) => {
     const id = givenId || newId();
-    const parent = parentId || '';
+    const parent = restore ? groupOrTop(tx, parentId) : parentId || '';
     checkParent(tx, id, parent);
     saveRow(tx, CommandGroup, { id, name, parentId: parent });
     positions.settle(tx, 'group', id, parent);
@@ -36,7 +36,8 @@ export function updateCommandGroup(
   requireName(name);
   requireHandle('dataSource').transaction((tx) => {
     const saved = readGroup(tx, id);
-    const parent = parentId ?? saved.parentId ?? '';
+    const wanted = parentId ?? saved.parentId ?? '';
+    const parent = restore ? groupOrTop(tx, wanted) : wanted;
     checkParent(tx, id, parent);
     positions.get(tx, 'group', id);
     positions.settle(tx, 'group', id, parent);
@@ -51,10 +52,19 @@ export function deleteCommandGroup(id: string, restore = false): void {
     readGroup(tx, id);
     const position = positions.get(tx, 'group', id);
     const subtree = subtreeIds(tx, CommandGroup, id);
-    tx.delete(Command).where(inArray(Command.groupId, subtree)).run();
+    const commands = tx
+      .delete(Command)
+      .where(inArray(Command.groupId, subtree))
+      .returning({ id: Command.id })
+      .all();
     positions.removeGroups(tx, position, subtree);
     tx.delete(CommandGroup).where(inArray(CommandGroup.id, subtree)).run();
-    if (!restore) addQueue('command_group', 'delete', { id }, tx);
+    if (!restore) {
+      const commandIds = commands.map((command) => command.id);
+      queueGoneWithGroup(tx, 'command', commandIds);
+      queueGoneWithGroup(tx, 'command_group', subtree);
+      addQueue('command_group', 'delete', { id }, tx);
+    }
   });
 }
 
@@ -76,6 +86,11 @@ export function checkParent(tx: Transaction, id: string, parentId: string): void
   if (parentId === '') return;
   if (!findRow(tx, CommandGroup, parentId)) throw new Error('父级分组不存在');
   requireOutside(tx, CommandGroup, id, parentId);
+}
+
+/** A group that another device names and that is missing here has been deleted since; what it held stays. */
+export function groupOrTop(tx: Transaction, id: string | null | undefined): string {
+  return id && findRow(tx, CommandGroup, id) ? id : '';
 }
 
 export function readGroup(tx: Transaction, id: string): SavedCommandGroup {

@@ -6,7 +6,7 @@ import { addQueue } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { buildTree } from '../ordered_tree/tree';
-import { checkParent, listCommandGroups, readGroup } from './command_groups';
+import { checkParent, groupOrTop, listCommandGroups, readGroup } from './command_groups';
 import { positions } from './positions';
 
 export interface CommandFields {
@@ -21,7 +21,7 @@ export function addCommand(fields: CommandFields, givenId?: string, restore = fa
   requireText(fields);
   requireHandle('dataSource').transaction((tx) => {
     const id = givenId || newId();
-    const row = { id, name: fields.name, value: fields.value, groupId: existingGroup(tx, fields) };
+    const row = { id, name: fields.name, value: fields.value, groupId: existingGroup(tx, fields, restore) };
     saveRow(tx, Command, row);
     positions.settle(tx, 'command', id, row.groupId);
     if (!restore) addQueue('command', 'insert', findRow(tx, Command, id) ?? row, tx);
@@ -31,7 +31,7 @@ export function addCommand(fields: CommandFields, givenId?: string, restore = fa
 export function updateCommand(id: string, fields: CommandFields, restore = false): void {
   requireText(fields);
   requireHandle('dataSource').transaction((tx) => {
-    const groupId = existingGroup(tx, fields);
+    const groupId = existingGroup(tx, fields, restore);
     if (!findRow(tx, Command, id)) throw new Error('命令不存在');
     positions.get(tx, 'command', id);
     positions.settle(tx, 'command', id, groupId);
@@ -106,7 +106,8 @@ function readCommand(tx: Transaction, id: string): SavedCommand {
   return command;
 }
 
-function existingGroup(tx: Transaction, { groupId }: CommandFields): string {
+function existingGroup(tx: Transaction, { groupId }: CommandFields, restore: boolean): string {
+  if (restore) return groupOrTop(tx, groupId);
   return groupId ? readGroup(tx, groupId).id : '';
 }
 

@@ -3,7 +3,7 @@ import { newId, requireHandle } from '../../common/common';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { HostGroup } from '../../types/saved_host';
-import { addQueue } from '../cloud/queue';
+import { addQueue, queueGoneWithGroup } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { forgetDeletedHosts } from './forget';
@@ -20,8 +20,10 @@ export function addGroup(
 ): void {
   requireName(name);
   requireHandle('dataSource').transaction((tx) => {
-    const parent = parentId || null;
-    if (parent !== null && !findRow(tx, TermGroup, parent)) throw new Error('父级分组不存在');
+    const isParentGone = Boolean(parentId && !findRow(tx, TermGroup, parentId));
+    // Another device knew the parent, which has been deleted since.
+    if (isParentGone && !restore) throw new Error('父级分组不存在');
+    const parent = (!isParentGone && parentId) || null;
     const id = givenId || newId();
     saveRow(tx, TermGroup, { id, name, sort: nextSort(tx, groupsOf(parent)) });
     hangGroup(tx, id, parent);
@@ -50,7 +52,11 @@ export function deleteGroup(id: string, restore = false): void {
     const hostIds = hosts.all().map((host) => host.id);
     tx.delete(TermGroup).where(inArray(TermGroup.id, subtree)).run();
     renumberList(tx, groupsOf(parent?.id ?? null));
-    if (!restore) addQueue('terminal_group', 'delete', { id }, tx);
+    if (!restore) {
+      queueGoneWithGroup(tx, 'terminal', hostIds);
+      queueGoneWithGroup(tx, 'terminal_group', subtree);
+      addQueue('terminal_group', 'delete', { id }, tx);
+    }
     return hostIds;
   });
   forgetDeletedHosts(deletedHosts, '终端分组');

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
@@ -22,11 +23,14 @@ const GIVEN_FIELDS = [
 ];
 
 /** A given id keeps a record that comes from a file or another device; a saved host of that id is replaced. */
-export function addHost(fields: HostFields, givenId?: string, restore = false): SavedHost {
+export function addHost(given: HostFields, givenId?: string, restore = false): SavedHost {
   return requireHandle('dataSource').transaction((tx) => {
-    requireAddress(fields);
-    checkLogin(tx, fields);
-    checkRoute(tx, fields, givenId ? 'to come' : 'saved');
+    requireAddress(given);
+    const fields = restore ? withoutMissing(tx, given) : given;
+    if (!restore) {
+      checkLogin(tx, fields);
+      checkRoute(tx, fields, givenId ? 'to come' : 'saved');
+    }
     const groupId = namedGroup(fields.groupId);
     if (groupId !== null) readGroup(tx, groupId);
     const id = givenId || newId();
@@ -45,12 +49,16 @@ export function addHost(fields: HostFields, givenId?: string, restore = false): 
 }
 
 /** The fields stay even when the group that they name can't be had. */
-export function updateHost(id: string, fields: HostFields, restore = false): void {
-  const groupId = requireHandle('dataSource').transaction((tx) => {
+export function updateHost(id: string, given: HostFields, restore = false): void {
+  const database = requireHandle('dataSource');
+  const fields = restore ? withoutMissing(database, given) : given;
+  const groupId = database.transaction((tx) => {
     requireAddress(fields);
     const saved = readHost(tx, id);
-    checkLogin(tx, fields, saved);
-    checkRoute(tx, fields, 'saved', id);
+    if (!restore) {
+      checkLogin(tx, fields, saved);
+      checkRoute(tx, fields, 'saved', id);
+    }
     const iconName = (fields.iconName ?? saved.iconName) || DEFAULT_ICON;
     updateRow(tx, Terminal, id, { ...storedFields(fields), iconName });
     const host = readHost(tx, id);
@@ -104,6 +112,20 @@ export function readHost(tx: Transaction, id: string): SavedHost {
 
 /** Callers name the top level in every way there is. */
 const namedGroup = (id: string | null | undefined) => (id && id !== '0' ? id : null);
+
+/**
+ * Another device has checked its hosts against its own records. A group or proxy that is missing here has
+ * been deleted since, and must not cost the host.
+ */
+function withoutMissing(tx: Transaction, fields: HostFields): HostFields {
+  const { groupId, proxyType, proxyId = '' } = fields;
+  const isDirect = proxyType === HostRoute.proxy && !findRow(tx, SavedProxy, proxyId);
+  return {
+    ...fields,
+    proxyType: isDirect ? HostRoute.direct : proxyType,
+    groupId: groupId && findRow(tx, TermGroup, groupId) ? groupId : null,
+  };
+}
 
 /** What goes into the row as it was given. The ways to the server that are not in use keep what they were. */
 function storedFields(fields: HostFields) {

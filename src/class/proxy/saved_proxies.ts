@@ -27,7 +27,7 @@ export function updateProxy(id: string, fields: ProxyFields, restore = false): v
   requireAddress(fields);
   requireHandle('dataSource').transaction((tx) => {
     readProxy(tx, id);
-    requireNewAddress(tx, fields, id);
+    if (!restore) requireNewAddress(tx, fields, id);
     updateRow(tx, SavedProxy, id, fields);
     if (!restore) addQueue('proxy', 'update', readProxy(tx, id), tx);
   });

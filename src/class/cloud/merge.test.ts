@@ -1,0 +1,167 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { CloudService, type Fault } from '../../../test/peers/cloud_service';
+import { Installation } from '../../../test/peers/installation';
+import { buildSettings } from '../../common/build_settings';
+import { requireHandle } from '../../common/common';
+import { Terminal } from '../../entity/terminal';
+import { deleteCommand } from '../commands/commands';
+import { addGroup, deleteGroup } from '../hosts/groups';
+import { addHost, moveHost, updateHost } from '../hosts/hosts';
+import { addProxy, deleteProxy } from '../proxy/saved_proxies';
+import { writeSetting } from '../settings/app_settings';
+
+let service: CloudService;
+let office: Installation;
+let laptop: Installation;
+
+beforeEach(async () => {
+  service = new CloudService();
+  buildSettings.api = await service.listen();
+  office = new Installation();
+  laptop = new Installation();
+  await office.signIn();
+  await laptop.signIn();
+});
+afterEach(() => {
+  office.close();
+  laptop.close();
+  service.close();
+});
+
+async function syncAll(): Promise<void> {
+  service.fault = () => undefined;
+  for (const one of [office, laptop, office, laptop]) {
+    await one.pull();
+    await one.push();
+  }
+}
+
+const server = (host: string, others = {}) => ({
+  ...{ name: host, host, port: 22, osType: 0, auType: 0, user: 'root', pass: 'secret', proxyType: 0 },
+  ...others,
+});
+
+/** The saved hosts as "id=host group way". */
+const hosts = (one: Installation) =>
+  one.do(() => {
+    const rows = requireHandle('dataSource').select().from(Terminal).orderBy(Terminal.id).all();
+    return rows.map(({ id, host, groupId, proxyType }) => `${id}=${host} ${groupId} ${proxyType}`);
+  });
+
+/** The same numbers for the same seed, so that a failure can be run again. */
+function dice(seed: number): (sides: number) => number {
+  let state = seed;
+  return (sides) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return Math.floor((state / 2 ** 32) * sides);
+  };
+}
+
+test.each([1, 4, 5])(
+  'whatever breaks off or comes in between, all records end alike and none of one device alone is lost (%i)',
+  async (seed) => {
+    const roll = dice(seed);
+    const steps: string[] = [];
+    const expected = new Map<string, string>();
+    let value = 0;
+    const edit = (one: Installation) => {
+      const name = one === office ? 'office' : 'laptop';
+      const id = roll(2) ? `shared ${roll(3)}` : `${name} ${roll(3)}`;
+      value += 1;
+      steps.push(`${name}: ${id} = ${value}`);
+      const saved = one.commands().some((command) => command.startsWith(`${id}=`));
+      if (id.startsWith('shared') && saved && roll(4) === 0) one.do(() => deleteCommand(id));
+      else one.save(id, String(value));
+      one.do(() => writeSetting('app.ui.theme', String(value)));
+      if (!id.startsWith('shared')) expected.set(id, `${id}=${value}`);
+    };
+    for (let step = 0; step < 50; step++) {
+      const one = roll(2) ? office : laptop;
+      service.fault = (path) => {
+        if (roll(5) === 0) edit(one);
+        const faults: (Fault | undefined)[] = ['refuse', 'unauthorized', 'cut', 'lost'];
+        const fault = path.startsWith('/cloud') ? faults[roll(24)] : undefined;
+        steps.push(`${path} ${fault ?? ''}`);
+        return fault;
+      };
+      const action = roll(8);
+      if (action === 0) one.restart();
+      else if (action === 1) service.expireTokens();
+      else if (action === 2) await one.pull();
+      else if (action === 3) await one.push();
+      else edit(one);
+    }
+    await syncAll();
+    const theme = (one: Installation) => one.do(() => requireHandle('store').get('app.ui.theme'));
+    expect([office.commands(), theme(office)], steps.join('\n')).toEqual([laptop.commands(), theme(laptop)]);
+    expect(office.commands(), steps.join('\n')).toEqual(expect.arrayContaining([...expected.values()]));
+  },
+);
+
+test('a host arrives though the group and the proxy that it began with are gone again', async () => {
+  office.do(() => {
+    addGroup(null, 'trial', 'g');
+    addProxy({ name: 'p', host: 'proxy', port: 1080, protocol: 2, user: '', pass: '' }, 'p');
+    addHost(server('one', { groupId: 'g', proxyType: 1, proxyId: 'p' }), 'a');
+    addHost(server('two', { groupId: 'g' }), 'b');
+    moveHost('a', null, 0);
+    deleteGroup('g');
+    deleteProxy('p');
+  });
+  await syncAll();
+  expect(hosts(office)).toEqual(['a=one null 0']);
+  expect(hosts(laptop)).toEqual(hosts(office));
+});
+
+test('an address passes from one host to another, and two devices may have saved the same server', async () => {
+  office.do(() => {
+    addHost(server('old'), 'a');
+    updateHost('a', server('new'));
+    addHost(server('old'), 'b');
+    updateHost('a', server('newer'));
+  });
+  laptop.do(() => addHost(server('old'), 'c'));
+  await syncAll();
+  expect(hosts(office)).toEqual(['a=newer null 0', 'b=old null 0', 'c=old null 0']);
+  expect(hosts(laptop)).toEqual(hosts(office));
+});
+
+test('what one device puts into a group outlives its deletion on another', async () => {
+  office.do(() => {
+    addGroup(null, 'old', 'g');
+    addHost(server('known', { groupId: 'g' }), 'a');
+    addHost(server('moved'), 'b');
+  });
+  await syncAll();
+  office.do(() => deleteGroup('g'));
+  laptop.do(() => {
+    addHost(server('new', { groupId: 'g' }), 'c');
+    moveHost('b', 'g', 0);
+  });
+  await syncAll();
+  expect(hosts(office)).toEqual(['b=moved null 0', 'c=new null 0']);
+  expect(hosts(laptop)).toEqual(hosts(office));
+});
+
+test('a push right after signing in again brings nothing old back', async () => {
+  office.save('a', '1');
+  office.save('a', '2');
+  await office.push();
+  office.signOut();
+  office.save('a', 'signed out');
+  await office.signIn();
+  await office.push();
+  await laptop.pull();
+  expect([office.commands(), laptop.commands()]).toEqual([['a=signed out'], ['a=signed out']]);
+});
+
+test('a sync that outlives its account takes nothing over and leaves the next one its beginning', async () => {
+  laptop.save('a', '1');
+  await laptop.push();
+  service.fault = (path) => {
+    if (path === '/cloud/sync/pull') office.signOut();
+    return undefined;
+  };
+  expect(await office.pull()).toBe(false);
+  expect([office.commands(), office.position()]).toEqual([[], 0]);
+});

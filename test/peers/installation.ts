@@ -1,0 +1,100 @@
+/** An installation of the program without a window, for tests of how several of them keep the same records. */
+import { CloudAccount } from '../../src/class/cloud/account';
+import { queueEverything } from '../../src/class/cloud/snapshot';
+import { RecordSync } from '../../src/class/cloud/sync';
+import { addCommand, listCommands, updateCommand } from '../../src/class/commands/commands';
+import { DEFAULT_SETTINGS } from '../../src/class/settings/defaults';
+import { common, requireHandle } from '../../src/common/common';
+import type { SyncEvent } from '../../src/types/cloud_account';
+import { type Handles, openHandles } from './handles';
+
+/** The process-wide handles are its own while it acts. */
+export class Installation {
+  private readonly data: Handles;
+  private readonly handles: typeof common;
+  account = new CloudAccount();
+  readonly events: SyncEvent[] = [];
+  private sync = this.newSync();
+
+  constructor() {
+    this.data = openHandles();
+    for (const [key, value] of Object.entries(DEFAULT_SETTINGS)) requireHandle('store').set(key, value);
+    queueEverything();
+    this.handles = { ...common };
+  }
+
+  private use(): void {
+    Object.assign(common, this.handles);
+  }
+
+  private newSync(): RecordSync {
+    return new RecordSync(
+      this.account,
+      (event) => this.events.push(event),
+      () => {},
+    );
+  }
+
+  /** What is only in memory is gone. */
+  restart(): void {
+    this.account = new CloudAccount();
+    this.sync = this.newSync();
+  }
+
+  async signIn(account = 'ada'): Promise<void> {
+    this.use();
+    await this.account.login(account);
+  }
+
+  signOut(): void {
+    this.use();
+    this.account.logout();
+  }
+
+  async pull(): Promise<boolean> {
+    this.use();
+    return this.sync.pull();
+  }
+
+  async push(): Promise<SyncEvent[]> {
+    this.use();
+    this.events.length = 0;
+    await this.sync.push();
+    return this.events;
+  }
+
+  do<T>(work: () => T): T {
+    this.use();
+    return work();
+  }
+
+  save(id: string, value: string): void {
+    this.do(() =>
+      commandIds().includes(id)
+        ? updateCommand(id, { name: id, value })
+        : addCommand({ name: id, value }, id),
+    );
+  }
+
+  /** The saved commands, as "id=value". */
+  commands(): string[] {
+    return this.do(() => listCommands().map(({ id, value }) => `${id}=${value}`)).sort();
+  }
+
+  position(): number {
+    return this.do(() => requireHandle('store').get('cloud.sync.lastServerSeq'));
+  }
+
+  waiting(): number {
+    this.use();
+    return requireHandle('dataSource').$client.prepare('SELECT * FROM cloud_sync WHERE synced = 0').all()
+      .length;
+  }
+
+  close(): void {
+    this.use();
+    this.data.close();
+  }
+}
+
+const commandIds = () => listCommands().map((command) => command.id);
