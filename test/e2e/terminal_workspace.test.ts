@@ -193,6 +193,11 @@ test('with every server closed, the last ones are a click away', async () => {
   }
   await page.getByRole('heading', { name: '最近连接' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
+  await page.getByRole('button', { name: /^共用登录/ }).waitFor();
+  await page.getByRole('treeitem', { name: '共用登录' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('button', { name: '继续' }).click();
+  await page.getByRole('button', { name: /^共用登录/ }).waitFor({ state: 'detached' });
   await page.getByRole('button', { name: /^工作机/ }).click();
   await paneWith('tester$').waitFor();
 });

@@ -1,4 +1,4 @@
-import type { SavedHost } from '../../types/saved_host';
+import { HostAuth, type SavedHost } from '../../types/saved_host';
 import { answerOf } from '../calls';
 import { failedResult } from '../failure';
 import { type ServerConnection, TabType, useTerminalStore } from '../stores/terminal';
@@ -37,6 +37,11 @@ export async function renewOpenServers(): Promise<void> {
 
 function detailsOf({ name, iconName, ...record }: HostRecord) {
   return { name, iconName: iconName || 'server', params: accessOf(record) };
+}
+
+/** A stored login brings its own user. */
+export function addressOf({ auType, user, host, port }: ServerConnection['params']): string {
+  return auType === HostAuth.credential ? `${host}:${port}` : `${user}@${host}:${port}`;
 }
 
 /** What a connection is made from, without the rest of a host's record. */

@@ -8,8 +8,8 @@ export function useRecentServers() {
   /** Rises whenever an answer that is still under way would be out of date. */
   let version = 0;
 
-  onMounted(async () => {
-    const current = version;
+  async function load(): Promise<void> {
+    const current = ++version;
     const recent = await window.recentConnections.list('terminal').catch(failedResult);
     if (!recent.ok) return;
     const answers = await Promise.all(
@@ -17,7 +17,8 @@ export function useRecentServers() {
     );
     // A host that was deleted since simply isn't there.
     if (current === version) servers.value = answers.flatMap((answer) => (answer.ok ? [answer.data] : []));
-  });
+  }
+  onMounted(load);
 
   async function forget(id: string): Promise<void> {
     version++;
@@ -25,5 +26,5 @@ export function useRecentServers() {
     await window.recentConnections.remove('terminal', id).catch(failedResult);
   }
 
-  return { servers, forget };
+  return { servers, load, forget };
 }
