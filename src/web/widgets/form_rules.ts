@@ -7,7 +7,7 @@ export function requiredRule(message: TextPath): FormItemRule {
   return { required: true, message: t(message), trigger: 'blur' };
 }
 
-/** For a field whose value is picked from a list: the message goes as soon as something is picked. */
+/** For a field that is also filled by a pick from a list or a file: the message goes at once when it is. */
 export function pickedRule(message: TextPath): FormItemRule {
   return { required: true, message: t(message), trigger: ['blur', 'change'] };
 }
@@ -17,6 +17,6 @@ export function portRule(message: TextPath): FormItemRule {
   return {
     required: true,
     validator: (_, port, report) => report(port > 0 && port <= 65535 ? undefined : new Error(t(message))),
-    trigger: 'blur',
+    trigger: ['blur', 'change'],
   };
 }
