@@ -130,6 +130,21 @@ test('a program that asks for the mouse in the old way hears of a click', async 
   await until(() => expect(readFileSync(join(server.home, 'click'), 'latin1')).toBe('\x1b[M !!\x1b[M#!!'));
 });
 
+test("a program's link shows where it leads, and opens outside by Ctrl and a click", async () => {
+  const { page } = program;
+  const opened: string[] = [];
+  await page.exposeFunction('noteOpened', (address: string) => opened.push(address));
+  await page.evaluate(() => Object.assign(window.utils, { openUrl: Reflect.get(window, 'noteOpened') }));
+  await run("printf '\\e]8;;https://example.invalid/x\\e\\\\li''nk\\e]8;;\\e\\\\\\n'");
+  const link = page.getByText('link', { exact: true });
+  await link.hover({ force: true });
+  await page.getByTitle('https://example.invalid/x').waitFor();
+  await link.click({ force: true });
+  expect(opened).toEqual([]);
+  await link.click({ force: true, modifiers: ['Control'] });
+  await expect.poll(() => opened).toEqual(['https://example.invalid/x']);
+});
+
 test('a quick command of two lines runs in a shell that knows no bracketed paste', async () => {
   const { page } = program;
   await run('dash');

@@ -5,6 +5,7 @@ import type { TerminalFont } from '../../../class/settings/terminal_theme';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { terminalFontOptions } from '../theme';
 import { countCellsAsServersDo } from './character_widths';
+import { followLinks } from './links';
 
 /** A terminal in the colours of this device, not yet on screen. */
 export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): Terminal {
@@ -21,5 +22,6 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
     allowProposedApi: true,
   });
   countCellsAsServersDo(emulator);
+  followLinks(emulator);
   return emulator;
 }
