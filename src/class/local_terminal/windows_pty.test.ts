@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localConptyDisposer } from './conpty_disposal';
+import type { ConptyLibrary } from './conpty_library';
 import type { LocalTerminalExit } from './types';
 import { startWindowsPty } from './windows_pty';
 
@@ -168,13 +169,13 @@ test('an attempt that fails leaves nothing behind, and the next one starts anew'
 
 /** A terminal as a session has it. */
 function open(terminal = new ScriptedTerminal()) {
-  const spawn = vi.fn(() => terminal);
+  const spawn = vi.fn((..._options: Parameters<ConptyLibrary['spawn']>) => terminal);
   const launch = {
     executable: 'C:\\Windows\\System32\\cmd.exe',
     args: ['/d', '/c', 'echo "a b"'],
     hostDirectory: 'C:\\',
     initialDirectory: 'C:\\',
-    environment: { PATH: 'C:\\' },
+    environment: { TERM: 'xterm-256color', PATH: 'C:\\', ComSpec: 'cmd.exe' },
     platform: 'win32' as const,
   };
   const pty = startWindowsPty({ spawn }, launch, 24, 80);
@@ -185,17 +186,21 @@ function open(terminal = new ScriptedTerminal()) {
 }
 
 test('a program that ends by itself is told with the code of the system, after the console has gone', async () => {
-  const { terminal, seen, spawn } = open();
+  const { pty, terminal, seen, spawn } = open();
   expect(spawn).toHaveBeenCalledWith('C:\\Windows\\System32\\cmd.exe', '/d /c echo "a b"', {
     name: 'xterm-256color',
     cols: 80,
     rows: 24,
     cwd: 'C:\\',
-    env: { PATH: 'C:\\' },
+    env: { ComSpec: 'cmd.exe', PATH: 'C:\\', TERM: 'xterm-256color' },
     useConpty: true,
     useConptyDll: true,
   });
+  expect(Object.keys(spawn.mock.calls[0]?.[2].env ?? {})).toEqual(['ComSpec', 'PATH', 'TERM']);
+  pty.resize(80, 25);
   terminal._agent.exitCode = 3;
+  pty.resize(80, 26);
+  expect(terminal.resize).toHaveBeenCalledExactlyOnceWith(80, 25);
   terminal.closePipe();
   await pass(20);
   expect(seen.exits).toEqual([]);

@@ -1,5 +1,6 @@
 import { type ConptyDisposer, localConptyDisposer } from './conpty_disposal';
 import type { ConptyLibrary, ConptyTerminal } from './conpty_library';
+import { requireConptyParts } from './conpty_parts';
 import { GuardedPty } from './guarded_pty';
 import { buildLocalTerminalPtyArguments } from './pty_arguments';
 import type { LocalTerminalLaunch } from './types';
@@ -15,7 +16,7 @@ export function startWindowsPty(
     cols,
     rows,
     cwd: launch.hostDirectory,
-    env: launch.environment,
+    env: inOrder(launch.environment),
     useConpty: true,
     // The console of the system itself does not always end what runs in a distribution.
     useConptyDll: true,
@@ -28,20 +29,38 @@ export function startWindowsPty(
   }
 }
 
+/** Windows asks for the names of an environment in alphabetical order, whatever their case. */
+function inOrder(environment: Record<string, string>): Record<string, string> {
+  const entries = Object.entries(environment).map(([name, value]) => ({
+    name,
+    value,
+    key: name.toUpperCase(),
+  }));
+  entries.sort((one, other) => (one.key < other.key ? -1 : 1));
+  return Object.fromEntries(entries.map(({ name, value }) => [name, value]));
+}
+
 /**
  * A terminal on Windows. It ends with its console: no process is ever signalled by its number, which
  * may be another's by then.
  */
 export class WindowsPty extends GuardedPty {
   private readonly dispose: ConptyDisposer;
+  private readonly exitCode: () => number | null;
 
   constructor(protected readonly terminal: ConptyTerminal) {
     super();
     this.dispose = localConptyDisposer(terminal);
+    this.exitCode = requireConptyParts(terminal).exitCode;
     terminal.onData((text) => this.publishData(text));
     terminal.on('error', (error) => this.publishError(error));
     // It may mean no more than a closed pipe, and a program that has ended leaves its console behind.
     terminal.onExit(() => void this.close(false));
+  }
+
+  /** The library refuses it once the program has ended, though others may still print on its console. */
+  override resize(cols: number, rows: number): void {
+    if (this.exitCode() === null) super.resize(cols, rows);
   }
 
   kill(_force: boolean, discardOutput = false): void {
