@@ -125,6 +125,24 @@ describe('navigation', () => {
     await expect.poll(() => side.getByRole('button', { name: /FTP|KvPanel/ }).count()).toBe(0);
   });
 
+  test('one key leads from part to part of the window, and back to where one was', async () => {
+    await start();
+    await page.evaluate(() => window.openServers('web'));
+    const focused = () =>
+      page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent?.trim());
+    await input('Terminal').focus();
+    const parts = ['agent', 'web', 'SSH', 'Terminal'];
+    for (const part of parts) {
+      await page.keyboard.press('Control+F6');
+      expect(await focused()).toBe(part);
+    }
+    await page.keyboard.press('Control+Shift+F6');
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Control+F6');
+    await page.keyboard.press('Control+Shift+F6');
+    expect(await focused()).toBe('FTP');
+  });
+
   test('the account menu opens and closes by keyboard and leads to the settings', async () => {
     await start();
     await button('Kv Cloud Account').press('Enter');
