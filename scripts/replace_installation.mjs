@@ -4,7 +4,7 @@ import { existsSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-const [pid, installed, newer, then] = process.argv.slice(2);
+const [pid, installed, newer, then, workplace] = process.argv.slice(2);
 const former = `${installed}.old`;
 
 while (isAlive(Number(pid))) await wait(50);
@@ -23,6 +23,10 @@ if (then === 'restart') {
   if (existsSync(launcher)) spawn(launcher, options).unref();
 }
 rmSync(former, { recursive: true, force: true });
+try {
+  // Holds this script and the Node that runs it, copied there for this one time. Windows keeps what is running.
+  rmSync(workplace, { recursive: true, force: true });
+} catch {}
 
 function isAlive(id) {
   try {

@@ -31,15 +31,17 @@ vi.mock(import('./installation'), async (original) => ({ ...(await original()), 
 const { publicKey, privateKey } = generateKeyPairSync('ed25519');
 const platform = `${process.platform}-${process.arch}`;
 let folder: string;
-let served: Map<string, Buffer | object>;
+let served: Map<string, Buffer | object | 'cut'>;
 let server: Server;
 let address: string;
 let events: UpdateEvent[];
+let updater: AppUpdate;
 
 beforeAll(async () => {
   server = createServer((request, response) => {
     const answer = served.get(request.url ?? '');
-    if (!answer) response.writeHead(404).end();
+    if (answer === 'cut') response.write('part', () => response.destroy());
+    else if (!answer) response.writeHead(404).end();
     else response.end(Buffer.isBuffer(answer) ? answer : JSON.stringify(answer));
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
@@ -59,7 +61,7 @@ beforeEach(async () => {
   await create({ gzip: true, cwd: next, file: join(folder, 'next.tar.gz') }, ['.']);
   const archive = readFileSync(join(folder, 'next.tar.gz'));
   const sha512 = createHash('sha512').update(archive).digest('hex');
-  served = new Map<string, Buffer | object>([
+  served = new Map<string, Buffer | object | 'cut'>([
     [
       '/client/last_version',
       { code: 1000, message: '', data: { version: '3.10.0', url: `${address}/feed` } },
@@ -83,7 +85,8 @@ function publish(release: Parameters<typeof signedText>[0], signed = release): v
 const published = () => served.get(`/feed/latest-${platform}.json`) as Parameters<typeof signedText>[0];
 
 async function run(): Promise<UpdateEvent> {
-  await new AppUpdate((event) => events.push(event)).start();
+  updater = new AppUpdate((event) => events.push(event));
+  await updater.start();
   const ends: number[] = [UpdateStatus.DOWNLOADED, UpdateStatus.ERROR, UpdateStatus.NO_AVAILABLE];
   return until(() => {
     const last = events.at(-1);
@@ -97,6 +100,10 @@ test('a genuine newer version is unpacked beside the program, which then ends fo
   expect(events.map((event) => event.status)).toEqual([0, 4, 1, 2]);
   expect(events[2]).toMatchObject({ progress: '100.00', message: '下载进度：100.00%' });
   expect(readFileSync(join(folder, 'program.new/new.txt'), 'utf8')).toBe('new');
+  expect(replaceOnExit).toHaveBeenCalledOnce();
+  // Somebody who asks again must not get the new copy unpacked anew while the program ends for it.
+  await updater.start();
+  expect(events.at(-1)).toMatchObject({ status: UpdateStatus.DOWNLOADED });
   expect(replaceOnExit).toHaveBeenCalledOnce();
   await until(() => expect(common.shell?.quit).toHaveBeenCalled());
 });
@@ -118,11 +125,32 @@ test.each([
     '大小不符',
   ],
   ['a name that leads elsewhere', () => publish({ ...published(), file: '../next.tar.gz' }), '无法识别'],
+  [
+    'a copy that can only be unpacked in part',
+    async () => {
+      const parts = join(folder, 'parts');
+      mkdirSync(join(parts, 'a'), { recursive: true });
+      writeFileSync(join(parts, 'a/b'), 'below');
+      writeFileSync(join(parts, 'c'), 'beside');
+      // A file stands where a later entry wants a folder.
+      const file = join(folder, 'parts.tar.gz');
+      const onWriteEntry = (entry: { path: string }) => {
+        if (entry.path === 'c') entry.path = 'a';
+      };
+      await create({ gzip: true, cwd: parts, file, onWriteEntry }, ['c', 'a/b']);
+      const archive = readFileSync(file);
+      const sha512 = createHash('sha512').update(archive).digest('hex');
+      served.set('/feed/next.tar.gz', archive);
+      publish({ version: '3.10.0', file: 'next.tar.gz', size: archive.length, sha512 });
+    },
+    'a',
+  ],
+  ['a connection that is cut', () => served.set('/feed/next.tar.gz', 'cut'), '下载中断'],
   ['no feed', () => served.delete(`/feed/latest-${platform}.json`), '404'],
   ['a working tree', () => rmSync(join(folder, 'program/resources/update_key.pem')), '不是安装版本'],
   ['no address', () => served.set('/client/last_version', { code: 1000, data: {} }), '获取更新地址失败'],
 ])('refused, with nothing left behind: %s', async (_case, damage, message) => {
-  damage();
+  await damage();
   expect(await run()).toMatchObject({
     status: UpdateStatus.ERROR,
     message: expect.stringContaining(message),
@@ -138,22 +166,23 @@ test('an older version in the feed is no update', async () => {
 });
 
 test('the copies change places only after the program has ended, and the new one starts', async () => {
-  const [installed, newer, started] = ['program', 'newer', 'started'].map((name) => join(folder, name)) as [
-    string,
-    string,
-    string,
-  ];
+  const installed = join(folder, 'program');
+  const newer = join(folder, 'newer');
+  const started = join(folder, 'started');
+  const workplace = join(folder, 'workplace');
+  mkdirSync(workplace);
   mkdirSync(join(newer, 'bin'), { recursive: true });
   writeFileSync(join(newer, 'bin/kv-term'), `#!/bin/sh\ntouch '${started}'\n`);
   chmodSync(join(newer, 'bin/kv-term'), 0o755);
   const program = spawn('sleep', ['60']);
   const script = resolve('scripts/replace_installation.mjs');
-  const replacement = spawn(process.execPath, [script, String(program.pid), installed, newer, 'restart']);
+  const args = [script, String(program.pid), installed, newer, 'restart', workplace];
+  const replacement = spawn(process.execPath, args);
   await new Promise((wait) => setTimeout(wait, 300));
   expect(existsSync(newer)).toBe(true);
   program.kill();
   await until(() => expect(existsSync(started)).toBe(true));
   await until(() => expect(replacement.exitCode).toBe(0));
   expect(existsSync(join(installed, 'bin/kv-term'))).toBe(true);
-  expect(readdirSync(folder)).not.toContain('program.old');
+  for (const leftover of ['program.old', 'workplace']) expect(readdirSync(folder)).not.toContain(leftover);
 });

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
@@ -14,6 +14,8 @@ const QUIT_DELAY_MS = 2000;
 /** Brings the program to the newest version when the person asks for it. */
 export class AppUpdate {
   private running: Promise<void> | undefined;
+  /** A newer copy lies beside the program and takes its place whenever the program ends. */
+  private isPrepared = false;
 
   constructor(private readonly notify: (event: UpdateEvent) => void) {}
 
@@ -23,7 +25,8 @@ export class AppUpdate {
 
   /** Answers once the run has begun, or has ended early; the rest arrives as events. */
   async start(): Promise<void> {
-    if (this.running) return;
+    if (this.isPrepared) this.quitForUpdate();
+    if (this.isPrepared || this.running) return;
     const reply = await requestCloud<{ version?: string; url?: string } | null>({
       path: '/client/last_version',
     });
@@ -54,17 +57,24 @@ export class AppUpdate {
         message: `检测到新版本: ${release.version}，准备更新...`,
       });
       const folder = join(facts.userData, 'updates');
+      // A download that ended with the program would stay for good.
+      await rm(folder, { recursive: true, force: true });
       await mkdir(folder, { recursive: true });
       const archive = join(folder, release.file);
       await download(feed, release, archive, this.progressReporter());
       const newFolder = await unpack(archive, installation);
-      const restart = facts.platform !== 'darwin';
-      this.notify({ status: UpdateStatus.DOWNLOADED, message: '更新已下载完成，即将安装...' });
-      replaceOnExit(installation, newFolder, restart);
-      setTimeout(() => requireHandle('shell').quit(), QUIT_DELAY_MS);
+      replaceOnExit(installation, newFolder, facts.platform !== 'darwin');
+      this.isPrepared = true;
+      this.quitForUpdate();
     } catch (error) {
       this.fail(messageOf(error));
     }
+  }
+
+  /** Unsaved work may hold the quit back; the person then asks for the update once more. */
+  private quitForUpdate(): void {
+    this.notify({ status: UpdateStatus.DOWNLOADED, message: '更新已下载完成，即将安装...' });
+    setTimeout(() => requireHandle('shell').quit(), QUIT_DELAY_MS);
   }
 
   /** Each figure once: a fast download brings thousands of pieces. */

@@ -5,6 +5,7 @@ import { rm } from 'node:fs/promises';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import { messageOf } from '../../common/errors';
 import { isPlainRecord } from '../records';
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -60,7 +61,7 @@ export async function download(
     if (hash.digest('hex') !== release.sha512) throw new Error('更新文件校验失败');
   } catch (error) {
     await rm(target, { force: true });
-    throw error;
+    throw error instanceof TypeError ? connectionError('更新文件下载中断', error) : error;
   }
 }
 
@@ -69,12 +70,19 @@ async function request(address: string): Promise<Response> {
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(new Error('更新服务没有响应')), REQUEST_TIMEOUT_MS);
   try {
-    const response = await fetch(address, { signal: limit.signal });
+    const response = await fetch(address, { signal: limit.signal }).catch((error: unknown) => {
+      throw connectionError('无法连接更新服务', error);
+    });
     if (!response.ok) throw new Error(`更新服务返回状态 ${response.status}`);
     return response;
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** What the runtime itself says of a lost connection names no reason; its cause does. */
+function connectionError(text: string, error: unknown): Error {
+  return new Error(`${text}：${messageOf((error as Error).cause ?? error)}`, { cause: error });
 }
 
 function isSignedRelease(value: unknown): value is FeedRelease & { signature: string } {

@@ -25,8 +25,15 @@ export async function unpack(archive: string, installation: Installation): Promi
   const folder = `${installation.folder}.new`;
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder);
-  await extract({ file: archive, cwd: folder });
-  await rm(archive, { force: true });
+  try {
+    // Otherwise a file that can't be written, as on a full disk, would only be missing.
+    await extract({ file: archive, cwd: folder, strict: true });
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  } finally {
+    await rm(archive, { force: true });
+  }
   return folder;
 }
 
@@ -40,7 +47,8 @@ export function replaceOnExit(installation: Installation, newFolder: string, res
   const script = join(workplace, basename(REPLACE_SCRIPT));
   copyFileSync(process.execPath, node);
   copyFileSync(join(newFolder, REPLACE_SCRIPT), script);
-  const args = [script, String(process.pid), installation.folder, newFolder, restart ? 'restart' : 'stay'];
+  const then = restart ? 'restart' : 'stay';
+  const args = [script, String(process.pid), installation.folder, newFolder, then, workplace];
   process.once('exit', () => {
     spawn(node, args, { cwd: workplace, detached: true, stdio: 'ignore' }).unref();
   });
