@@ -1,6 +1,6 @@
 /** An SSH server whose every answer a test decides: for faults that a real one doesn't show on demand. */
 import type { AddressInfo } from 'node:net';
-import ssh2, { type Connection, type ServerChannel, type Session } from 'ssh2';
+import ssh2, { type Algorithms, type Connection, type ServerChannel, type Session } from 'ssh2';
 
 export interface ScriptedServer {
   host: string;
@@ -16,6 +16,7 @@ export interface ScriptedServer {
 export interface Script {
   hostKey?: string;
   port?: number;
+  algorithms?: Algorithms;
   /** The only password that is let in. */
   password?: string;
   /** False leaves every login without an answer. */
@@ -40,7 +41,7 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
   const hostKey = script.hostKey ?? makeHostKey();
   const parsed = ssh2.utils.parseKey(hostKey);
   if (parsed instanceof Error) throw parsed;
-  const server = new ssh2.Server({ hostKeys: [hostKey] }, (connection) => {
+  const server = new ssh2.Server({ hostKeys: [hostKey], algorithms: script.algorithms }, (connection) => {
     connections.push(connection);
     script.connected?.(connection);
     connection.on('error', () => {

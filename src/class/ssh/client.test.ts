@@ -55,6 +55,12 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
   ['shell refused', {}, {}, { status: 4, message: 'Unable to open shell\r\n' }],
   ['wrong password', {}, { password: 'no' }, { status: 4, level: 'client-authentication' }],
   [
+    'no common algorithm',
+    { algorithms: { kex: ['diffie-hellman-group1-sha1'] } },
+    {},
+    { status: 4, level: 'handshake' },
+  ],
+  [
     'a server that stays silent',
     { answersLogins: false },
     { handshakeLimitMs: 100 },
@@ -69,6 +75,8 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
   expect(finals).toEqual([expect.objectContaining(last)]);
   expect(ended).toHaveBeenCalledTimes(1);
   expect(client.closed).toBe(true);
+  // The page would tell of a lost connection before it tells the reason.
+  expect(JSON.stringify(eventsOf('debug'))).not.toContain('Sending DISCONNECT');
 });
 
 test('a session given up during its handshake sends nothing more and leaves no shell behind', async () => {

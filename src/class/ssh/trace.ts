@@ -1,5 +1,7 @@
 /** The answer to the shell's first request: from here on the lines would report the session's own traffic. */
 const SHELL_STANDS = 'CHANNEL_SUCCESS (r:0)';
+/** The library reports this ahead of the reason, which is what a person has to read first. */
+const HANGS_UP = 'Sending DISCONNECT';
 
 /** Passes the steps of a handshake on until the shell stands. */
 export function handshakeTrace(send: (line: string) => void): (line: string) => void {
@@ -7,8 +9,10 @@ export function handshakeTrace(send: (line: string) => void): (line: string) => 
   return (line) => {
     if (connected) return;
     connected = line.includes(SHELL_STANDS);
-    send(
-      line.replace('publickey auth failed', '公钥验证失败').replace('password auth failed', '密码验证失败'),
-    );
+    const text = line
+      .replace('publickey auth failed', '公钥验证失败')
+      .replace('password auth failed', '密码验证失败');
+    if (line.includes(HANGS_UP)) queueMicrotask(() => send(text));
+    else send(text);
   };
 }
