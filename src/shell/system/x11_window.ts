@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import x11, { type XEvent } from 'x11';
-import type { Grip, GripMove } from '../../bridge/window_grip';
+import type { GripMove } from '../../bridge/window_grip';
 import type { SystemWindow, WindowState } from './window';
 import type { XDisplay } from './x11_display';
 
@@ -30,6 +30,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   private state: WindowState = { minimized: false, maximized: false };
   /** Where the window stood when it was hidden, or taken by its title bar or edge. */
   private place: Place | null = null;
+  private latest: GripMove | undefined;
   private hidden = false;
   private least: Size = { width: 1, height: 1 };
   private icon: number[] | undefined;
@@ -113,13 +114,14 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     void this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
   }
 
-  async follow({ grip, press, x, y }: GripMove): Promise<void> {
-    if (press) {
-      // Moves that come while the window is measured find no place, and the next one makes up for them.
+  async follow(move: GripMove): Promise<void> {
+    this.latest = move;
+    if (move.press) {
+      // Moves that come while the window is measured find no place; the latest of them is made up for.
       this.place = null;
-      this.place = this.state.maximized ? await this.pullOut(press.across) : await this.readPlace();
+      this.place = this.state.maximized ? await this.pullOut(move.press.across) : await this.readPlace();
     }
-    if (this.place) this.display.client.ConfigureWindow(this.id, moved(this.place, grip, x, y, this.least));
+    if (this.place) this.display.client.ConfigureWindow(this.id, moved(this.place, this.latest, this.least));
   }
 
   /** Leaves the maximised state with the title bar still under the pointer. */
@@ -221,7 +223,7 @@ async function findWindow(display: XDisplay, pid: number): Promise<number> {
   }
 }
 
-function moved(from: Place, grip: Grip, dx: number, dy: number, least: Size): Place {
+function moved(from: Place, { grip, x: dx, y: dy }: GripMove, least: Size): Place {
   const { x, y, width, height } = from;
   if (grip === '') return { x: x + dx, y: y + dy, width, height };
   const wider = grip.includes('e') ? dx : grip.includes('w') ? -dx : 0;
