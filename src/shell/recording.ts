@@ -242,7 +242,6 @@ export class RecordingWindow extends EventEmitter<WindowEvents> implements Shell
     this.emit('close', event);
     if (event.defaultPrevented) return false;
     if (this.vetoesUnload) {
-      this.show();
       this.contents.emit('unload-vetoed');
       return false;
     }

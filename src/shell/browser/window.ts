@@ -15,11 +15,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   constructor(socket: PageSocket, host: PageHost) {
     super();
-    const contents = new BrowserContents(socket, host, () => this.close());
-    this.contents = contents;
-    // A question about unsaved work must not wait where nobody sees it.
-    contents.on('unload-vetoed', () => this.show());
-    contents.on('destroyed', () => this.emit('closed'));
+    this.contents = new BrowserContents(socket, host, () => this.close());
+    this.contents.on('destroyed', () => this.emit('closed'));
   }
 
   /** The window has appeared on the screen. */
