@@ -19,24 +19,26 @@ export class Connection {
     this.nextTask.port1.onmessage = () => this.deliver();
   }
 
-  open(address: string): void {
+  /** False when nobody could be reached there. */
+  open(address: string): Promise<boolean> {
     const socket = new WebSocket(address);
-    socket.onopen = () => {
-      this.socket = socket;
-      this.flush();
-    };
     socket.onmessage = (event) => {
       const messages = decodeMessages(event.data as string);
       const isIdle = this.inbox.length === 0;
       this.inbox = isIdle ? messages : this.inbox.concat(messages);
       if (isIdle) this.deliver();
     };
-    socket.onclose = () => {
-      this.socket = undefined;
-      for (const call of this.calls.values())
-        call.reject(new Error('The program has closed the connection.'));
-      this.calls.clear();
-    };
+    return new Promise((settle) => {
+      socket.onopen = () => {
+        this.socket = socket;
+        this.flush();
+        settle(true);
+      };
+      socket.onclose = () => {
+        settle(false);
+        if (this.socket) this.giveUp();
+      };
+    });
   }
 
   call(channel: string, args: unknown[]): Promise<unknown> {
@@ -53,6 +55,12 @@ export class Connection {
     const present = this.listeners.get(channel);
     if (present) present.push(callback);
     else this.listeners.set(channel, [callback]);
+  }
+
+  private giveUp(): void {
+    this.socket = undefined;
+    for (const call of this.calls.values()) call.reject(new Error('The program has closed the connection.'));
+    this.calls.clear();
   }
 
   private flush(): void {

@@ -56,11 +56,15 @@ export function install(setup: BridgeSetup): void {
 /** The main process answers with a key that serves once, handed to this document alone. */
 function connect(ask: () => void): Connection {
   const connection = new Connection();
-  hide(CONNECT, (address: string) => {
-    delete page[CONNECT];
-    connection.open(address);
-  });
-  ask();
+  const request = () => {
+    hide(CONNECT, async (address: string) => {
+      delete page[CONNECT];
+      // The browser breaks off what is just connecting when a network comes or goes.
+      if (!(await connection.open(address))) request();
+    });
+    ask();
+  };
+  request();
   return connection;
 }
 

@@ -79,8 +79,9 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     loaded.catch(() => {});
     await this.host.installBridge(page, address);
     const { frameTree } = await page.send<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree');
-    // A document that came before its bridge shows nothing.
-    if (frameTree.frame.url === address && !this.isBridged)
+    const { url, unreachableUrl } = frameTree.frame;
+    // A document that came before its bridge shows nothing, and one that could not be reached may be there now.
+    if ((url === address || unreachableUrl) && !this.isBridged)
       await page.send('Page.navigate', { url: address });
     await loaded;
     this.host.onLoaded(page);

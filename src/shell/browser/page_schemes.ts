@@ -5,13 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { SchemeHooks, SchemeRequest } from '../types';
+import type { PausedRequest } from './page_requests';
 import type { DevToolsSession } from './pipe';
-
-interface PausedRequest {
-  requestId: string;
-  request: { url: string; method: string; headers: Record<string, string> };
-  resourceType: string;
-}
 
 type Answer = (incoming: IncomingMessage, outgoing: ServerResponse) => void;
 
@@ -23,49 +18,54 @@ export class PageSchemes {
   private readonly hooks = new Map<string, SchemeHooks>();
   /** Each key serves the one request that it was made for. */
   private readonly answers = new Map<string, Answer>();
-  private readonly server = createServer((incoming, outgoing) => {
-    const key = incoming.url?.slice(1) ?? '';
-    const answer = this.answers.get(key);
-    this.answers.delete(key);
-    if (answer) answer(incoming, outgoing);
-    else outgoing.writeHead(404).end();
-  });
+  private port: Promise<number> | undefined;
 
   intercept(scheme: string, hooks: SchemeHooks): void {
     this.hooks.set(scheme, hooks);
   }
 
-  async watch(page: DevToolsSession, contentsId: number): Promise<void> {
-    if (this.hooks.size === 0) return;
-    if (!this.server.listening) await once(this.server.listen(0, '127.0.0.1').unref(), 'listening');
-    page.on('event', ({ method, params }) => {
-      if (method === 'Fetch.requestPaused') this.send(page, contentsId, params as unknown as PausedRequest);
-    });
-    const patterns = [...this.hooks.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` }));
-    await page.send('Fetch.enable', { patterns });
+  /** The requests that the browser is to pause for us. */
+  patterns(): { urlPattern: string }[] {
+    return [...this.hooks.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` }));
   }
 
-  private send(page: DevToolsSession, contentsId: number, paused: PausedRequest): void {
-    const { requestId, request, resourceType } = paused;
+  async answer(
+    page: DevToolsSession,
+    contentsId: number,
+    { requestId, request, resourceType }: PausedRequest,
+  ): Promise<void> {
     const hooks = this.hooks.get(new URL(request.url).protocol.slice(0, -1));
     const asked: SchemeRequest = { ...request, contentsId, resourceType: resourceType.toLowerCase() };
     const headers = hooks?.beforeRequest(asked) ? hooks.beforeHeaders(asked) : null;
     if (!hooks || !headers) {
-      void page.attempt('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      await page.attempt('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
       return;
     }
     const key = randomBytes(32).toString('hex');
     this.answers.set(
       key,
-      (incoming, outgoing) => void answer(hooks, { ...asked, headers }, incoming, outgoing),
+      (incoming, outgoing) => void respond(hooks, { ...asked, headers }, incoming, outgoing),
     );
-    const { port } = this.server.address() as AddressInfo;
-    void page.attempt('Fetch.continueRequest', { requestId, url: `http://127.0.0.1:${port}/${key}` });
+    this.port ??= this.listen();
+    const url = `http://127.0.0.1:${await this.port}/${key}`;
+    await page.attempt('Fetch.continueRequest', { requestId, url });
+  }
+
+  private async listen(): Promise<number> {
+    const server = createServer((incoming, outgoing) => {
+      const key = incoming.url?.slice(1) ?? '';
+      const answer = this.answers.get(key);
+      this.answers.delete(key);
+      if (answer) answer(incoming, outgoing);
+      else outgoing.writeHead(404).end();
+    });
+    await once(server.listen(0, '127.0.0.1').unref(), 'listening');
+    return (server.address() as AddressInfo).port;
   }
 }
 
 /** The request that the hooks have let pass, whatever address it has come by. */
-async function answer(
+async function respond(
   hooks: SchemeHooks,
   { url, method, headers }: SchemeRequest,
   incoming: IncomingMessage,

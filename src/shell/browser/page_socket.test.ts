@@ -5,16 +5,24 @@ import { RecordingContents } from '../recording';
 import { PageSocket } from './page_socket';
 
 beforeEach(() => {
-  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('WebSocket', QuietWebSocket);
 });
 afterEach(() => vi.unstubAllGlobals());
+
+/** As a browser's: a failure that nobody listens for is no error. */
+class QuietWebSocket extends WebSocket {
+  constructor(address: string) {
+    super(address);
+    this.on('error', () => {});
+  }
+}
 
 async function openPage() {
   const socket = new PageSocket();
   const contents = new RecordingContents();
   const address = await socket.admit({ contents, frame: contents.mainFrame });
   const page = new Connection();
-  page.open(address);
+  await page.open(address);
   return { socket, contents, page, address };
 }
 
@@ -45,6 +53,20 @@ test('whoever waits for an answer goes on before the events that follow it', asy
   for (let layer = 0; layer < 10; layer++) await null;
   seen.push('answered');
   await expect.poll(() => seen).toEqual(['before', 'answered', 'after']);
+});
+
+test('a document that could not reach its address gets another, and what was sent meanwhile', async () => {
+  const socket = new PageSocket();
+  const contents = new RecordingContents();
+  const document = { contents, frame: contents.mainFrame };
+  const page = new Connection();
+  const seen: unknown[] = [];
+  page.listen('ssh', (text) => seen.push(text));
+  await socket.admit(document);
+  socket.send(contents.mainFrame, 'ssh', 'early');
+  expect(await page.open('ws://127.0.0.1:1/')).toBe(false);
+  expect(await page.open(await socket.admit(document))).toBe(true);
+  await expect.poll(() => seen).toEqual(['early']);
 });
 
 test('a key lets one document in, once', async () => {

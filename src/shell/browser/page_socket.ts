@@ -39,7 +39,8 @@ export class PageSocket {
 
   /** The address at which this document, and no other, reaches the program. */
   async admit(document: Document): Promise<string> {
-    this.streams.set(document.frame, new PageStream());
+    // A document that has to ask again still gets what was sent to it meanwhile.
+    if (!this.streams.has(document.frame)) this.streams.set(document.frame, new PageStream());
     const server = await this.open();
     const key = randomBytes(32).toString('hex');
     this.keys.set(key, document);
@@ -82,7 +83,13 @@ export class PageSocket {
 
 async function listen(admit: (socket: WebSocket, key: string) => void): Promise<WebSocketServer> {
   const { WebSocketServer } = await import('ws');
-  const server = new WebSocketServer({ host: '127.0.0.1', port: 0, perMessageDeflate: false });
+  const server = new WebSocketServer({
+    host: '127.0.0.1',
+    port: 0,
+    perMessageDeflate: false,
+    // A text too long would cost the page its connection, and with it every session.
+    maxPayload: 0,
+  });
   server.on('connection', (socket, request) => admit(socket, request.url?.slice(1) ?? ''));
   await once(server, 'listening');
   return server;

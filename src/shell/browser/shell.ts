@@ -31,6 +31,7 @@ import type {
 import { dressWindow } from './dress_window';
 import { installBridge, pageObjects } from './first_page';
 import { launchBrowser, takePage } from './launch';
+import { watchRequests } from './page_requests';
 import { PageSchemes } from './page_schemes';
 import { PageSocket } from './page_socket';
 import type { DevToolsSession } from './pipe';
@@ -232,7 +233,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       if (this.startsHidden) window.minimize();
       this.startsHidden = false;
     });
-    await this.schemes.watch(page, window.contents.id);
+    const { origin } = new URL(address);
+    await watchRequests(page, { origin, contentsId: window.contents.id, schemes: this.schemes });
     return page;
   }
 

@@ -1,4 +1,8 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { watchRequests } from '../../src/shell/browser/page_requests';
 import { PageSchemes } from '../../src/shell/browser/page_schemes';
 import type { SchemeHooks, SchemeRequest } from '../../src/shell/types';
 import { type BareWindow, openBareWindow } from './bare_window';
@@ -38,11 +42,28 @@ class Gate implements SchemeHooks {
 
 const gate = new Gate();
 
-beforeAll(async () => {
-  schemes.intercept('kv-local-preview', gate);
-  window = await openBareWindow('<!doctype html>', undefined, (_contents, page) => schemes.watch(page, 7));
+/** Breaks off whatever is asked for the first time. */
+const known = new Set<string | undefined>();
+const moody = createServer((request, response) => {
+  if (known.has(request.url))
+    response.writeHead(200, { 'Content-Type': 'image/svg+xml' }).end(`${PICTURE}</svg>`);
+  else request.socket.destroy();
+  known.add(request.url);
 });
-afterAll(() => window.close());
+
+beforeAll(async () => {
+  await once(moody.listen(0, '127.0.0.1'), 'listening');
+  schemes.intercept('kv-local-preview', gate);
+  window = await openBareWindow('<!doctype html>', undefined, (_contents, page) =>
+    watchRequests(page, { origin: moodyOrigin(), contentsId: 7, schemes }),
+  );
+});
+afterAll(async () => {
+  await window.close();
+  moody.close();
+});
+
+const moodyOrigin = () => `http://localhost:${(moody.address() as AddressInfo).port}`;
 
 const load = (address: string) =>
   window.evaluate<string>(`new Promise((done) => {
@@ -60,4 +81,9 @@ test('an image under our own scheme passes the hooks and is streamed to the page
   expect(gate.handled).toEqual([['kv-local-preview://resource/one', 'one']]);
   expect(await load('kv-local-preview://resource/refused')).toBe('failed');
   expect(gate.handled).toHaveLength(1);
+});
+
+test("a request to the page's own server that breaks off is answered all the same", async () => {
+  expect(await load(`${moodyOrigin()}/picture`)).toBe('40x30');
+  expect(await load(`${moodyOrigin()}/picture`)).toBe('40x30');
 });
