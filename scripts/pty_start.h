@@ -1,12 +1,26 @@
-// Compiled into the pseudo-terminal library on Linux, in place of its own way to start a program; after a
-// change run `npm install`.
+// Compiled into the pseudo-terminal library on Linux, in place of its own way to start a program.
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
 #include <pty.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utmp.h>
+
+/**
+ * How many files the program may have open: as many as the person's other programs, not the many that Node
+ * takes for itself. Some programs close each that could be open, before every program that they start.
+ */
+static rlimit usual_open_files() {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const char *usual = getenv("KV_OPEN_FILES");
+  rlim_t count = usual ? strtoul(usual, nullptr, 10) : 0;
+  if (count > 0 && count < files.rlim_cur) files.rlim_cur = count;
+  return files;
+}
 
 /**
  * Starts a program as the leader of a session on a new terminal; gives 0 or the error. `vfork` lends the
@@ -20,6 +34,7 @@ static int pty_start(char **argv, char **env, const char *directory, const termi
   // would outlive a killed main process.
   fcntl(*master, F_SETFD, FD_CLOEXEC);
 
+  const rlimit open_files = usual_open_files();
   // None of our signal handlers may run in the child while it uses our memory.
   sigset_t all, before;
   sigfillset(&all);
@@ -32,6 +47,7 @@ static int pty_start(char **argv, char **env, const char *directory, const termi
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
+    setrlimit(RLIMIT_NOFILE, &open_files);
     if (login_tty(slave) == 0 && chdir(directory) == 0) execve(argv[0], argv, env);
     error = errno;
     _exit(1);

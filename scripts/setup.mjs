@@ -44,6 +44,8 @@ export function startProgram(args, env = process.env) {
 /** Packages first, then the build: each only when what it is made from has changed. */
 export async function prepare() {
   installPackages();
+  // What is ours of the pseudo-terminal library changes without any package.
+  await import('./build_pty.mjs');
   await buildIfChanged();
 }
 

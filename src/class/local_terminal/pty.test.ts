@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import {
   closeSync,
   constants,
@@ -25,6 +25,8 @@ vi.setConfig({ testTimeout: 30_000 });
 
 let folder = '';
 beforeAll(() => {
+  // What is ours of the library may have changed since the packages came.
+  execFileSync(process.execPath, ['scripts/build_pty.mjs']);
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'kv-pty-')));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -80,6 +82,14 @@ test('no other program holds a terminal: neither the next shell nor any child of
   expect(masterSides(child.pid ?? 0)).toEqual([]);
   child.kill();
   expect(masterSides(process.pid).length).toBeGreaterThan(1);
+});
+
+test('a shell may open as many files as the other programs of the person, and ask for more', async () => {
+  vi.stubEnv('KV_OPEN_FILES', '500');
+  const { seen } = await startShell(['-c', 'ulimit -Sn; ulimit -n 600; ulimit -Sn']);
+  vi.unstubAllEnvs();
+  await until(() => expect(seen.exits).toHaveLength(1));
+  expect(seen.text).toBe('500\r\n600\r\n');
 });
 
 test('terminals that the library leaves open on macOS are closed, and no others', () => {
