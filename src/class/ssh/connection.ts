@@ -54,8 +54,6 @@ export class SshConnection {
   /** About an unknown key: "trusted" from the person's yes until the login is accepted. */
   private question: 'none' | 'open' | 'trusted' = 'none';
   private hungUp = false;
-  /** A login has been offered, and the server has not accepted it yet. */
-  private loggingIn = false;
 
   /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
   constructor(
@@ -92,13 +90,16 @@ export class SshConnection {
     const end = (error: ConnectionError | null) => {
       if (client === this.client) this.end(error);
     };
+    let loggingIn = false;
     client
-      .on('ready', () => this.loggedIn())
-      .on('error', (error) => end(this.classified(withMessage(error))))
+      .on('ready', () => {
+        loggingIn = false;
+        this.loggedIn();
+      })
+      .on('error', (error) => end(loggingIn ? asRefusal(error) : withMessage(error)))
       .on('end', () => end(null))
       .on('close', () => end(null));
     this.socket = transport ?? openSocket(options.host, options.port);
-    this.loggingIn = false;
     try {
       const offerLogin = loginMethods(options);
       client.connect({
@@ -112,7 +113,7 @@ export class SshConnection {
         algorithms: { serverHostKey: hostKeyAlgorithms(knownKeyTypes(options)) },
         hostVerifier: (key: Buffer, accept: (valid: boolean) => void) => void this.checkHostKey(key, accept),
         authHandler: (accepted, partial, next) => {
-          this.loggingIn = accepted !== null;
+          loggingIn = accepted !== null;
           offerLogin(accepted, partial, next);
         },
         debug: options.trace,
@@ -127,15 +128,7 @@ export class SshConnection {
     if (this.over.signal.aborted) return;
     this.limit?.stop();
     this.question = 'none';
-    this.loggingIn = false;
     this.events.ready();
-  }
-
-  /** Servers that allow few attempts hang up on a wrong login instead of refusing it. */
-  private classified(error: ConnectionError & { code?: unknown }): ConnectionError {
-    // Only what a server says when it hangs up has a number for a code.
-    if (this.loggingIn && typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
-    return error;
   }
 
   private end(error: ConnectionError | null): void {
@@ -211,5 +204,12 @@ function openSocket(host: string, port: number): Socket {
 function withMessage(error: ConnectionError): ConnectionError {
   if (!(error instanceof AggregateError) || error.message) return error;
   error.message = error.errors.map((one: Error) => one.message).join('；');
+  return error;
+}
+
+/** Servers that allow few attempts hang up on a wrong login instead of refusing it. */
+function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError {
+  // Only what a server says when it hangs up has a number for a code.
+  if (typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
   return error;
 }
