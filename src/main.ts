@@ -10,9 +10,9 @@ import { openShell } from './shell';
 process.on('uncaughtException', (error) => console.error(error));
 process.on('unhandledRejection', (error) => console.error(error));
 
-// Of a server with several addresses, each gets so long before the next one's turn. Node's quarter of a
-// second gives up servers on another continent.
-setDefaultAutoSelectFamilyAttemptTimeout(2500);
+// Of a server with several addresses, each gets so long before the next one's turn: enough for another
+// continent and one lost packet. Node's quarter of a second is not.
+setDefaultAutoSelectFamilyAttemptTimeout(1500);
 
 const shell = openShell();
 common.shell = shell;
