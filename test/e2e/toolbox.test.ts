@@ -48,6 +48,7 @@ test('a login and a proxy that are added on the way to a server are kept for oth
   await proxy.waitFor({ state: 'hidden' });
   await page.locator('.el-select').last().click();
   await page.getByRole('option', { name: 'office（SOCKS5 · 10.0.0.9:1080）' }).click();
+  expect(await findBarriers(page)).toEqual([]);
   await button('保存').click();
   await page.getByRole('treeitem', { name: 'web' }).waitFor();
 
