@@ -160,9 +160,13 @@ test('a quick command of two lines runs in a shell that knows no bracketed paste
 });
 
 test('after a line that dropped in an editor, Enter gives a plain new terminal', async () => {
-  await run('(sleep 2; kill -9 $PPID) & vim -u NONE -c "set mouse=a"');
-  await shows(/~ *\n~/);
+  await run('echo text > text; (sleep 2; kill -9 $PPID) & vim -u NONE -c "set mouse=a" text');
+  await shows(/text *\n~/);
   await shows('按回车键重试');
+  // What stood in the editor can still be copied.
+  await program.page.getByText('text', { exact: true }).dblclick({ force: true });
+  await program.page.keyboard.press('Control+C');
+  await expect.poll(() => program.page.evaluate(() => navigator.clipboard.readText())).toBe('text');
   await program.page.keyboard.press('Enter');
   await shows(PROMPT.trim());
   await program.page.locator('.xterm-screen:visible').click();

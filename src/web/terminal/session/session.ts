@@ -253,6 +253,7 @@ export class SshTerminalSession {
 
   private readonly screen: LinkScreen = {
     write: (text, taken) => this.writeTerminal(text, taken),
+    say: (lines) => this.say(lines),
     // Clearing alone would leave the modes of a program that the old session ended with.
     reset: () => this.resetSession(),
     resizeSoon: () => this.resizeTerminal(),
@@ -270,6 +271,17 @@ export class SshTerminalSession {
     'view.scrollTop': () => this.scrollToTop(),
     'view.scrollBottom': () => this.scrollToBottom(),
   };
+
+  /**
+   * Below the session's output, or over the last lines of a full-screen program, of which everything else stays
+   * to be read and, now that the mouse selects again, copied.
+   */
+  private say(lines: string): void {
+    const { rows, buffer } = this.emulator;
+    const top = rows - lines.split('\n').length + 1;
+    const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : '';
+    this.writeTerminal(`\x1b[!p\x1b[?1000l${place}${lines}`);
+  }
 
   /** Takes everything that the emulator sends: keys, its own pastes, answers to a program's queries. */
   private type(text: string): void {

@@ -40,6 +40,7 @@ beforeEach(() => {
         screen += text;
         taken?.();
       },
+      say: (lines) => (screen += lines),
       reset: () => (screen = ''),
       resizeSoon() {},
     },

@@ -10,6 +10,8 @@ import { isAuthFailurePayload, subscribeSsh } from './ssh_events';
 /** What the link needs of its terminal. */
 export interface LinkScreen {
   write(text: string, taken?: () => void): void;
+  /** Writes whole lines that are not the session's, which has lost the terminal. */
+  say(lines: string): void;
   reset(): void;
   resizeSoon(): void;
 }
@@ -99,7 +101,7 @@ export class SshLink implements SessionLink {
 
   async close(): Promise<void> {
     this.leave();
-    this.offerRetry();
+    this.screen.write(retryLine());
   }
 
   async destroy(): Promise<void> {
@@ -179,27 +181,19 @@ export class SshLink implements SessionLink {
       this.screen.resizeSoon();
       return;
     }
-    this.screen.write(event.message);
     const refused = isAuthFailurePayload(event) && !this.authFailed;
-    if (refused) {
-      this.authFailed = true;
-      this.screen.write(`${t('extra.terminal.authFailed')}\r\n`);
-    }
-    this.end();
+    this.authFailed ||= refused;
+    this.end(refused ? `${event.message}${t('extra.terminal.authFailed')}\r\n` : event.message);
     if (refused) this.onAuthFailed?.();
   }
 
   /** The session has ended by itself, or never began. */
-  private end(): void {
+  private end(reason = ''): void {
     const wasAlive = this.connected || this.connecting;
     this.connected = false;
     this.setConnecting(false);
     this.onStatus(sshStatus.DISCONNECTED);
-    if (wasAlive && !this.authFailed) this.offerRetry();
-  }
-
-  private offerRetry(): void {
-    this.screen.write(`${t('extra.terminal.retry')}\r\n`);
+    this.screen.say(wasAlive && !this.authFailed ? reason + retryLine() : reason);
   }
 
   private setConnecting(connecting: boolean): void {
@@ -208,3 +202,5 @@ export class SshLink implements SessionLink {
     this.onConnectingChange?.(connecting);
   }
 }
+
+const retryLine = () => `${t('extra.terminal.retry')}\r\n`;
