@@ -17,7 +17,9 @@ declare module 'vue' {
     tabindex?: number;
     form?: string;
     spellcheck?: 'true' | 'false';
+    draggable?: boolean;
     onClick?: (event: MouseEvent) => void;
+    onDblclick?: (event: MouseEvent) => void;
     onKeydown?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;
     onDragstart?: (event: DragEvent) => void;
