@@ -11,8 +11,6 @@ export interface LayoutDragSource {
   /** The page that the drag began in: its server's key, or the id of the local resource. */
   serverKey: string;
   resourceKind: ResourceKind;
-  /** The pane leaves others behind in its tab, so it can become a tab of its own. */
-  detachable: boolean;
 }
 
 /** One for the page, since there is only one pointer. */

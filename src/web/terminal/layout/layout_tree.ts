@@ -67,10 +67,6 @@ export function listPaneIds(tabId: string): string[] {
   return layout ? leavesOf(layout.root).map(({ paneId }) => paneId) : [];
 }
 
-export function listAllPanes(): { tabId: string; paneId: string }[] {
-  return [...layouts.keys()].flatMap((tabId) => listPaneIds(tabId).map((paneId) => ({ tabId, paneId })));
-}
-
 export function getFocusedPane(tabId: string): string {
   return layouts.get(tabId)?.focusedPaneId ?? '';
 }

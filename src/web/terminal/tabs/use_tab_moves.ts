@@ -17,7 +17,8 @@ import type { TabBarProps } from './tab_view';
 
 /** What can be done with the panes of a bar's tabs, by its buttons, its menu and by dragging. */
 export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string, target: string) => void) {
-  const isOpen = () => Boolean(bar.active) && !bar.disabled && !bar.layoutDisabled;
+  const isUsable = () => Boolean(bar.active) && !bar.disabled;
+  const isOpen = () => isUsable() && !bar.layoutDisabled;
   const holdsTerminals = (tabId: string) => bar.tabs.some((tab) => tab.id === tabId && tab.terminal);
 
   function sourceOf(tabId: string, paneId = ''): LayoutDragSource {
@@ -27,7 +28,6 @@ export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string,
       paneId,
       serverKey: bar.resourceKey,
       resourceKind: kindOf(bar),
-      detachable: paneId !== '' && canDetachPane(tabId, paneId),
     };
   }
 
@@ -44,8 +44,9 @@ export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string,
     return bar.canSplitPane?.(tabId, paneId, direction) ?? true;
   }
 
+  /** Also while there is room for only one pane: then it may be just what helps. */
   function mayDetach(tabId: string, paneId: string): boolean {
-    return isOpen() && holdsTerminals(tabId) && canDetachPane(tabId, paneId);
+    return isUsable() && holdsTerminals(tabId) && canDetachPane(tabId, paneId);
   }
 
   /** Whether a tab takes all panes of another one, or one of them. A tab that was never shown takes only one. */
