@@ -62,9 +62,14 @@ test('panes are split, left, moved to another tab and closed by keys; each shell
   const second = await read(/in=\/usr\/share\. second=(\d+)\./, panes().last());
   expect(second).not.toBe(first);
 
+  // A narrow window shows one at a time.
+  await program.page.setViewportSize({ width: 900, height: 700 });
+  await until(async () => expect(await panes().count()).toBe(1));
   await keyboard.press('Alt+ArrowLeft');
   await run('echo "still=$$."');
   expect(await read(/still=(\d+)\./)).toBe(first);
+  await program.page.setViewportSize({ width: 1600, height: 900 });
+  await until(async () => expect(await panes().count()).toBe(2));
   await keyboard.press('Control+Shift+T');
   await until(async () => expect(await tabs().count()).toBe(2));
   await keyboard.press('Control+Shift+Tab');

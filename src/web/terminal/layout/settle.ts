@@ -1,6 +1,7 @@
 import { nextTick } from 'vue';
 import { getPane } from '../pane/pane_registry';
-import { getFocusedPane, listPaneIds } from './layout_tree';
+import type { PaneSide } from './geometry';
+import { findAdjacentPane, getFocusedPane, listPaneIds, setFocusedPane } from './layout_tree';
 
 /** Fits a tab's terminals to their places, once the layout has been drawn. */
 export async function refitTab(tabId: string): Promise<void> {
@@ -12,4 +13,14 @@ export async function refitTab(tabId: string): Promise<void> {
 export async function settleTab(tabId: string): Promise<void> {
   await refitTab(tabId);
   getPane(getFocusedPane(tabId))?.focusLatest();
+}
+
+/** Gives the keys to the pane on that side of the focused one, if there is one. */
+export async function focusBeside(tabId: string, side: PaneSide): Promise<void> {
+  const paneId = findAdjacentPane(tabId, getFocusedPane(tabId), side);
+  if (!paneId) return;
+  setFocusedPane(tabId, paneId);
+  // Where there is room for only one pane, this one has to appear first.
+  await nextTick();
+  getPane(paneId)?.focus();
 }
