@@ -228,23 +228,20 @@ test('a flood that cannot be held back ends the terminal', async () => {
   expect(told()).toEqual(['LOCAL_OUTPUT_OVERFLOW', 'error incomplete']);
 });
 
-test('a shell that ends while it rests has lost output', async () => {
-  const { open, events, told } = setUp();
-  const { pty } = await open();
-  pty.print('x'.repeat(256 * KIB));
-  events.length = 0;
-  pty.exit();
-  expect(told()).toEqual(['LOCAL_OUTPUT_OVERFLOW', 'error incomplete']);
-});
-
-test('unless its terminal was read to the end', async () => {
-  const { open, events, told } = setUp();
-  const { pty } = await open();
-  pty.print('x'.repeat(256 * KIB));
-  events.length = 0;
-  pty.exit(0, true);
-  expect(told()).toEqual(['exited']);
-});
+test.each([
+  [false, ['LOCAL_OUTPUT_OVERFLOW', 'error incomplete']],
+  [true, ['exited']],
+])(
+  'a shell that ends while it rests, its terminal read to the end: %s, tells %j',
+  async (outputRead, end) => {
+    const { open, events, told } = setUp();
+    const { pty } = await open();
+    pty.print('x'.repeat(256 * KIB));
+    events.length = 0;
+    pty.exit(0, outputRead);
+    expect(told()).toEqual(end);
+  },
+);
 
 test('a close publishes the last words ahead of the one exit', async () => {
   const { open, told, sessions } = setUp();
