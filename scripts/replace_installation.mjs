@@ -20,7 +20,8 @@ if (then === 'restart') {
   const windows = process.platform === 'win32';
   const launcher = join(installed, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
   const options = { detached: true, stdio: 'ignore', cwd: installed, shell: windows };
-  if (existsSync(launcher)) spawn(launcher, options).unref();
+  // The shell of Windows ends a name at its first blank.
+  if (existsSync(launcher)) spawn(windows ? `"${launcher}"` : launcher, options).unref();
 }
 rmSync(former, { recursive: true, force: true });
 try {

@@ -33,8 +33,9 @@ export function runNpm(args, options = {}) {
 export function startProgram(args, env = process.env) {
   const windows = process.platform === 'win32';
   const launcher = join(root, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
-  // Windows runs command files through its shell only.
-  const program = spawn(launcher, args, { stdio: 'inherit', env, shell: windows });
+  // Windows runs command files through its shell only, which ends a name at its first blank.
+  const quoted = (text) => (windows ? `"${text}"` : text);
+  const program = spawn(quoted(launcher), args.map(quoted), { stdio: 'inherit', env, shell: windows });
   program.on('exit', (status) => process.exit(status ?? 1));
   // The program ends in its own time, with everything saved. A terminal's Ctrl+C reaches it by itself.
   process.on('SIGINT', () => {});
