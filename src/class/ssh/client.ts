@@ -139,7 +139,11 @@ export class SshClient {
               if (settled) channel?.close();
               else settle(error, channel);
             }),
-          ended: (error) => settle(error ?? new Error('SSH 跳板连接已关闭')),
+          ended: (error) => {
+            // Or a person would look for the mistake at the host behind it.
+            if (error) error.message = `SSH 跳板连接失败: ${error.message}`;
+            settle(error ?? new Error('SSH 跳板连接已关闭'));
+          },
           asking: (open) => (open ? limit.pause() : limit.resume()),
         },
       );
