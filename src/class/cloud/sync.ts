@@ -105,6 +105,7 @@ export class RecordSync {
         return;
       }
       total = queued.length;
+      noteSent(queued.map(asCloudChange));
       for (const change of queued) {
         done += 1;
         const reply = await this.send(change);
@@ -136,7 +137,6 @@ export class RecordSync {
   }
 
   private send({ tableName, extId, action, value }: QueuedChange): Promise<CloudReply> {
-    noteSent({ TableName: tableName, ExtId: extId, Action: action, Value: value });
     return this.request('/cloud/sync/push', { action, extId, table: tableName, value });
   }
 
@@ -168,6 +168,13 @@ export class RecordSync {
     if (changes.some(isHistoryPolicy)) this.onHistoryPolicy();
   }
 }
+
+const asCloudChange = ({ tableName, extId, action, value }: QueuedChange) => ({
+  TableName: tableName,
+  ExtId: extId,
+  Action: action,
+  Value: value,
+});
 
 const readPosition = () => requireHandle('store').get<number>(POSITION, 0);
 

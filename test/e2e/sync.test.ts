@@ -1,0 +1,107 @@
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { CloudService } from '../peers/cloud_service';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+
+const SECRET = 'a password that nobody may read';
+const homes = { office: '', laptop: '' };
+const service = new CloudService();
+let address: string;
+let display: Display;
+
+beforeAll(async () => {
+  display = await openDisplay();
+  address = await service.listen();
+  for (const name of ['office', 'laptop'] as const) homes[name] = mkdtempSync(join(tmpdir(), `kv-${name}-`));
+});
+afterAll(() => {
+  display.close();
+  service.close();
+  for (const home of Object.values(homes)) removeHome(home);
+});
+
+const start = (name: keyof typeof homes) =>
+  startProgram({ home: homes[name], display, env: { KV_TERM_CLOUD: address } });
+
+/** Saves hosts in a group of their own; gives how many the program has confirmed. */
+const addHosts = (program: Program, device: string, count: number) =>
+  program.page.evaluate(
+    async ({ device, count, pass }) => {
+      await window.termGroup.add('', device);
+      const tree = await window.terminal.list();
+      const groupId = tree.ok ? tree.data.groups.find((group) => group.name === device)?.id : '';
+      const fields = { port: 22, osType: 0, auType: 0, user: 'root', pass, proxyType: 0, groupId };
+      const names = Array.from({ length: count }, (_, at) => `${device} ${at}`);
+      const answers = [];
+      for (const name of names) answers.push(await window.terminal.add({ ...fields, name, host: name }));
+      return answers.filter((answer) => answer.ok).length;
+    },
+    { device, count, pass: SECRET },
+  );
+
+/** The whole saved tree, with passwords. */
+const savedHosts = (program: Program) =>
+  program.page.evaluate(async () => {
+    const tree = await window.terminal.list();
+    const groups = tree.ok ? tree.data.groups : [];
+    return groups
+      .flatMap((group) => group.terminals.map((host) => `${group.name}/${host.name}/${host.pass}`))
+      .sort();
+  });
+
+/** Ends the program with no warning as soon as the service has had so many more requests of a kind. */
+async function killAfter(program: Program, path: string, requests: number): Promise<void> {
+  const killed = new Promise<void>((done) => {
+    let seen = 0;
+    service.fault = (asked) => {
+      if (asked === path && ++seen === requests) done();
+      return undefined;
+    };
+  });
+  void program.page.evaluate(() => window.cloud.push()).catch(() => {});
+  await killed;
+  await program.stop();
+  service.fault = () => undefined;
+}
+
+function filesBelow(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+}
+
+test('two programs keep the same hosts though one is killed in the middle of its sync', async () => {
+  let office = await start('office');
+  const laptop = await start('laptop');
+  const sync = (program: Program) =>
+    program.page.evaluate(async () => {
+      if (await window.cloud.pull()) await window.cloud.push();
+    });
+  try {
+    for (const program of [office, laptop]) {
+      expect(await program.page.evaluate(() => window.cloud.login('ada'))).toMatchObject({ ok: true });
+    }
+    expect(await addHosts(office, 'office', 8)).toBe(8);
+    expect(await addHosts(laptop, 'laptop', 4)).toBe(4);
+    await sync(laptop);
+    await killAfter(office, '/cloud/sync/push', 5);
+    office = await start('office');
+    service.expireTokens();
+    await Promise.all([sync(office), addHosts(office, 'evening', 3)]);
+    for (const program of [office, laptop, office]) await sync(program);
+
+    const hosts = await savedHosts(office);
+    expect(hosts).toHaveLength(15);
+    expect(hosts).toContain(`office/office 7/${SECRET}`);
+    expect(await savedHosts(laptop)).toEqual(hosts);
+    const readable = filesBelow(join(homes.office, 'data')).filter((file) =>
+      readFileSync(file).includes(SECRET),
+    );
+    expect(readable).toEqual([]);
+  } finally {
+    await office.stop();
+    await laptop.stop();
+  }
+}, 120_000);
