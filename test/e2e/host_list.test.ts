@@ -151,6 +151,15 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await results.getByText('终端不存在').waitFor();
   await press('Escape');
   await shows('机房 db-1 办公室');
+
+  // The keys go on where a row has gone.
+  await row('db-1').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('button', { name: '继续' }).click();
+  await shows('机房 办公室');
+  await page.getByRole('tree').and(page.locator(':focus')).waitFor();
+  await press('Control+Shift+ArrowUp');
+  await shows('办公室 机房');
 });
 
 test('servers are imported from an OpenSSH configuration, and exported', async () => {
