@@ -86,12 +86,10 @@ export class Settings extends ServiceBase {
   }
 
   static setViewMode(value: number) {
-    return answer(() =>
-      requireHandle('store').batch(() => {
-        writeSetting('app.terminal.sftp.viewMode', value);
-        writeSetting('app.ftp.viewMode', value);
-      }),
-    );
+    return answer(() => {
+      writeSetting('app.terminal.sftp.viewMode', value);
+      writeSetting('app.ftp.viewMode', value);
+    });
   }
 
   static setExplorerPosition(value: string) {

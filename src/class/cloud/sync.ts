@@ -14,7 +14,7 @@ const SEEN = 'cloud.sync.seenServerSeq';
 const HISTORY_POLICY = 'app.agent.history.';
 
 /** So many changes share one write to the disk; then the program beside it gets its turn. */
-const CHANGES_AT_ONCE = 50;
+const CHANGES_AT_ONCE = 20;
 
 type Report = (status: number, done: number, total: number, message: string) => void;
 

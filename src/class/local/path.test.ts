@@ -38,6 +38,7 @@ test.each([
   ['win32', '\\root-relative', REFUSED],
   ['win32', '\\\\.\\pipe\\x', REFUSED],
   ['win32', '\\\\?\\GLOBALROOT\\x', REFUSED],
+  ['win32', '\\\\?\\UNC\\?\\C:\\x', REFUSED],
   ['win32', '\\\\server', REFUSED],
   ['win32', '\\\\server\\share.\\a', REFUSED],
   ['win32', 'C:\\a:stream', REFUSED],

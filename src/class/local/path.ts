@@ -14,8 +14,8 @@ const MAX_NAME_LENGTH = 255;
 
 const DRIVE_ROOT = /^[a-z]:\\/i;
 const SHARE_ROOT = /^\\\\([^\\ .][^\\]*)\\([^\\ .][^\\]*)/;
-const LONG_SHARE_PREFIX = /^\\\\\?\\unc\\/i;
-const LONG_DRIVE_PREFIX = /^\\\\\?\\(?=[a-z]:\\)/i;
+/** Of a share, or of a drive. */
+const LONG_PATH_PREFIX = /^\\\\\?\\(?:(unc\\)|(?=[a-z]:\\))/i;
 /** Also keeps out device names, whose prefixes hold "?" or begin a server name with a dot. */
 const WINDOWS_FORBIDDEN = /[<>"|?*]/;
 const WINDOWS_RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
@@ -89,7 +89,10 @@ export function localFileErrorCode(error: unknown): LocalErrorCode {
 }
 
 function normalizeWindowsPath(value: string): string {
-  const plain = value.replaceAll('/', '\\').replace(LONG_SHARE_PREFIX, '\\\\').replace(LONG_DRIVE_PREFIX, '');
+  // One prefix and no second: what is left must be a plain path.
+  const plain = value
+    .replaceAll('/', '\\')
+    .replace(LONG_PATH_PREFIX, (_, share?: string) => (share ? '\\\\' : ''));
   const share = SHARE_ROOT.exec(plain);
   if (!share && !DRIVE_ROOT.test(plain)) throw invalidPath();
   // A colon past the drive's own names a stream of a file, not a file.
