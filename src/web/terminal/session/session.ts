@@ -88,10 +88,6 @@ export class SshTerminalSession {
     return this.ssh?.connecting ?? false;
   }
 
-  getAuthFailed(): boolean {
-    return this.ssh?.authFailed ?? false;
-  }
-
   onConnectingChange(handler: (connecting: boolean) => void): void {
     if (this.ssh) this.ssh.onConnectingChange = handler;
   }
@@ -110,15 +106,6 @@ export class SshTerminalSession {
     if (text === '' || this.destroyed || !this.link.isReady()) return;
     this.inputBuffer += text;
     this.inputTimer ??= window.setTimeout(() => void this.flushInput());
-  }
-
-  async flushInput(): Promise<void> {
-    clearTimeout(this.inputTimer);
-    this.inputTimer = undefined;
-    const text = this.inputBuffer;
-    this.inputBuffer = '';
-    if (text === '' || this.destroyed) return;
-    await this.link.send(text).catch(report);
   }
 
   /** Types a command of any number of lines and runs it; false when no session takes it. */
@@ -175,13 +162,6 @@ export class SshTerminalSession {
     void window.utils.openUrl(address);
   }
 
-  /** False for an action that is not the terminal's own. */
-  runShortcut(actionId: string): boolean {
-    const action = this.actions[actionId];
-    if (action) void action();
-    return action !== undefined;
-  }
-
   setTheme(): void {
     this.emulator.options.theme = useTerminalThemeStore().resolvedColors;
   }
@@ -195,15 +175,6 @@ export class SshTerminalSession {
     if (refit) this.resizeTerminal(0);
   }
 
-  adjustFontSize(step: number): void {
-    const size = (this.emulator.options.fontSize ?? 0) + step;
-    this.setFontSize(Math.min(MAX_FONT_SIZE, Math.max(MIN_FONT_SIZE, size)));
-  }
-
-  resetFontSize(): void {
-    this.setFontSize(useTerminalThemeStore().settings.font.size);
-  }
-
   clear(): void {
     this.emulator.clear();
   }
@@ -212,18 +183,6 @@ export class SshTerminalSession {
   resetSession(): void {
     this.dropInput();
     if (!this.destroyed) this.output.reset();
-  }
-
-  selectAll(): void {
-    this.emulator.selectAll();
-  }
-
-  scrollToTop(): void {
-    this.emulator.scrollToTop();
-  }
-
-  scrollToBottom(): void {
-    this.emulator.scrollToBottom();
   }
 
   focus(): void {
@@ -262,14 +221,14 @@ export class SshTerminalSession {
   private readonly actions: Partial<Record<string, () => unknown>> = {
     'session.copy': () => this.copyData(),
     'session.paste': () => this.pasteData(),
-    'session.selectAll': () => this.selectAll(),
+    'session.selectAll': () => this.emulator.selectAll(),
     'session.clear': () => this.clear(),
     'session.reconnect': () => this.reconnect(),
     'view.zoomIn': () => this.adjustFontSize(1),
     'view.zoomOut': () => this.adjustFontSize(-1),
     'view.zoomReset': () => this.resetFontSize(),
-    'view.scrollTop': () => this.scrollToTop(),
-    'view.scrollBottom': () => this.scrollToBottom(),
+    'view.scrollTop': () => this.emulator.scrollToTop(),
+    'view.scrollBottom': () => this.emulator.scrollToBottom(),
   };
 
   /**
@@ -289,6 +248,15 @@ export class SshTerminalSession {
     else if (text === '\r') this.link.enter();
   }
 
+  private async flushInput(): Promise<void> {
+    clearTimeout(this.inputTimer);
+    this.inputTimer = undefined;
+    const text = this.inputBuffer;
+    this.inputBuffer = '';
+    if (text === '' || this.destroyed) return;
+    await this.link.send(text).catch(report);
+  }
+
   /** False keeps a key from the emulator. */
   private handleKey(event: KeyboardEvent): boolean {
     if (event.type !== 'keydown') return true;
@@ -304,6 +272,13 @@ export class SshTerminalSession {
     return !handled;
   }
 
+  /** False for an action that is not the terminal's own. */
+  private runShortcut(actionId: string): boolean {
+    const action = this.actions[actionId];
+    if (action) void action();
+    return action !== undefined;
+  }
+
   private async pasteClipboard(): Promise<boolean> {
     const { id } = this;
     try {
@@ -316,6 +291,15 @@ export class SshTerminalSession {
       if (!this.destroyed) report(error);
       return false;
     }
+  }
+
+  private adjustFontSize(step: number): void {
+    const size = (this.emulator.options.fontSize ?? 0) + step;
+    this.setFontSize(Math.min(MAX_FONT_SIZE, Math.max(MIN_FONT_SIZE, size)));
+  }
+
+  private resetFontSize(): void {
+    this.setFontSize(useTerminalThemeStore().settings.font.size);
   }
 
   private setFontSize(size: number): void {

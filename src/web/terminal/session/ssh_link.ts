@@ -22,11 +22,11 @@ const MAX_KEPT_EVENTS = 200;
 /** A session on a server, over one connection after the other. */
 export class SshLink implements SessionLink {
   id = '';
-  authFailed = false;
   connecting = false;
   onConnectingChange: ((connecting: boolean) => void) | undefined;
   onAuthFailed: (() => void) | undefined;
   private connected = false;
+  private authFailed = false;
   private destroyed = false;
   /** An attempt that is not the latest has been given up. */
   private attempt = 0;
