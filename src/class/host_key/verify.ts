@@ -1,4 +1,17 @@
+import type { ServerHostKeyAlgorithm } from 'ssh2';
+import { messageOf } from '../../common/errors';
 import { fingerprint, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
+
+/** In order of preference; one type of key can sign in several ways. */
+const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
+  { type: 'ssh-ed25519', algorithm: 'ssh-ed25519' },
+  { type: 'ecdsa-sha2-nistp256', algorithm: 'ecdsa-sha2-nistp256' },
+  { type: 'ecdsa-sha2-nistp384', algorithm: 'ecdsa-sha2-nistp384' },
+  { type: 'ecdsa-sha2-nistp521', algorithm: 'ecdsa-sha2-nistp521' },
+  { type: 'ssh-rsa', algorithm: 'rsa-sha2-512' },
+  { type: 'ssh-rsa', algorithm: 'rsa-sha2-256' },
+  { type: 'ssh-rsa', algorithm: 'ssh-rsa' },
+];
 
 /** `level` of a connection that was refused for its server's key. */
 const HOST_KEY_LEVEL = 'host-key';
@@ -25,9 +38,11 @@ export class ChangedHostKeyError extends HostKeyError {
   }
 }
 
-/** The types of key that a server is known by; asked for another one, it would look like a stranger. */
-export function knownKeyTypes(address: ServerAddress): string[] {
-  return trustedKeys(address).map((one) => one.type);
+/** What to ask a server for: its known types of key first, or it would show one that makes it a stranger. */
+export function hostKeyAlgorithms(address: ServerAddress): ServerHostKeyAlgorithm[] {
+  const knownTypes = trustedKeys(address).map((one) => one.type);
+  const known = ALGORITHMS.filter(({ type }) => knownTypes.includes(type));
+  return [...new Set([...known, ...ALGORITHMS])].map(({ algorithm }) => algorithm);
 }
 
 /** True for the key that the server is known by, false for a server never met; fails for any other. */
@@ -49,7 +64,6 @@ function readKeys(address: ServerAddress): KnownKey[] {
   try {
     return knownHosts().find(address);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : error;
-    throw new HostKeyError(`无法读取已知主机密钥，连接已拒绝：${reason}`);
+    throw new HostKeyError(`无法读取已知主机密钥，连接已拒绝：${messageOf(error)}`);
   }
 }

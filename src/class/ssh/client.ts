@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream';
 import type { Client, ClientChannel, SFTPWrapper } from 'ssh2';
 import { sendToPage } from '../../common/common';
+import { messageOf } from '../../common/errors';
 import { type SshEvent, type SshStatus, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import { type CommandResult, runOnce } from './command';
 import { SshConnection } from './connection';
@@ -174,7 +175,7 @@ export class SshClient {
       });
       return '连接成功';
     } catch (error) {
-      throw new Error(`连接失败: ${error instanceof Error ? error.message : error}`);
+      throw new Error(`连接失败: ${messageOf(error)}`);
     } finally {
       connection?.close();
     }

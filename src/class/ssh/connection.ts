@@ -1,12 +1,12 @@
 import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
-import ssh2, { type Client, type ServerHostKeyAlgorithm } from 'ssh2';
+import ssh2, { type Client } from 'ssh2';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { askToTrust, reportChangedKey } from '../host_key/notices';
 import {
   ChangedHostKeyError,
+  hostKeyAlgorithms,
   isKnownHostKey,
-  knownKeyTypes,
   UntrustedHostKeyError,
 } from '../host_key/verify';
 import { Countdown } from './countdown';
@@ -30,17 +30,6 @@ export type ConnectionError = Error & { level?: string };
 
 /** After a polite end the server gets this long to close its side. */
 const CLOSE_GRACE_MS = 2000;
-
-/** In order of preference; one type of key can sign in several ways. */
-const HOST_KEY_ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
-  { type: 'ssh-ed25519', algorithm: 'ssh-ed25519' },
-  { type: 'ecdsa-sha2-nistp256', algorithm: 'ecdsa-sha2-nistp256' },
-  { type: 'ecdsa-sha2-nistp384', algorithm: 'ecdsa-sha2-nistp384' },
-  { type: 'ecdsa-sha2-nistp521', algorithm: 'ecdsa-sha2-nistp521' },
-  { type: 'ssh-rsa', algorithm: 'rsa-sha2-512' },
-  { type: 'ssh-rsa', algorithm: 'rsa-sha2-256' },
-  { type: 'ssh-rsa', algorithm: 'ssh-rsa' },
-];
 
 /** An SSH connection to one server, whose key is checked before any secret leaves. */
 export class SshConnection {
@@ -110,7 +99,7 @@ export class SshConnection {
         readyTimeout: 0,
         keepaliveInterval: options.keepaliveIntervalMs,
         keepaliveCountMax: options.keepaliveCountMax,
-        algorithms: { serverHostKey: hostKeyAlgorithms(knownKeyTypes(options)) },
+        algorithms: { serverHostKey: hostKeyAlgorithms(options) },
         hostVerifier: (key: Buffer, accept: (valid: boolean) => void) => void this.checkHostKey(key, accept),
         authHandler: (accepted, partial, next) => {
           loggingIn = accepted !== null;
@@ -183,12 +172,6 @@ export class SshConnection {
     this.limit?.resume();
     this.events.asking?.(false);
   }
-}
-
-/** The key types that the server is known by come first, or it would show one that we don't know. */
-function hostKeyAlgorithms(knownTypes: string[]): ServerHostKeyAlgorithm[] {
-  const known = HOST_KEY_ALGORITHMS.filter(({ type }) => knownTypes.includes(type));
-  return [...new Set([...known, ...HOST_KEY_ALGORITHMS])].map(({ algorithm }) => algorithm);
 }
 
 /** Small pieces leave at once: whoever types sees each key. */

@@ -1,4 +1,5 @@
 import { newId, requireHandle } from '../../common/common';
+import { messageOf } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { CodedError } from '../coded_error';
@@ -35,7 +36,7 @@ class SshSessions {
         );
       } catch (error) {
         this.sessions.delete(id);
-        throw new Error(`连接失败:${error instanceof Error ? error.message : error}`);
+        throw new Error(`连接失败:${messageOf(error)}`);
       }
       return id;
     } finally {
