@@ -104,10 +104,11 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
   }
 
   // However the drag ends: what it had opened closes again, unless something was dropped there, and the
-  // terminals have the keys again.
+  // terminals have the keys again. Of a drag whose tab has gone the browser tells no end.
   watch(source, (dragged) => {
     if (dragged) return;
     mark({});
+    endLayoutDrag();
     const shown = bar.tabs.find(({ id }) => id === before)?.id ?? bar.activeKey;
     before = undefined;
     actions.activate(shown, true);
