@@ -188,15 +188,19 @@ test('a killed program takes its terminals along', async () => {
   await noneLeft(tabs.flatMap(({ pids: [shell = 0] }) => [shell]));
 });
 
-test("another user's program ends with its tab when the close is forced", async () => {
-  // A root program inside a terminal, with the parts exchanged: this program may not signal others.
-  await start({ through: ['setpriv', '--bounding-set=-kill', '--inh-caps=-kill', '--'] });
-  const tab = await openTab();
-  await tab.read(/(\$|#) $/);
-  await tab.type(`setpriv --reuid=65534 --clear-groups sh -c 'echo "pids=$PPID $$."; exec sleep 999'`);
-  const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
-  expect(await tab.close(false)).toMatchObject({ ok: false, code: 'LOCAL_OPERATION_TIMEOUT' });
-  expect(alive(pids)).toHaveLength(2);
-  expect(await tab.close(true)).toEqual({ ok: true, data: null });
-  await noneLeft(pids);
-});
+// Only root can start another user's program here.
+test.runIf(process.getuid?.() === 0)(
+  "another user's program ends with its tab when the close is forced",
+  async () => {
+    // A root program inside a terminal, with the parts exchanged: this program may not signal others.
+    await start({ through: ['setpriv', '--bounding-set=-kill', '--inh-caps=-kill', '--'] });
+    const tab = await openTab();
+    await tab.read(/(\$|#) $/);
+    await tab.type(`setpriv --reuid=65534 --clear-groups sh -c 'echo "pids=$PPID $$."; exec sleep 999'`);
+    const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
+    expect(await tab.close(false)).toMatchObject({ ok: false, code: 'LOCAL_OPERATION_TIMEOUT' });
+    expect(alive(pids)).toHaveLength(2);
+    expect(await tab.close(true)).toEqual({ ok: true, data: null });
+    await noneLeft(pids);
+  },
+);

@@ -56,6 +56,13 @@ const PASSPHRASE = 'open sesame';
 const PASSWORD = 'correct horse';
 /** An id that no account of the machine has. */
 const USER_ID = 61_234;
+/** Without users of its own the server logs in whoever runs the tests, but never in their home folder. */
+const OWN_HOME = `#!/bin/bash
+export HOME=$1
+cd
+[ "$SSH_ORIGINAL_COMMAND" ] && exec bash -c "$SSH_ORIGINAL_COMMAND"
+exec -l bash
+`;
 
 /** As root the server gets users of its own, in a mount namespace: nothing on the machine changes. */
 const ownUsers = process.getuid?.() === 0 && succeeds('unshare', ['--mount', 'true']);
@@ -80,7 +87,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     for (const path of [home, join(home, '.bash_profile'), join(home, '.hushlogin')]) {
       chownSync(path, USER_ID, USER_ID);
     }
-  }
+  } else writeFileSync(join(folder, 'session'), OWN_HOME, { mode: 0o755 });
 
   const passwordBy = options.passwordBy ?? 'password';
   const config = join(folder, 'sshd_config');
@@ -95,6 +102,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       `PasswordAuthentication ${passwordBy === 'password' ? 'yes' : 'no'}`,
       `KbdInteractiveAuthentication ${passwordBy === 'keyboard-interactive' ? 'yes' : 'no'}`,
       `UsePAM ${ownUsers ? 'yes' : 'no'}`,
+      ...(ownUsers ? [] : [`ForceCommand ${join(folder, 'session')} ${home}`]),
       'StrictModes no',
       'PidFile none',
       'LogLevel VERBOSE',
@@ -126,7 +134,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     privateKey: readFileSync(open.file, 'utf8'),
     privateKeyFile: open.file,
     lockedKey: { privateKey: readFileSync(locked.file, 'utf8'), passphrase: PASSPHRASE },
-    home: ownUsers ? home : userInfo().homedir,
+    home,
     hostKeys: publicHostKeys,
     trustIn: (dataFolder) =>
       appendFileSync(
