@@ -110,7 +110,9 @@ test.each<[string, () => HostAccess]>([
 test.each<[string, () => HostAccess]>([
   ['password', () => accessTo(server, { pass: 'wrong' })],
   ['password that the server asks for', () => accessTo(asking, { pass: 'wrong' })],
-])('a wrong %s is refused after one attempt, and said once', async (_, fields) => {
+])('a wrong %s is refused after one attempt, and said once', async (name, fields) => {
+  // Only a server with users of its own asks.
+  if (!server.password && name !== 'password') return;
   const failures = () => `${server.log()}${asking.log()}`.split('Failed').length;
   const before = failures();
   const id = await open(fields());

@@ -160,8 +160,9 @@ test('a quick command of two lines runs in a shell that knows no bracketed paste
 });
 
 test('after a line that dropped in an editor, Enter gives a plain new terminal', async () => {
-  await run('echo text > text; (sleep 2; kill -9 $PPID) & vim -u NONE -c "set mouse=a" text');
-  await shows(/text *\n~/);
+  // What an editor does first: a screen of its own, and the mouse.
+  await run('(sleep 2; kill -9 $PPID) & printf "\\e[?1049h\\e[?1000h\\e[Htext""\\n"; cat');
+  await shows(/^text$/m);
   await shows('按回车键重试');
   // What stood in the editor can still be copied.
   await program.page.getByText('text', { exact: true }).dblclick({ force: true });
