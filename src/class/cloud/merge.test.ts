@@ -5,8 +5,9 @@ import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { Terminal } from '../../entity/terminal';
 import { deleteCommand } from '../commands/commands';
+import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup } from '../hosts/groups';
-import { addHost, moveHost, updateHost } from '../hosts/hosts';
+import { addHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
 
@@ -111,6 +112,26 @@ test('a host arrives though the group and the proxy that it began with are gone 
   await syncAll();
   expect(hosts(office)).toEqual(['a=one null 0']);
   expect(hosts(laptop)).toEqual(hosts(office));
+});
+
+test('hosts keep the login of a credential that was changed and deleted before the next sync', async () => {
+  const login = (pass: string) => ({
+    ...{ name: 'shared', auType: 0, user: 'admin', pass },
+    ...{ privateKey: '', passphrase: '' },
+  });
+  office.do(() => {
+    addCredential(login('old'), 'c');
+    addHost(server('one', { auType: 2, credentialId: 'c' }), 'a');
+  });
+  await syncAll();
+  office.do(() => {
+    updateCredential('c', login('new'));
+    deleteCredential('c');
+  });
+  await syncAll();
+  for (const one of [office, laptop]) {
+    expect(one.do(() => getHost('a'))).toMatchObject({ auType: 0, user: 'admin', pass: 'new' });
+  }
 });
 
 test('an address passes from one host to another, and two devices may have saved the same server', async () => {

@@ -83,6 +83,15 @@ export function queueGoneWithGroup(tx: Transaction, table: SyncedTable, ids: str
   }
 }
 
+/** Whether the record has changed here since the last sync. */
+export function isQueued(tx: Transaction, id: string): boolean {
+  const found = tx
+    .select({ id: CloudSync.id })
+    .from(CloudSync)
+    .where(and(eq(CloudSync.extId, id), isPending));
+  return found.get() !== undefined;
+}
+
 export function queuedChanges(): QueuedChange[] {
   return requireHandle('dataSource')
     .select()

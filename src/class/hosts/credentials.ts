@@ -1,12 +1,13 @@
-import { eq, sql } from 'drizzle-orm';
+import { and, eq, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { localTime } from '../../entity/base';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';
-import { addQueue } from '../cloud/queue';
+import { addQueue, isQueued } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
+import { queueHostUpdate } from './hosts';
 
 /** A saved credential of a given id is replaced. */
 export function addCredential(fields: CredentialFields, givenId?: string, restore = false): void {
@@ -34,6 +35,8 @@ export function updateCredential(id: string, fields: CredentialFields, restore =
 export function deleteCredential(id: string, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {
     readCredential(tx, id);
+    const isUser = and(eq(Terminal.credentialId, id), eq(Terminal.auType, HostAuth.credential));
+    const users = tx.select({ id: Terminal.id }).from(Terminal).where(isUser).all();
     tx.run(sql`
       UPDATE ${Terminal}
       SET au_type = credential.au_type, user = credential.user, pass = credential.pass,
@@ -41,7 +44,10 @@ export function deleteCredential(id: string, restore = false): void {
       FROM ${TerminalCredential} AS credential
       WHERE credential.id = ${id} AND ${Terminal.credentialId} = ${id} AND ${Terminal.auType} = ${HostAuth.credential}`);
     tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
-    if (!restore) addQueue('terminal_credential', 'delete', { id }, tx);
+    if (restore) return;
+    // Other devices do the same with the login as they know it. When that is an old one or none, the hosts take it along.
+    if (isQueued(tx, id)) for (const host of users) queueHostUpdate(tx, host.id);
+    addQueue('terminal_credential', 'delete', { id }, tx);
   });
 }
 

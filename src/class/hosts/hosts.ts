@@ -61,11 +61,15 @@ export function updateHost(id: string, given: HostFields, restore = false): void
     }
     const iconName = (fields.iconName ?? saved.iconName) || DEFAULT_ICON;
     updateRow(tx, Terminal, id, { ...storedFields(fields), iconName });
-    const host = readHost(tx, id);
-    if (!restore) addQueue('terminal', 'update', { ...host, groupId: host.group?.id }, tx);
-    return host.group?.id ?? '';
+    if (!restore) queueHostUpdate(tx, id);
+    return saved.group?.id ?? '';
   });
   if (groupId !== (fields.groupId ?? '')) moveHost(id, fields.groupId, LAST_POSITION, restore);
+}
+
+export function queueHostUpdate(tx: Transaction, id: string): void {
+  const host = readHost(tx, id);
+  addQueue('terminal', 'update', { ...host, groupId: host.group?.id }, tx);
 }
 
 export function deleteHost(id: string, restore = false): void {
