@@ -114,6 +114,19 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
   await page.getByPlaceholder('请输入分组名称').fill('维护');
   await page.keyboard.press('Enter');
   await expect.poll(names).toEqual(['维护', '内存', '磁盘']);
+
+  // A group is found by its name, and Enter takes it without saving yet.
+  await row('磁盘').getByRole('button', { name: '编辑' }).click();
+  await page.locator('.el-cascader input').click();
+  await page.keyboard.type('维');
+  await page.locator('.el-cascader__suggestion-item', { hasText: '维护' }).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await button('确认').click();
+  const member = { name: '磁盘', value: '  df -h\n' };
+  await expect
+    .poll(() => page.evaluate(() => window.command.list()))
+    .toMatchObject({ data: [{ name: '维护', children: [{ name: '内存' }, member] }] });
   await row('磁盘').getByRole('button', { name: '复制' }).click();
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('  df -h\n');
   expect(await findBarriers(page)).toEqual([]);
