@@ -48,7 +48,7 @@ export function ensureLayout(tabId: string): PaneLayout {
   const layout = layouts.get(tabId);
   if (layout) return layout;
   const root = newLeaf();
-  const created = { tabId, root, focusedPaneId: root.paneId };
+  const created = { root, focusedPaneId: root.paneId };
   layouts.set(tabId, created);
   return created;
 }
@@ -150,7 +150,7 @@ export function detachLeaf(tabId: string, paneId: string): PaneLeaf | undefined 
 /** Makes a detached pane the only one of a tab that was never shown. */
 export function adoptLeaf(tabId: string, leaf: PaneLeaf): boolean {
   if (layouts.has(tabId)) return false;
-  layouts.set(tabId, { tabId, root: { ...leaf, weight: 1 }, focusedPaneId: leaf.paneId });
+  layouts.set(tabId, { root: { ...leaf, weight: 1 }, focusedPaneId: leaf.paneId });
   return true;
 }
 

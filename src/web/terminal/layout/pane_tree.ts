@@ -24,7 +24,6 @@ export type PaneNode = PaneLeaf | PaneBranch;
 
 /** How the panes of one tab are arranged. */
 export interface PaneLayout {
-  tabId: string;
   root: PaneNode;
   /** Takes the keys, the commands and the splits. */
   focusedPaneId: string;

@@ -129,7 +129,8 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
     const isTab = source.value.kind === 'tab';
     const rejected = rejectedTabId.value !== '';
     const text = () => {
-      if (rejected) return isTab ? 'tabRejected' : 'paneRejected';
+      // A tab that has its panes refuses only what would be too many.
+      if (rejected) return getLayout(rejectedTabId.value) ? 'paneRejected' : 'tabRejected';
       if (getDropTab()) return isTab ? 'mergeTab' : 'movePane';
       if (overStrip.value) return 'newTab';
       return isTab ? 'tabIdle' : 'paneIdle';
