@@ -58,17 +58,23 @@ export function installPackages(needs = []) {
     .digest('hex');
   const stamp = join(root, 'node_modules', '.installed-lock');
   const installed = readIfPresent(stamp);
-  if (installed === lock) return;
+  // Native parts serve only the kind of Node that they were installed with.
+  const nodeStamp = join(root, 'node_modules', '.installed-node');
+  const isOtherNode = !['', process.versions.modules].includes(readIfPresent(nodeStamp));
+  if (installed === lock && !isOtherNode) return;
   console.log('Installing packages …');
   // A complete installation is only brought up to date, which spares a minute of compiling.
   rmSync(stamp, { force: true });
-  runNpm(installed ? ['install', '--no-save'] : ['ci']);
+  runNpm(installed && !isOtherNode ? ['install', '--no-save'] : ['ci']);
   writeFileSync(stamp, lock);
+  writeFileSync(nodeStamp, process.versions.modules);
 }
 
 async function buildIfChanged() {
-  const [, build] = readIfPresent(join(root, 'dist', 'current')).split('\n');
-  if (Number(build) > newest(BUILT_FROM.map((name) => join(root, name)))) return;
+  // The launcher starts the Node that is named there, which may have gone since.
+  const [node, build] = readIfPresent(join(root, 'dist', 'current')).split('\n');
+  const isNew = Number(build) > newest(BUILT_FROM.map((name) => join(root, name)));
+  if (node === process.execPath && isNew) return;
   console.log('Building …');
   const { buildAll } = await import('./build.mjs');
   await buildAll();
