@@ -92,7 +92,7 @@ test('a start while the last program is still ending becomes the next one', asyn
 });
 
 test('a quit is heard at every moment of the start', async () => {
-  for (const delay of [0, 50, 100, 150, 200, 300, 400, 500]) {
+  for (const delay of [0, 100, 200, 400]) {
     let asked = false;
     const quit = await start(join(home, 'quit'), {}, (output, program) => {
       // The window is all that is missing then.

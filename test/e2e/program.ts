@@ -17,7 +17,7 @@ async function becomesTrue(check: () => Promise<boolean>): Promise<void> {
   const end = Date.now() + PATIENCE_MS;
   while (!(await check())) {
     if (Date.now() > end) throw new Error(`Waited in vain for ${check}`);
-    await new Promise((wait) => setTimeout(wait, 20));
+    await new Promise((wait) => setTimeout(wait, 100));
   }
 }
 

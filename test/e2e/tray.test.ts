@@ -36,8 +36,8 @@ test('the tray brings a hidden window back as it was, its page never having slep
   await expect.poll(windows).toBe('');
   const ticks = () => page.evaluate(() => (window as unknown as { ticks: number }).ticks);
   const atHiding = await ticks();
-  await new Promise((wait) => setTimeout(wait, 1000));
-  expect(await ticks()).toBeGreaterThan(atHiding + 50);
+  // A page that the browser has put to sleep would get there after a minute.
+  await expect.poll(ticks).toBeGreaterThan(atHiding + 60);
 
   await panel.activate();
   await expect.poll(windows).toBe(id);
