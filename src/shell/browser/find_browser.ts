@@ -9,6 +9,7 @@ const LINUX = [
   'microsoft-edge',
   'brave-browser',
 ];
+const SNAPS = '/snap/';
 const MACOS = ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'];
 const WINDOWS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -33,8 +34,13 @@ export function browserPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv)
         posix,
       );
     default:
-      return inEach((env.PATH ?? '').split(':'), LINUX, posix);
+      return inEach((env.PATH ?? '').split(':'), LINUX, posix).toSorted(snapsLast);
   }
+}
+
+/** A snap is kept away from hidden folders, and so from the profile in our data folder. */
+function snapsLast(one: string, other: string): number {
+  return Number(one.startsWith(SNAPS)) - Number(other.startsWith(SNAPS));
 }
 
 export function findBrowser(platform = process.platform, env = process.env): string {
