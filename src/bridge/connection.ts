@@ -1,4 +1,4 @@
-import { decodeMessages, encodeMessages, type Message } from './wire';
+import { decodeMessages, encodeWhatTravels, type Message } from './wire';
 
 interface PendingCall {
   resolve(value: unknown): void;
@@ -65,7 +65,10 @@ export class Connection {
 
   private flush(): void {
     if (!this.socket || this.outbox.length === 0) return;
-    for (const frame of encodeMessages(this.outbox.splice(0))) this.socket.send(frame);
+    const frames = encodeWhatTravels(this.outbox.splice(0), ([, call], reason) =>
+      this.settle(call as number)?.reject(new Error(reason)),
+    );
+    for (const frame of frames) this.socket.send(frame);
   }
 
   /**

@@ -49,6 +49,20 @@ export function encodeMessages(messages: Message[]): string[] {
   return frames;
 }
 
+/** As `encodeMessages`; one that can't travel, such as a circle, is handed back and takes no other with it. */
+export function encodeWhatTravels(
+  messages: Message[],
+  refuse: (message: Message, reason: string) => void,
+): string[] {
+  try {
+    return encodeMessages(messages);
+  } catch (error) {
+    if (messages.length > 1) return messages.flatMap((one) => encodeWhatTravels([one], refuse));
+    for (const message of messages) refuse(message, `This value cannot be sent: ${error}`);
+    return [];
+  }
+}
+
 export function decodeMessages(frame: string): Message[] {
   if (frame.startsWith(PLAIN)) return JSON.parse(frame.slice(1)) as Message[];
   // JSON never holds a bare line feed, so the first one ends the head.

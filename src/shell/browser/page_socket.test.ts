@@ -7,7 +7,10 @@ import { PageSocket } from './page_socket';
 beforeEach(() => {
   vi.stubGlobal('WebSocket', QuietWebSocket);
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 /** As a browser's: a failure that nobody listens for is no error. */
 class QuietWebSocket extends WebSocket {
@@ -37,6 +40,27 @@ test('arguments arrive as they were, and failures with their own words', async (
   await expect(page.call('LocalTerminal:changeDirectory', [])).rejects.toThrow(
     /^Error invoking remote method 'LocalTerminal:changeDirectory': Error: No handler registered for 'LocalTerminal:changeDirectory'$/,
   );
+});
+
+test('a value that cannot travel fails its own call and no other', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { socket, page } = await openPage();
+  const circle: unknown[] = [];
+  circle.push(circle);
+  socket.handle('Test:echo', (_event, value) => value);
+  socket.handle('Test:circle', () => circle);
+  const answers = await Promise.allSettled([
+    page.call('Test:echo', [1]),
+    page.call('Test:echo', [circle]),
+    page.call('Test:circle', []),
+    page.call('Test:echo', [2]),
+  ]);
+  expect(answers).toMatchObject([
+    { value: 1 },
+    { reason: { message: expect.stringContaining('cannot be sent') } },
+    { reason: { message: expect.stringContaining('cannot be sent') } },
+    { value: 2 },
+  ]);
 });
 
 test('whoever waits for an answer goes on before the events that follow it', async () => {

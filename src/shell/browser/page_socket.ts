@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { WebSocket, WebSocketServer } from 'ws';
-import { decodeMessages, encodeMessages, type Message } from '../../bridge/wire';
+import { decodeMessages, encodeWhatTravels, type Message } from '../../bridge/wire';
 import type { InvokeHandler, ShellContents, ShellFrame } from '../types';
 
 interface Document {
@@ -114,6 +114,10 @@ class PageStream {
     if (!this.socket || this.outbox.length === 0) return;
     const messages = this.outbox.splice(0);
     if (this.socket.readyState !== this.socket.OPEN) return;
-    for (const frame of encodeMessages(messages)) this.socket.send(frame);
+    const frames = encodeWhatTravels(messages, (message, reason) => {
+      console.error(message[0], message[1], reason);
+      if (message[0] === 'answer') this.send(['failure', message[1], reason]);
+    });
+    for (const frame of frames) this.socket.send(frame);
   }
 }
