@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { BrowserShell } from '../../src/shell/browser/shell';
 import { type Display, openDisplay, removeHome, startProgram } from './program';
 
@@ -11,12 +11,22 @@ let display: Display;
 let home: string;
 beforeAll(async () => {
   display = await openDisplay();
+});
+beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'kv-life-'));
 });
-afterAll(() => {
-  display.close();
+afterEach(() => {
+  for (const { pid } of processes()) {
+    try {
+      // A test that has failed leaves its program running.
+      process.kill(pid, 'SIGKILL');
+    } catch {
+      // It has just followed another one.
+    }
+  }
   removeHome(home);
 });
+afterAll(() => display.close());
 
 const launcher = resolve(import.meta.dirname, '../../bin/kv-term');
 
@@ -42,9 +52,12 @@ function start(
 }
 
 /** Live processes that belong to this test's data folder. */
-function processes(): string[] {
-  const all = execFileSync('ps', ['-eo', 'stat,pid,args', '-ww'], { encoding: 'utf8' });
-  return all.split('\n').filter((line) => line.includes(home) && !line.startsWith('Z'));
+function processes(): { pid: number; command: string }[] {
+  const all = execFileSync('ps', ['-eo', 'pid,stat,args', '-ww'], { encoding: 'utf8' });
+  return all.split('\n').flatMap((line) => {
+    const [, pid, state = '', command = ''] = /^ *(\d+) (\S+) +(.*)/.exec(line) ?? [];
+    return command.includes(home) && !state.startsWith('Z') ? [{ pid: Number(pid), command }] : [];
+  });
 }
 
 test('whatever is killed, nothing stays behind and the next start works', async () => {
@@ -53,8 +66,10 @@ test('whatever is killed, nothing stays behind and the next start works', async 
   await expect.poll(processes, { timeout: 5000 }).toEqual([]);
 
   const second = await startProgram({ home, display });
-  const browser = processes().find((line) => line.includes('--app=') && !line.includes('--type='));
-  process.kill(Number(browser?.trim().split(/\s+/)[1]), 'SIGKILL');
+  const browser = processes().find(
+    ({ command }) => command.includes('--app=') && !command.includes('--type='),
+  );
+  process.kill(Number(browser?.pid), 'SIGKILL');
   expect(await second.ended).toBe(0);
   await expect.poll(processes, { timeout: 5000 }).toEqual([]);
 
