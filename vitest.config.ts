@@ -20,13 +20,12 @@ export default defineConfig({
           name: 'e2e',
           sequence: { groupOrder: 1 },
           include: ['test/e2e/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 120_000,
+          // Only for what hangs: on a busy machine a start of the program alone can take half a minute.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
           // A busy machine takes its time over what a person does at once.
           expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
-          // A desktop has moods of its own: focus and clipboard now and then come late on a busy machine.
-          retry: 1,
         },
       },
     ],
