@@ -241,6 +241,8 @@ export interface OpenDialog {
   folders?: boolean;
   several?: boolean;
   filters?: FileFilter[];
+  /** The first folder shown, which must exist; the system decides without. */
+  startFolder?: string;
 }
 
 export interface SaveDialog {

@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import SSHConfig, { type Directive, LineType, type Section } from 'ssh-config';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { HostFields } from '../../types/saved_host';
@@ -20,7 +23,10 @@ interface HostBlock {
 
 /** Adds the hosts of an OpenSSH client configuration, each with its private key. */
 export async function importSshConfig(): Promise<ImportedRecord[]> {
-  const blocks = readHostBlocks(await chooseImport('导入 SSH Config 文件', FILES));
+  // Most dialogs hide this folder from those who don't begin in it.
+  const folder = join(homedir(), '.ssh');
+  const startFolder = existsSync(folder) ? folder : undefined;
+  const blocks = readHostBlocks(await chooseImport('导入 SSH Config 文件', FILES, startFolder));
   // A key that is missing stops everything, before the first host is added.
   const hosts: HostFields[] = [];
   for (const { identityFile, ...block } of blocks) {

@@ -35,8 +35,8 @@ const withoutOwnFields = (record: object) =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !OWN_FIELDS.has(name)));
 
 /** Asks for a file and gives its text. */
-export async function chooseImport(title: string, filter: FileFilter): Promise<string> {
-  const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter] });
+export async function chooseImport(title: string, filter: FileFilter, startFolder?: string): Promise<string> {
+  const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter], startFolder });
   if (file === undefined) throw new Error('用户取消导入');
   // Also takes the mark away that some editors put in front.
   return new TextDecoder().decode(await readFile(file));

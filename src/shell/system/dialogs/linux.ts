@@ -37,9 +37,10 @@ const zenity: DialogTool = {
     `--ok-label=${yes}`,
     `--cancel-label=${no}`,
   ],
-  open: ({ title, folders, several, filters }) => [
+  open: ({ title, folders, several, filters, startFolder }) => [
     '--file-selection',
     `--title=${title}`,
+    ...(startFolder ? [`--filename=${startFolder}/`] : []),
     '--separator=\n',
     ...(folders ? ['--directory'] : []),
     ...(several ? ['--multiple'] : []),
@@ -92,13 +93,13 @@ const kdialog: DialogTool = {
     '--yesno',
     text,
   ],
-  open: ({ title, folders, several, filters }) => [
+  open: ({ title, folders, several, filters, startFolder = homedir() }) => [
     '--title',
     title,
     ...(several ? ['--multiple', '--separate-output'] : []),
     ...(folders
-      ? ['--getexistingdirectory', homedir()]
-      : ['--getopenfilename', homedir(), qtFilters(filters)]),
+      ? ['--getexistingdirectory', startFolder]
+      : ['--getopenfilename', startFolder, qtFilters(filters)]),
   ],
   save: ({ title = '', filters }, path) => ['--title', title, '--getsavefilename', path, qtFilters(filters)],
 };

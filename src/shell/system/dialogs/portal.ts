@@ -14,19 +14,21 @@ export function openThroughPortal(dialog: OpenDialog, parent: string): Promise<s
   return choose('OpenFile', parent, dialog.title, {
     multiple: new dbus.Variant('b', dialog.several === true),
     directory: new dbus.Variant('b', dialog.folders === true),
+    ...(dialog.startFolder && { current_folder: folderOption(dialog.startFolder) }),
     ...filterOption(dialog.filters),
   });
 }
 
 export function saveThroughPortal(dialog: SaveDialog, parent: string): Promise<string[] | null> {
   const { title = '', defaultPath, filters } = dialog;
-  const folder = Buffer.from(`${dirname(defaultPath)}\0`);
   return choose('SaveFile', parent, title, {
     current_name: new dbus.Variant('s', basename(defaultPath)),
-    ...(isAbsolute(defaultPath) && { current_folder: new dbus.Variant('ay', folder) }),
+    ...(isAbsolute(defaultPath) && { current_folder: folderOption(dirname(defaultPath)) }),
     ...filterOption(filters),
   });
 }
+
+const folderOption = (path: string) => new dbus.Variant('ay', Buffer.from(`${path}\0`));
 
 function filterOption(filters: FileFilter[] = []): Record<string, dbus.Variant> {
   if (filters.length === 0) return {};

@@ -30,7 +30,10 @@ test("macOS shows the system's own dialogs and takes a cancelled one for a no", 
   const dialogs = macosDialogs(run);
   expect(await dialogs.ask({ title: 'T', text: '"; quit', yes: '登录', no: '取消' })).toBe(true);
   const filters = [{ name: 'JSON', extensions: ['json'] }];
-  expect(await dialogs.open({ title: 'T', several: true, filters }, '')).toEqual(['/a b', '/c']);
+  expect(await dialogs.open({ title: 'T', several: true, filters, startFolder: '/.ssh' }, '')).toEqual([
+    '/a b',
+    '/c',
+  ]);
   expect(await dialogs.save({ defaultPath: '/x/y.json' }, '')).toEqual(['/d']);
   expect(shown).toEqual([
     [
@@ -38,7 +41,10 @@ test("macOS shows the system's own dialogs and takes a cancelled one for a no", 
       '"; quit',
       { withTitle: 'T', buttons: ['取消', '登录'], defaultButton: 2, cancelButton: 1 },
     ],
-    ['chooseFile', { withPrompt: 'T', multipleSelectionsAllowed: true, ofType: ['json'] }],
+    [
+      'chooseFile',
+      { withPrompt: 'T', defaultLocation: '/.ssh', multipleSelectionsAllowed: true, ofType: ['json'] },
+    ],
     ['chooseFileName', { defaultLocation: '/x', defaultName: 'y.json' }],
   ]);
   const cancelled = macosDialogs(() => Promise.reject(new ToolError('User canceled.', false)));

@@ -72,7 +72,8 @@ function run([text]) {
     const place = at > 0 ? { defaultLocation: Path(request.defaultPath.slice(0, at)) } : {};
     return paths(app.chooseFileName({ ...prompt, ...place, defaultName: request.defaultPath.slice(at + 1) }));
   }
-  const options = { ...prompt, multipleSelectionsAllowed: several === true };
+  const place = request.startFolder ? { defaultLocation: Path(request.startFolder) } : {};
+  const options = { ...prompt, ...place, multipleSelectionsAllowed: several === true };
   if (folders) return paths(app.chooseFolder(options));
   const types = filters.flatMap((filter) => filter.extensions);
   return paths(app.chooseFile(types.length === 0 || types.includes('*') ? options : { ...options, ofType: types }));
@@ -119,6 +120,7 @@ if ($request.kind -eq 'tell') {
   } else {
     $dialog = New-Object Windows.Forms.OpenFileDialog
     $dialog.Multiselect = $request.several -eq $true
+    $dialog.InitialDirectory = $request.startFolder
   }
   $dialog.Title = $request.title
   $dialog.Filter = @($request.filters | Where-Object { $_ } | ForEach-Object {
