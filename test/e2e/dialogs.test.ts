@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { systemDialogs } from '../../src/shell/system/dialogs';
 import { type SessionBus, startFilePortal, startSessionBus } from '../peers/session_bus';
-import { type Display, openDisplay } from './program';
+import { type Display, openDisplay, startProgram } from './program';
 
 let display: Display;
 let session: SessionBus;
@@ -105,4 +105,16 @@ test("the desktop's own file dialogs come first, and one that dies has chosen no
   await expect.poll(() => portal.requests.length).toBe(3);
   portal.die();
   expect(await left).toEqual([]);
+});
+
+test('a dialog goes with the program that asked', async () => {
+  const program = await startProgram({ display, env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
+  void program.page.evaluate(() => window.common.readFile()).catch(() => {});
+  const dialog = () =>
+    display.run('xdotool', 'search', '--onlyvisible', '--name', '^选择文件$').catch(() => '');
+  await expect.poll(dialog).not.toBe('');
+  program.process.kill('SIGTERM');
+  expect(await program.ended).toBe(0);
+  await expect.poll(dialog).toBe('');
+  await program.stop();
 });

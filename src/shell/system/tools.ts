@@ -25,6 +25,9 @@ export const runTool: RunTool = (command, args, { acceptAfterMs } = {}) =>
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: acceptAfterMs !== undefined,
     });
+    // A dialog has nobody to answer once we have ended.
+    const endWithUs = () => tool.kill();
+    if (acceptAfterMs === undefined) process.once('exit', endWithUs);
     let output = '';
     let errors = '';
     tool.stdout.setEncoding('utf8').on('data', (text) => {
@@ -35,6 +38,7 @@ export const runTool: RunTool = (command, args, { acceptAfterMs } = {}) =>
     });
     tool.once('error', (error) => reject(new ToolError(error.message, true)));
     tool.once('close', (status) => {
+      process.off('exit', endWithUs);
       if (status === 0) resolve(output);
       else reject(new ToolError(errors || `${command}: ${status}`, false));
     });
