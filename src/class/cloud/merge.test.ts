@@ -147,6 +147,24 @@ test('an address passes from one host to another, and two devices may have saved
   expect(hosts(laptop)).toEqual(hosts(office));
 });
 
+test('a host that has left its group before that was deleted goes on elsewhere, however often it moves', async () => {
+  office.do(() => {
+    addGroup(null, 'old', 'g');
+    addGroup(null, 'new', 'n');
+    addHost(server('one', { groupId: 'g' }), 'a');
+    addHost(server('two', { groupId: 'g' }), 'b');
+  });
+  await syncAll();
+  office.do(() => {
+    moveHost('a', null, 0);
+    deleteGroup('g');
+    moveHost('a', 'n', 0);
+  });
+  await syncAll();
+  expect(hosts(office)).toEqual(['a=one n 0']);
+  expect(hosts(laptop)).toEqual(hosts(office));
+});
+
 test('what one device puts into a group outlives its deletion on another', async () => {
   office.do(() => {
     addGroup(null, 'old', 'g');

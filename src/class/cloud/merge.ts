@@ -13,8 +13,8 @@ import { findRecord, restoreChange, type SyncedRecord } from './restore';
 export class Merge {
   private readonly own: Set<CloudChange>;
   private readonly ownDeletions: Set<string>;
-  /** Records that others have changed in this list. */
-  private readonly foreign = new Set<string>();
+  /** Records that this list has changed here already, so that whatever follows counts, own changes too. */
+  private readonly touched = new Set<string>();
   private othersDeletedGroup = false;
 
   /** Up to `known` the history was here before the person signed out, and comes once more. */
@@ -32,7 +32,7 @@ export class Merge {
   take(change: CloudChange): string | undefined {
     try {
       if (!this.own.has(change)) this.takeForeign(change);
-      else if (this.isUndone(change)) restoreChange(change);
+      else if (this.isUndone(change)) this.restore(change);
       return undefined;
     } catch (error) {
       noteFailed(change);
@@ -44,15 +44,19 @@ export class Merge {
     if (!this.isNews(change)) return;
     if (change.Action === 'delete' && change.TableName.endsWith('_group')) {
       this.othersDeletedGroup = true;
-      restoreGroupDeletion(change);
+      keepUnsent(change.ExtId, () => this.restore(change));
     } else {
-      restoreChange(change);
+      this.restore(change);
     }
-    this.foreign.add(change.ExtId);
     dropWaiting(change);
     forgetFailed(change);
     const record = this.isInGroupDeletedHere(change) ? findRecord(change.ExtId) : undefined;
     if (record) saveOutsideGroups(record);
+  }
+
+  private restore(change: CloudChange): void {
+    restoreChange(change);
+    this.touched.add(change.ExtId);
   }
 
   /** The cloud gets the deletion later than the change, and the record would go with the group everywhere. */
@@ -65,7 +69,7 @@ export class Merge {
   /** An own change is here already, unless those of others have been applied over it. */
   private isUndone(change: CloudChange): boolean {
     if (waitingActions(change).length > 0) return false;
-    if (this.foreign.has(change.ExtId)) return true;
+    if (this.touched.has(change.ExtId)) return true;
     return this.othersDeletedGroup && change.Action === 'insert' && !findRecord(change.ExtId);
   }
 
@@ -80,7 +84,7 @@ export class Merge {
   private isNews(change: CloudChange): boolean {
     const { ExtId, Action, ServerSeq } = change;
     const waiting = waitingActions(change);
-    const isReplayed = ServerSeq <= this.known && !this.foreign.has(ExtId);
+    const isReplayed = ServerSeq <= this.known && !this.touched.has(ExtId);
     if (isReplayed && (waiting.length > 0 || findRecord(ExtId))) return false;
     // What waits was made upon an own change that the cloud got later than this one.
     if (waiting.length > 0 && this.isOverruled(change)) return false;
@@ -109,12 +113,11 @@ export function retryFailed(): void {
  * What the person has changed here and not sent yet outlives the deletion of its group by others, and comes
  * back to them too.
  */
-function restoreGroupDeletion(deletion: CloudChange): void {
-  if (!findRecord(deletion.ExtId)) return;
-  const unsent = queuedChanges()
-    .filter(({ extId }) => extId !== deletion.ExtId)
-    .map(({ extId }) => findRecord(extId));
-  restoreChange(deletion);
+function keepUnsent(groupId: string, deleteGroup: () => void): void {
+  const unsent = findRecord(groupId)
+    ? queuedChanges().map(({ extId }) => (extId === groupId ? undefined : findRecord(extId)))
+    : [];
+  deleteGroup();
   for (const record of unsent) {
     if (record && !findRecord(record.value.id)) saveOutsideGroups(record);
   }

@@ -1,4 +1,5 @@
-import { and, asc, eq, inArray, max } from 'drizzle-orm';
+import { and, asc, eq, gt, like, max, notExists } from 'drizzle-orm';
+import { alias } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import type { Transaction } from '../database/open';
@@ -53,8 +54,9 @@ export function queueChange<T extends { id: string }>(
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
     const sameRecord = and(eq(CloudSync.extId, value.id), isPending);
+    const replaced = and(sameRecord, eq(CloudSync.action, action), notExists(laterGroupDeletion(tx)));
     tx.delete(CloudSync)
-      .where(action === 'delete' ? sameRecord : and(sameRecord, eq(CloudSync.action, action)))
+      .where(action === 'delete' ? sameRecord : replaced)
       .run();
   }
   const last = tx
@@ -72,15 +74,25 @@ export function queueChange<T extends { id: string }>(
   });
 }
 
-/**
- * Records have gone with their group. Others delete what they have in that group, so those that have changed
- * here since the last sync, and may have come into it only then, are named one by one.
- */
-export function queueGoneWithGroup(tx: Transaction, table: SyncedTable, ids: string[]): void {
-  const changed = and(inArray(CloudSync.extId, ids), isPending);
-  for (const { id } of tx.selectDistinct({ id: CloudSync.extId }).from(CloudSync).where(changed).all()) {
-    addQueue(table, 'delete', { id }, tx);
-  }
+/** A record may have left the group before; the others must hear of that first, or they delete it too. */
+function laterGroupDeletion(tx: Transaction) {
+  const later = alias(CloudSync, 'later');
+  return tx
+    .select({ id: later.id })
+    .from(later)
+    .where(
+      and(
+        gt(later.seq, CloudSync.seq),
+        eq(later.synced, SyncState.Pending),
+        eq(later.action, 'delete'),
+        like(later.tableName, '%_group'),
+      ),
+    );
+}
+
+/** Records that went with their group are named one by one: elsewhere they may stand outside of it. */
+export function queueDeletions(tx: Transaction, table: SyncedTable, ids: string[]): void {
+  for (const id of ids) addQueue(table, 'delete', { id }, tx);
 }
 
 /** Whether the record has changed here since the last sync. */

@@ -2,7 +2,7 @@ import { inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Command, CommandGroup } from '../../entity/command';
 import type { CommandGroupNode, SavedCommandGroup } from '../../types/saved_command';
-import { addQueue, queueGoneWithGroup } from '../cloud/queue';
+import { addQueue, queueDeletions } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { buildTree, requireOutside, subtreeIds } from '../ordered_tree/tree';
@@ -61,9 +61,8 @@ export function deleteCommandGroup(id: string, restore = false): void {
     tx.delete(CommandGroup).where(inArray(CommandGroup.id, subtree)).run();
     if (!restore) {
       const commandIds = commands.map((command) => command.id);
-      queueGoneWithGroup(tx, 'command', commandIds);
-      queueGoneWithGroup(tx, 'command_group', subtree);
-      addQueue('command_group', 'delete', { id }, tx);
+      queueDeletions(tx, 'command', commandIds);
+      queueDeletions(tx, 'command_group', [...subtree.filter((group) => group !== id), id]);
     }
   });
 }

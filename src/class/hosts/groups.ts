@@ -3,7 +3,7 @@ import { newId, requireHandle } from '../../common/common';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { HostGroup } from '../../types/saved_host';
-import { addQueue, queueGoneWithGroup } from '../cloud/queue';
+import { addQueue, queueDeletions } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { forgetDeletedHosts } from './forget';
@@ -53,9 +53,8 @@ export function deleteGroup(id: string, restore = false): void {
     tx.delete(TermGroup).where(inArray(TermGroup.id, subtree)).run();
     renumberList(tx, groupsOf(parent?.id ?? null));
     if (!restore) {
-      queueGoneWithGroup(tx, 'terminal', hostIds);
-      queueGoneWithGroup(tx, 'terminal_group', subtree);
-      addQueue('terminal_group', 'delete', { id }, tx);
+      queueDeletions(tx, 'terminal', hostIds);
+      queueDeletions(tx, 'terminal_group', [...subtree.filter((group) => group !== id), id]);
     }
     return hostIds;
   });
