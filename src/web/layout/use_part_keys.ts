@@ -14,7 +14,10 @@ export function usePartKeys(): void {
 
   function startOf(part: HTMLElement): HTMLElement | undefined {
     const own = (element: HTMLElement) =>
-      element.closest(PARTS) === part && element.tabIndex >= 0 && element.checkVisibility() && !part.inert;
+      element.closest(PARTS) === part &&
+      element.tabIndex >= 0 &&
+      element.checkVisibility({ visibilityProperty: true }) &&
+      !part.inert;
     const last = lastIn.get(part);
     return last && own(last) ? last : [...part.querySelectorAll<HTMLElement>(REACHABLE)].find(own);
   }
@@ -35,8 +38,8 @@ export function usePartKeys(): void {
     'keydown',
     (event) => {
       if (event.key !== 'F6' || !event.ctrlKey || event.altKey || event.metaKey) return;
-      // A dialog is left by an answer.
-      if (document.activeElement?.closest('[role=dialog]')) return;
+      // These are left by an answer.
+      if (document.activeElement?.closest('[role=dialog], [role=menu]')) return;
       event.preventDefault();
       event.stopPropagation();
       goOn(event.shiftKey ? -1 : 1);
