@@ -3,6 +3,7 @@ import { CloudService, type Fault } from '../../../test/peers/cloud_service';
 import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
+import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { deleteCommand } from '../commands/commands';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
@@ -76,7 +77,19 @@ test.each([1, 4, 5])(
       one.do(() => writeSetting('app.ui.theme', String(value)));
       if (!id.startsWith('shared')) expected.set(id, `${id}=${value}`);
     };
-    for (let step = 0; step < 50; step++) {
+    const reorganise = (one: Installation) =>
+      one.do(() => {
+        const database = requireHandle('dataSource');
+        const group = database.select().from(TermGroup).all()[roll(3)]?.id ?? null;
+        const host = database.select().from(Terminal).all()[roll(4)]?.id;
+        value += 1;
+        steps.push(`${one === office ? 'office' : 'laptop'}: host ${host}, group ${group}, ${value}`);
+        if (!host || roll(3) === 0) addHost(server(`${value}`, { groupId: group }), `h${value}`);
+        else if (group && roll(4) === 0) deleteGroup(group);
+        else if (!group || roll(4) === 0) addGroup(null, `${value}`, `g${value}`);
+        else moveHost(host, group, roll(3));
+      });
+    for (let step = 0; step < 60; step++) {
       const one = roll(2) ? office : laptop;
       service.fault = (path) => {
         if (roll(5) === 0) edit(one);
@@ -85,16 +98,18 @@ test.each([1, 4, 5])(
         steps.push(`${path} ${fault ?? ''}`);
         return fault;
       };
-      const action = roll(8);
+      const action = roll(11);
       if (action === 0) one.restart();
       else if (action === 1) service.expireTokens();
       else if (action === 2) await one.pull();
       else if (action === 3) await one.push();
-      else edit(one);
+      else if (action < 8) edit(one);
+      else reorganise(one);
     }
     await syncAll();
     const theme = (one: Installation) => one.do(() => requireHandle('store').get('app.ui.theme'));
     expect([office.commands(), theme(office)], steps.join('\n')).toEqual([laptop.commands(), theme(laptop)]);
+    expect(hosts(office), steps.join('\n')).toEqual(hosts(laptop));
     expect(office.commands(), steps.join('\n')).toEqual(expect.arrayContaining([...expected.values()]));
   },
 );
