@@ -62,7 +62,7 @@ describe('start', () => {
         'account.login': { ok: false, error: '密码错误' },
       },
     });
-    const passphrase = page.locator('input[type=password]');
+    const passphrase = page.locator('.is-focus input[type=password]');
     await passphrase.fill(' secret ');
     await passphrase.press('Enter');
     await page.getByText('密码错误').waitFor();
@@ -223,6 +223,8 @@ describe('tabs', () => {
     await page.getByRole('menuitem', { name: 'connection 29' }).click();
     expect(await page.evaluate(() => window.stores.ftp.ftpKey)).toBe('29');
     await expect.poll(() => button('connection 29').isVisible()).toBe(true);
+    // Nor does a part of one stand there, whose buttons could be taken for its neighbour's.
+    await expect.poll(() => button('connection 0').count()).toBe(0);
   });
 });
 
