@@ -13,6 +13,8 @@ export default defineConfig({
     __VUE_I18N_FULL_INSTALL__: false,
     __VUE_I18N_LEGACY_API__: false,
     __INTLIFY_PROD_DEVTOOLS__: false,
+    // The page shares a file with the main process that reads this; only a build leaves that part out.
+    'process.env.KV_TERM_CLOUD': 'undefined',
   },
   build: { target: 'chrome120', chunkSizeWarningLimit: 2000 },
   server: { port: 3008, strictPort: true },
