@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
 import x11, { type XEvent } from 'x11';
 import type { GripMove } from '../../bridge/window_grip';
 import type { SystemWindow, WindowState } from './window';
@@ -14,6 +15,9 @@ const REMOVE = 0;
 const ADD = 1;
 /** We speak for the person at the screen, from whom no window manager keeps a window back. */
 const FROM_PERSON = 2;
+/** How long a window manager gets for a new size, and how often we look. */
+const RESIZE_MS = 300;
+const STEP_MS = 10;
 
 interface Size {
   width: number;
@@ -130,7 +134,12 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     const restored = new Promise((done) => this.once('state', done));
     this.unmaximize();
     await restored;
-    const place = await this.readPlace();
+    let place = await this.readPlace();
+    // The manager may tell of the new state before it gives the window its size.
+    for (let waited = 0; waited < RESIZE_MS && place?.width === full?.width; waited += STEP_MS) {
+      await wait(STEP_MS);
+      place = await this.readPlace();
+    }
     return full && place && { ...place, x: full.x + across * (full.width - place.width), y: full.y };
   }
 
