@@ -16,6 +16,12 @@ export default defineConfig({
     // The page shares a file with the main process that reads this; only a build leaves that part out.
     'process.env.KV_TERM_CLOUD': 'undefined',
   },
-  build: { target: 'chrome120', chunkSizeWarningLimit: 2000 },
+  // A start waits for every file, so what it always needs comes in two.
+  build: {
+    target: 'chrome120',
+    chunkSizeWarningLimit: 2000,
+    cssCodeSplit: false,
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
+  },
   server: { port: 3008, strictPort: true },
 });

@@ -6,6 +6,14 @@ const INDEX = 'index.html';
 /** The build puts a digest into these files' names. Kept, they are also kept compiled: the page stands a third sooner. */
 const ASSETS = 'assets';
 const KEEP = { 'Cache-Control': 'max-age=31536000, immutable' };
+/** Of what the build makes. */
+const TYPES: Partial<Record<string, string>> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+};
 /** How often the system may offer a port that somebody holds on the other address family. */
 const ATTEMPTS = 20;
 
@@ -72,9 +80,7 @@ async function readPage(folder: string, address: string) {
   const path = join(folder, decodePath(address));
   const inside = !relative(folder, path).startsWith('..');
   const file = inside && (await isFile(path)) ? path : join(folder, INDEX);
-  // Loaded while the browser starts, which everybody waits for.
-  const { lookup } = await import('mime-types');
-  const type = lookup(extname(file)) || 'text/plain';
+  const type = TYPES[extname(file)] ?? 'text/plain';
   const isAsset = dirname(file) === join(folder, ASSETS);
   return { body: await readFile(file), headers: { 'Content-Type': type, ...(isAsset && KEEP) } };
 }
