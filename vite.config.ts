@@ -16,12 +16,6 @@ export default defineConfig({
     // The page shares a file with the main process that reads this; only a build leaves that part out.
     'process.env.KV_TERM_CLOUD': 'undefined',
   },
-  // A start waits for every file, so what it always needs comes in two.
-  build: {
-    target: 'chrome120',
-    chunkSizeWarningLimit: 2000,
-    cssCodeSplit: false,
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
-  },
+  build: { target: 'chrome120', chunkSizeWarningLimit: 2000 },
   server: { port: 3008, strictPort: true },
 });
