@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { type Program, startProgram } from './program';
 
@@ -185,6 +186,8 @@ test('servers are imported from an OpenSSH configuration, and exported', async (
 
   await page.getByRole('button', { name: '操作' }).first().click();
   await page.getByRole('menuitem', { name: '导出' }).click();
-  await toast('操作完成');
-  expect(JSON.parse(readFileSync(join(folder, 'config'), 'utf8')).terminals).toHaveLength(2);
+  // The import's own message may still stand there, so only the file tells.
+  await until(() =>
+    expect(JSON.parse(readFileSync(join(folder, 'config'), 'utf8')).terminals).toHaveLength(2),
+  );
 });
