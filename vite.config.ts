@@ -16,6 +16,13 @@ export default defineConfig({
     // The page shares a file with the main process that reads this; only a build leaves that part out.
     'process.env.KV_TERM_CLOUD': 'undefined',
   },
-  build: { target: 'chrome120', chunkSizeWarningLimit: 2000 },
+  // What every start needs comes in two files, since each takes its time through the shell. None of it may
+  // wait at its top level for a part that is fetched later: that part would wait for this file in turn.
+  build: {
+    target: 'chrome120',
+    chunkSizeWarningLimit: 2000,
+    cssCodeSplit: false,
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
+  },
   server: { port: 3008, strictPort: true },
 });

@@ -9,10 +9,13 @@ export default defineConfig({
     minify: false,
     rolldownOptions: {
       output: {
+        // Node reads these at once, where it would send for ES modules one by one.
+        format: 'cjs',
+        entryFileNames: '[name].cjs',
         // Class names are channel names, and a bundle renames what stands twice.
         keepNames: true,
         // Beside the entry, so that `import.meta.dirname` is the same folder everywhere.
-        chunkFileNames: '[name]-[hash].js',
+        chunkFileNames: '[name]-[hash].cjs',
       },
     },
   },

@@ -5,6 +5,7 @@ import { messageOf } from './common/errors';
 import { Core } from './core/core';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
 import { openShell } from './shell';
+import type { Shell } from './shell/types';
 
 // One domain's mistake must not end everybody's sessions.
 process.on('uncaughtException', (error) => console.error(error));
@@ -14,21 +15,23 @@ process.on('unhandledRejection', (error) => console.error(error));
 // continent and one lost packet. Node's quarter of a second is not.
 setDefaultAutoSelectFamilyAttemptTimeout(1500);
 
-const shell = openShell();
-common.shell = shell;
-shell.declareScheme(PREVIEW_SCHEME, ['standard', 'secure', 'fetch', 'cors', 'stream']);
+void start(openShell());
 
-try {
-  if (await shell.takeInstanceLock()) {
-    localTerminalErrorLog.initialize(shell.facts);
-    common.core = new Core(shell);
-    await common.core.run();
-  } else shell.exitNow(0);
-} catch (error) {
-  await shell.showFatalBox({
-    title: '错误提示',
-    text: `应用初始化失败：${messageOf(error)}`,
-    button: '确定',
-  });
-  shell.exitNow(0);
+async function start(shell: Shell): Promise<void> {
+  common.shell = shell;
+  shell.declareScheme(PREVIEW_SCHEME, ['standard', 'secure', 'fetch', 'cors', 'stream']);
+  try {
+    if (await shell.takeInstanceLock()) {
+      localTerminalErrorLog.initialize(shell.facts);
+      common.core = new Core(shell);
+      await common.core.run();
+    } else shell.exitNow(0);
+  } catch (error) {
+    await shell.showFatalBox({
+      title: '错误提示',
+      text: `应用初始化失败：${messageOf(error)}`,
+      button: '确定',
+    });
+    shell.exitNow(0);
+  }
 }

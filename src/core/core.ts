@@ -52,8 +52,6 @@ export class Core {
     await this.window.warmUp();
     await loadServices();
     registerLocalPreviewProtocol(shell);
-    // Its desktop tools take their time, and only a login needs them.
-    void registerAddressScheme(shell);
     await this.openDatabases();
     common.store = loadStore(userData, version, platform);
     common.deviceStore = loadDeviceStore(userData, startupPage);
@@ -67,6 +65,8 @@ export class Core {
     shell.on('will-quit', (event) => this.onWillQuit(event));
     await this.window.ensure();
     this.listen();
+    // Only a login needs it, and ahead of the window its desktop tools would hold that up.
+    void registerAddressScheme(shell);
     await recordFirstRun(platform);
     applyDataPatches();
     await this.startSync();

@@ -26,8 +26,9 @@ window.cloud_login_callbacks.on((event) => {
   }
 });
 
-await texts;
-app.mount('#app');
-account.startAccountStateMonitoring();
+void texts.then(() => {
+  app.mount('#app');
+  account.startAccountStateMonitoring();
+});
 // The last event of a document. An unload that was only asked about may still be refused.
 window.addEventListener('pagehide', account.stopAccountStateMonitoring, { once: true });

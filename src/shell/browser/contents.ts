@@ -10,6 +10,12 @@ const HUNG_AFTER_MS = 5000;
 
 const CLOSED = '窗口已关闭';
 
+/** Whatever else starts ahead of the first picture holds it up. A window out of sight has none. */
+const SHOWS_SOMETHING = `new Promise((done) => {
+  new PerformanceObserver(done).observe({ type: 'largest-contentful-paint', buffered: true });
+  setTimeout(done, 2000);
+})`;
+
 class Frame implements ShellFrame {
   constructor(public url: string) {}
 }
@@ -84,6 +90,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     if ((url === address || unreachableUrl) && !this.isBridged)
       await page.send('Page.navigate', { url: address });
     await loaded;
+    await page.attempt('Runtime.evaluate', { expression: SHOWS_SOMETHING, awaitPromise: true });
     this.host.onLoaded(page);
   }
 

@@ -101,7 +101,8 @@ function browserArguments({ profile, address, width, height, inspectPort }: Brow
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
     // A typed key is drawn 14 ms sooner at the 95th percentile; a hidden page is neither frozen nor thrown away.
-    '--disable-features=DeferRendererTasksAfterInput,InfiniteTabsFreezing,FreezingOnBatterySaver',
+    // Fetched in the background, the page's scripts would be compiled anew at each start.
+    '--disable-features=DeferRendererTasksAfterInput,InfiniteTabsFreezing,FreezingOnBatterySaver,BackgroundResourceFetch',
   ];
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
   // Where both are there, only X11 lets us take the system's frame off the window.

@@ -4,6 +4,6 @@ import { kitLocale, lastLocale, setLocale } from '../locales';
 import WidgetGallery from './WidgetGallery.vue';
 import '../styles/index.css';
 
-await setLocale(lastLocale());
-
-createApp(WidgetGallery).use(createPinia()).use(kitLocale).mount('#app');
+void setLocale(lastLocale()).then(() => {
+  createApp(WidgetGallery).use(createPinia()).use(kitLocale).mount('#app');
+});
