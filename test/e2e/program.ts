@@ -9,6 +9,7 @@ import { freePort } from '../peers/free_port';
 
 const root = resolve(import.meta.dirname, '../..');
 
+const OWN_HOME = `--require "${join(import.meta.dirname, 'own_home.cjs')}"`;
 const TITLE = 'Kelvo终端';
 /** What one step of a start may take on a busy machine. */
 const PATIENCE_MS = 45_000;
@@ -100,7 +101,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     ...(options.args ?? []),
   ];
   const program = spawn(command, args, {
-    env: { ...process.env, HOME: home, DISPLAY: display.name, ...options.env },
+    env: { ...process.env, HOME: home, NODE_OPTIONS: OWN_HOME, DISPLAY: display.name, ...options.env },
     detached: true,
   });
   let output = '';

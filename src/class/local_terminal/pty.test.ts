@@ -44,7 +44,7 @@ async function startShell(args = ['--norc', '--noprofile']) {
     args,
     hostDirectory: folder,
     initialDirectory: folder,
-    environment: { PATH: '/usr/bin:/bin', PS1: '> ', TERM: 'xterm-256color' },
+    environment: { HOME: folder, PATH: '/usr/bin:/bin', PS1: '> ', TERM: 'xterm-256color' },
     platform: 'linux' as const,
   };
   const pty = await spawnLocalTerminalPty(launch, { rows: 24, cols: 80 }, () => undefined);
