@@ -52,7 +52,8 @@ async function timeLaunch(command: (port: number) => string[], ready: string): P
   const port = await freePort();
   const [file = '', ...args] = command(port);
   const start = performance.now();
-  const env = { ...process.env, HOME: folder, DISPLAY: display.name };
+  // A desktop names no certificates of its own, which Node would read for 35 ms at each start.
+  const env = { ...process.env, HOME: folder, DISPLAY: display.name, NODE_EXTRA_CA_CERTS: undefined };
   const started = spawn(file, args, { stdio: 'ignore', env });
   const page = await findPage(port);
   while (!(await evaluate(page, ready))) await new Promise((wait) => setTimeout(wait, 5));
