@@ -37,6 +37,8 @@ const property = (name: string) => program.display.run('xprop', '-id', windowId,
 test('the window has no system frame and keeps its least size', async () => {
   expect(await property('_NET_FRAME_EXTENTS')).toMatch(/= 0, 0, 0, 0$/);
   expect(await place()).toMatchObject({ width: 1600, height: 900 });
+  // It comes after the first picture.
+  await expect.poll(() => property('WM_NORMAL_HINTS')).toContain('minimum size: 800 by 600');
   await program.display.run('xdotool', 'windowsize', '--sync', windowId, '300', '200');
   expect(await place()).toMatchObject({ width: 800, height: 600 });
 });
