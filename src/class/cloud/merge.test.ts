@@ -3,11 +3,13 @@ import { CloudService, type Fault } from '../../../test/peers/cloud_service';
 import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
+import { CommandGroup } from '../../entity/command';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
-import { deleteCommand } from '../commands/commands';
+import { addCommandGroup } from '../commands/command_groups';
+import { deleteCommand, moveInCommandTree } from '../commands/commands';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
-import { addGroup, deleteGroup } from '../hosts/groups';
+import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
@@ -195,6 +197,42 @@ test('what one device puts into a group outlives its deletion on another', async
   await syncAll();
   expect(hosts(office)).toEqual(['b=moved null 0', 'c=new null 0']);
   expect(hosts(laptop)).toEqual(hosts(office));
+});
+
+test.each([
+  ['a', 'b'],
+  ['b', 'a'],
+])('two devices that put one group into the other end with the same tree (%s first)', async (one, other) => {
+  const trees = (place: Installation) =>
+    place.do(() => {
+      const database = requireHandle('dataSource');
+      return [TermGroup, CommandGroup].map((groups) =>
+        database
+          .select()
+          .from(groups)
+          .orderBy(groups.id)
+          .all()
+          .map(({ id, parentId }) => `${id}<${parentId || ''}`),
+      );
+    });
+  office.do(() => {
+    for (const id of ['a', 'b', 'inside b']) {
+      addGroup(id === 'inside b' ? 'b' : null, id, id);
+      addCommandGroup(id === 'inside b' ? 'command b' : '', id, `command ${id}`);
+    }
+  });
+  await syncAll();
+  const intoOther = (id: string, parent: string) => () => {
+    moveGroup(id, parent, 0);
+    moveInCommandTree(`command ${id}`, 'group', `command ${parent}`, 1);
+  };
+  office.do(intoOther(one, other));
+  laptop.do(intoOther(other, one));
+  await syncAll();
+  const [hostGroups = [], commandGroups = []] = trees(office);
+  expect(trees(laptop)).toEqual([hostGroups, commandGroups]);
+  expect(hostGroups).toEqual(['a<', 'b<a', 'inside b<b']);
+  expect(commandGroups).toEqual(['command a<', 'command b<command a', 'command inside b<command b']);
 });
 
 test('a push right after signing in again brings nothing old back', async () => {

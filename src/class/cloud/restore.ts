@@ -22,7 +22,8 @@ import {
 import { findRow } from '../database/rows';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup, moveGroup, renameGroup } from '../hosts/groups';
-import { addHost, deleteHost, moveHost, updateHost } from '../hosts/hosts';
+import { addHost, deleteHost, LAST_POSITION, moveHost, updateHost } from '../hosts/hosts';
+import { ringOf } from '../ordered_tree/tree';
 import { addProxy, deleteProxy, updateProxy } from '../proxy/saved_proxies';
 import { isPlainRecord } from '../records';
 import { restoreSetting } from '../settings/app_settings';
@@ -55,6 +56,28 @@ const ENTITIES = {
   terminal_credential: TerminalCredential,
 };
 
+/**
+ * Two devices may each have put one group below the other. Every device opens the ring at the same group,
+ * which goes to the top level. Gives the parent that the moved group gets.
+ */
+function openRing(
+  groups: typeof TermGroup | typeof CommandGroup,
+  id: string,
+  parentId: string | null | undefined,
+  moveToTop: (group: string) => void,
+): string | null | undefined {
+  const [first] = ringOf(requireHandle('dataSource'), groups, id, parentId ?? '').toSorted();
+  if (first === id) return '';
+  if (first !== undefined) moveToTop(first);
+  return parentId;
+}
+
+const commandParent = (id: string, parentId: string | null | undefined) =>
+  openRing(CommandGroup, id, parentId, (group) => moveInCommandTree(group, 'group', '', LAST_POSITION, true));
+
+const hostGroupParent = (id: string, parentId: string | null) =>
+  openRing(TermGroup, id, parentId, (group) => moveGroup(group, null, LAST_POSITION, true));
+
 /** The value has come from one of our own programs; each function checks what it stores. */
 type Restore = (id: string, value: never) => void;
 
@@ -66,12 +89,15 @@ const RESTORES: Record<string, Record<string, Restore>> = {
     insert: (id, fields: CommandFields) => addCommand(fields, id, true),
     update: (id, fields: CommandFields) => updateCommand(id, fields, true),
     delete: (id) => deleteCommand(id, true),
-    move: (id, { type, newParentId, newIndex }: CommandMove) =>
-      moveInCommandTree(id, type, newParentId, newIndex, true),
+    move: (id, { type, newParentId, newIndex }: CommandMove) => {
+      const parent = type === 'group' ? commandParent(id, newParentId) : newParentId;
+      moveInCommandTree(id, type, parent ?? '', newIndex, true);
+    },
   },
   command_group: {
     insert: (id, { name, parentId }: GroupFields) => addCommandGroup(parentId, name, id, true),
-    update: (id, { name, parentId }: GroupFields) => updateCommandGroup(id, name, parentId, true),
+    update: (id, { name, parentId }: GroupFields) =>
+      updateCommandGroup(id, name, commandParent(id, parentId), true),
     delete: (id) => deleteCommandGroup(id, true),
   },
   proxy: {
@@ -83,8 +109,10 @@ const RESTORES: Record<string, Record<string, Restore>> = {
     insert: (id, fields: HostFields) => void addHost(fields, id, true),
     update: (id, fields: HostFields) => updateHost(id, fields, true),
     delete: (id) => deleteHost(id, true),
-    move: (id, { targetGroupId, targetSort, type }: HostMove) =>
-      (type === 'group' ? moveGroup : moveHost)(id, targetGroupId, targetSort, true),
+    move: (id, { type, targetGroupId, targetSort }: HostMove) => {
+      if (type === 'group') moveGroup(id, hostGroupParent(id, targetGroupId), targetSort, true);
+      else moveHost(id, targetGroupId, targetSort, true);
+    },
   },
   terminal_group: {
     insert: (id, { name, parentId }: GroupFields) => addGroup(parentId, name, id, true),

@@ -14,7 +14,7 @@ import { hostsOf, nextSort, placeInList, renumberList } from './order';
 
 const DEFAULT_ICON = 'server';
 /** Stands for "last" in a move, and travels to other devices as it is. */
-const LAST_POSITION = Number.MAX_SAFE_INTEGER;
+export const LAST_POSITION = Number.MAX_SAFE_INTEGER;
 
 /** Callers may send a whole saved host back; the rest of it is not theirs to set. */
 const GIVEN_FIELDS = [

@@ -36,6 +36,11 @@ export function subtreeIds(tx: Transaction, groups: GroupTable, id: string): str
   return rows.map((row) => row.id);
 }
 
+/** The groups of the ring that would close if the group went below this parent; mostly there is none. */
+export function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: string): string[] {
+  return subtreeIds(tx, groups, id).filter((group) => subtreeIds(tx, groups, group).includes(parentId));
+}
+
 /** What keeps the groups a tree: none ever gets below itself. */
 export function requireOutside(tx: Transaction, groups: GroupTable, id: string, parentId: string): void {
   if (subtreeIds(tx, groups, id).includes(parentId)) throw new Error('不能将分组移动到自身或其子分组下');
