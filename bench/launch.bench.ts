@@ -14,7 +14,7 @@ import { compare } from './report';
 
 const ROUNDS = 7;
 const LOADED = "document.readyState === 'complete'";
-const USABLE = `${LOADED} && document.querySelector('#app')?.childElementCount > 0 && 'settings' in window && window.settings.get().then(({ ok }) => ok)`;
+const USABLE = `${LOADED} && document.querySelector('#app')?.childElementCount > 0 && window.settings.get().then(({ ok }) => ok)`;
 const launcher = resolve(import.meta.dirname, '../bin/kv-term');
 
 const display = await openDisplay();

@@ -3,7 +3,7 @@ import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
 import { CloudSync } from '../../entity/cloud_sync';
 import { type Change, type CloudChange, findOwn, forgetFailed, noteFailed, takeFailed } from './changes';
-import { addQueue, isPending, queuedChanges } from './queue';
+import { addQueue, isPending, queuedActions, queuedChanges } from './queue';
 import { findRecord, restoreChange, type SyncedRecord } from './restore';
 
 /**
@@ -63,7 +63,9 @@ export class Merge {
   private isInGroupDeletedHere({ Value }: CloudChange): boolean {
     const { groupId, parentId, targetGroupId, newParentId } = JSON.parse(Value);
     const group = String(groupId ?? parentId ?? targetGroupId ?? newParentId ?? '');
-    return this.ownDeletions.has(group) || isDeletionQueued(group);
+    return (
+      this.ownDeletions.has(group) || queuedActions(requireHandle('dataSource'), group).includes('delete')
+    );
   }
 
   /** An own change is here already, unless those of others have been applied over it. */
@@ -129,12 +131,6 @@ function saveOutsideGroups({ table, value }: SyncedRecord): void {
   restoreChange(change);
   dropWaiting(change);
   addQueue(table, 'insert', loose, null);
-}
-
-function isDeletionQueued(id: string): boolean {
-  const deletion = and(eq(CloudSync.extId, id), eq(CloudSync.action, 'delete'), isPending);
-  const found = requireHandle('dataSource').select({ id: CloudSync.id }).from(CloudSync).where(deletion);
-  return found.get() !== undefined;
 }
 
 const waitingFor = ({ TableName, ExtId }: Change) =>

@@ -95,13 +95,13 @@ export function queueDeletions(tx: Transaction, table: SyncedTable, ids: string[
   for (const id of ids) addQueue(table, 'delete', { id }, tx);
 }
 
-/** Whether the record has changed here since the last sync. */
-export function isQueued(tx: Transaction, id: string): boolean {
-  const found = tx
-    .select({ id: CloudSync.id })
+/** What has been done to a record here since the last sync. */
+export function queuedActions(tx: Transaction, id: string): string[] {
+  const queued = tx
+    .select({ action: CloudSync.action })
     .from(CloudSync)
     .where(and(eq(CloudSync.extId, id), isPending));
-  return found.get() !== undefined;
+  return queued.all().map(({ action }) => action);
 }
 
 export function queuedChanges(): QueuedChange[] {

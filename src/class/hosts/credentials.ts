@@ -4,7 +4,7 @@ import { localTime } from '../../entity/base';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';
-import { addQueue, isQueued } from '../cloud/queue';
+import { addQueue, queuedActions } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { queueHostUpdate } from './hosts';
@@ -46,7 +46,7 @@ export function deleteCredential(id: string, restore = false): void {
     tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
     if (restore) return;
     // Other devices do the same with the login as they know it. When that is an old one or none, the hosts take it along.
-    if (isQueued(tx, id)) for (const host of users) queueHostUpdate(tx, host.id);
+    if (queuedActions(tx, id).length > 0) for (const host of users) queueHostUpdate(tx, host.id);
     addQueue('terminal_credential', 'delete', { id }, tx);
   });
 }

@@ -20,10 +20,8 @@ export function addGroup(
 ): void {
   requireName(name);
   requireHandle('dataSource').transaction((tx) => {
-    const isParentGone = Boolean(parentId && !findRow(tx, TermGroup, parentId));
-    // Another device knew the parent, which has been deleted since.
-    if (isParentGone && !restore) throw new Error('父级分组不存在');
-    const parent = (!isParentGone && parentId) || null;
+    const parent = restore ? groupOrTop(tx, parentId) : parentId || null;
+    if (parent !== null && !findRow(tx, TermGroup, parent)) throw new Error('父级分组不存在');
     const id = givenId || newId();
     saveRow(tx, TermGroup, { id, name, sort: nextSort(tx, groupsOf(parent)) });
     hangGroup(tx, id, parent);
@@ -90,6 +88,11 @@ export function readGroup(tx: Transaction, id: string): HostGroupWithParent {
   if (!row) throw new Error('分组不存在');
   const parent = row.parentId === null ? undefined : findRow(tx, TermGroup, row.parentId);
   return { ...toGroup(row), parent: parent ? toGroup(parent) : null };
+}
+
+/** A group that another device names and that is missing here has been deleted since; what it held stays. */
+export function groupOrTop(tx: Transaction, id: string | null | undefined): string | null {
+  return id && findRow(tx, TermGroup, id) ? id : null;
 }
 
 export function toGroup({ parentId, ...group }: typeof TermGroup.$inferSelect): HostGroup {

@@ -8,7 +8,7 @@ import { addQueue } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { forgetDeletedHosts } from './forget';
-import { readGroup, toGroup } from './groups';
+import { groupOrTop, readGroup, toGroup } from './groups';
 import { checkLogin, checkRoute, requireAddress } from './host_checks';
 import { hostsOf, nextSort, placeInList, renumberList } from './order';
 
@@ -127,7 +127,7 @@ function withoutMissing(tx: Transaction, fields: HostFields): HostFields {
   return {
     ...fields,
     proxyType: isDirect ? HostRoute.direct : proxyType,
-    groupId: groupId && findRow(tx, TermGroup, groupId) ? groupId : null,
+    groupId: groupOrTop(tx, groupId),
   };
 }
 

@@ -38,7 +38,9 @@ export function subtreeIds(tx: Transaction, groups: GroupTable, id: string): str
 
 /** The groups of the ring that would close if the group went below this parent; mostly there is none. */
 export function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: string): string[] {
-  return subtreeIds(tx, groups, id).filter((group) => subtreeIds(tx, groups, group).includes(parentId));
+  const below = subtreeIds(tx, groups, id);
+  if (!below.includes(parentId)) return [];
+  return below.filter((group) => subtreeIds(tx, groups, group).includes(parentId));
 }
 
 /** What keeps the groups a tree: none ever gets below itself. */

@@ -22,6 +22,16 @@ export interface Browser {
 /** Until the page is drawn, the window has the colours of the toolkit that the browser goes by on Linux. */
 const TOOLKIT_LOOKS = { light: { GTK_THEME: 'Adwaita' }, dark: { GTK_THEME: 'Adwaita:dark' } };
 
+const UNWANTED_FEATURES = [
+  // Draws a typed key 14 ms later, at the 95th percentile.
+  'DeferRendererTasksAfterInput',
+  // These two freeze a hidden page, or throw it away.
+  'InfiniteTabsFreezing',
+  'FreezingOnBatterySaver',
+  // Has the page's scripts compiled anew at each start.
+  'BackgroundResourceFetch',
+];
+
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   const path = findBrowser();
   await prepareProfile(options.profile);
@@ -100,9 +110,7 @@ function browserArguments({ profile, address, width, height, inspectPort }: Brow
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
-    // A typed key is drawn 14 ms sooner at the 95th percentile; a hidden page is neither frozen nor thrown away.
-    // Fetched in the background, the page's scripts would be compiled anew at each start.
-    '--disable-features=DeferRendererTasksAfterInput,InfiniteTabsFreezing,FreezingOnBatterySaver,BackgroundResourceFetch',
+    `--disable-features=${UNWANTED_FEATURES.join()}`,
   ];
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
   // Where both are there, only X11 lets us take the system's frame off the window.
