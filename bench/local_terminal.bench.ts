@@ -1,5 +1,5 @@
 // A terminal on this machine in the real program, beside the same shell in a pseudo-terminal that is only read.
-import { UnixTerminal } from '../src/class/local_terminal/unix_terminal';
+import { UnixTerminal } from '../src/class/local_terminal/pty/unix_terminal';
 import type { LocalTerminalEvent } from '../src/types/local_terminal';
 import { startMeasuredProgram } from './measured_program';
 import { compare } from './report';

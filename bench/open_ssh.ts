@@ -1,4 +1,4 @@
-import { UnixTerminal } from '../src/class/local_terminal/unix_terminal';
+import { UnixTerminal } from '../src/class/local_terminal/pty/unix_terminal';
 import { PROMPT, type SshServer } from '../test/peers/sshd';
 
 /** OpenSSH's own client in a pseudo-terminal that is only read: what a terminal can at best be as fast as. */

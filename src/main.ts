@@ -1,5 +1,5 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
-import { localTerminalErrorLog } from './class/local_terminal/error_log';
+import { localTerminalErrorLog } from './class/local/error_log';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
 import { Core } from './core/core';

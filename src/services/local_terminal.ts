@@ -1,11 +1,7 @@
 import { assertLocalIpcContext } from '../class/local/caller';
-import { localTerminalErrorLog } from '../class/local_terminal/error_log';
-import {
-  LocalProfileError,
-  localProfileErrorCode,
-  requireLocalPlatform,
-} from '../class/local_terminal/profile_validation';
-import { LocalTerminalProfiles } from '../class/local_terminal/profiles';
+import { LocalProfileError, localProfileErrorCode, requireLocalPlatform } from '../class/local/checks';
+import { localTerminalErrorLog } from '../class/local/error_log';
+import { LocalTerminalProfiles } from '../class/local_terminal/profiles/profiles';
 import type { LocalTerminalAgentContext } from '../class/local_terminal/session';
 import { LocalTerminalSessions } from '../class/local_terminal/sessions';
 import { common, requireHandle, sendToPage } from '../common/common';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { LocalProfileError } from '../local_terminal/profile_validation';
+import { LocalProfileError } from './checks';
 import {
   isLocalFilePathWithin,
   LocalFileError,

@@ -5,7 +5,7 @@
  */
 import { posix, win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from '../local_terminal/profile_validation';
+import { LocalProfileError } from './checks';
 
 /** The longest path that Windows can name, in UTF-16 code units. */
 const MAX_PATH_UNITS = 32_767;

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
-import { LocalProfileError, requireLocalAbsolutePath } from '../local_terminal/profile_validation';
+import { LocalProfileError, requireLocalAbsolutePath } from './checks';
 import { sharedPathCalls } from './shared_path_calls';
 
 export interface LocalPathFileSystem {

@@ -1,5 +1,5 @@
-import { LocalProfileError } from './profile_validation';
-import type { TerminalClock } from './types';
+import { LocalProfileError } from '../local/checks';
+import type { TerminalClock } from '../local/clock';
 
 const TIMEOUT_MS = 2000;
 

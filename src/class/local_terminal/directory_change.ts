@@ -1,6 +1,7 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from './profile_validation';
-import type { CallerCheck, TerminalClock } from './types';
+import { LocalProfileError } from '../local/checks';
+import type { TerminalClock } from '../local/clock';
+import type { CallerCheck } from './pty/types';
 
 const TIMEOUT_MS = 5000;
 

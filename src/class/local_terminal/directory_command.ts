@@ -3,10 +3,10 @@ import { constants } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
+import { LocalProfileError } from '../local/checks';
 import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import { sharedPathCalls } from '../local/shared_path_calls';
-import { LocalProfileError } from './profile_validation';
-import type { CallerCheck } from './types';
+import type { CallerCheck } from './pty/types';
 
 /** The shell as it was started; the profile may have changed since. */
 export interface RunningShell {

@@ -1,7 +1,7 @@
 /** Reads what the page sends about its terminals; anything but the exact form is refused. */
 import type { LocalTerminalDisconnectParams, LocalTerminalStartParams } from '../../types/local_terminal';
+import { LocalProfileError, requireLocalProfileId, requireLocalRecord } from '../local/checks';
 import { PACKET_LIMIT } from './output_packets';
-import { LocalProfileError, requireLocalProfileId, requireLocalRecord } from './profile_validation';
 
 const MAX_DIRECTORY_BYTES = 32_768;
 const MAX_DIMENSION = 1000;

@@ -7,25 +7,25 @@ import type {
   LocalTerminalSnapshot,
   LocalTerminalStartParams,
 } from '../../types/local_terminal';
-import { defaultClock } from './clock';
+import { LocalProfileError, localProfileErrorCode } from '../local/checks';
+import type { TerminalClock } from '../local/clock';
+import { defaultClock } from '../local/clock';
+import { localTerminalErrorLog } from '../local/error_log';
 import { CloseAttempts } from './close_attempts';
 import { CwdPolling } from './cwd_polling';
 import { DirectoryChange } from './directory_change';
 import { prepareLocalDirectoryCommand } from './directory_command';
-import { localTerminalErrorLog } from './error_log';
 import { outputPackets } from './output_packets';
 import { OutputReceipts } from './output_receipts';
-import { LocalProfileError, localProfileErrorCode } from './profile_validation';
-import { spawnLocalTerminalPty } from './pty';
+import type { LocalTerminalProfileLease } from './profiles/profiles';
+import { spawnLocalTerminalPty } from './pty/pty';
 import type {
   CallerCheck,
   Disposable,
   LocalTerminalExit,
   LocalTerminalLaunch,
-  LocalTerminalProfileLease,
   LocalTerminalPty,
-  TerminalClock,
-} from './types';
+} from './pty/types';
 
 export interface SessionDependencies {
   /** Throws unless the page document is still the current one. */

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { StoredLocalProfile } from '../../types/local_profile';
 import type { LocalTerminalEvent } from '../../types/local_terminal';
-import { LocalProfileError } from './profile_validation';
+import { LocalProfileError } from '../local/checks';
+import type { TerminalClock } from '../local/clock';
+import type { LocalTerminalExit, LocalTerminalPty } from './pty/types';
 import { LocalTerminalSessions, type SessionsDependencies } from './sessions';
-import type { LocalTerminalExit, LocalTerminalPty, TerminalClock } from './types';
 
 /** Time that passes only when a test says so. */
 class ManualClock implements TerminalClock {

@@ -1,9 +1,9 @@
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
-import { defaultClock } from './clock';
-import { prepareLocalTerminalLaunch } from './launch';
-import { LocalProfileError, requireLocalProfileId } from './profile_validation';
-import type { LocalTerminalProfiles } from './profiles';
+import { LocalProfileError, requireLocalProfileId } from '../local/checks';
+import { defaultClock } from '../local/clock';
+import { prepareLocalTerminalLaunch } from './profiles/launch';
+import type { LocalTerminalProfiles } from './profiles/profiles';
 import {
   parseDisconnect,
   parseStartParams,

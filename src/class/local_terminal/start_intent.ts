@@ -1,10 +1,11 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalTerminalSnapshot } from '../../types/local_terminal';
-import { annotateLocalTerminalError } from './diagnostics';
-import { localTerminalErrorLog } from './error_log';
-import { LocalProfileError, localProfileErrorCode } from './profile_validation';
+import { LocalProfileError, localProfileErrorCode } from '../local/checks';
+import type { TerminalClock } from '../local/clock';
+import { annotateLocalTerminalError } from '../local/diagnostics';
+import { localTerminalErrorLog } from '../local/error_log';
+import type { LocalTerminalProfileLease } from './profiles/profiles';
 import type { LocalTerminalSession } from './session';
-import type { LocalTerminalProfileLease, TerminalClock } from './types';
 
 /** From the request until the shell runs. */
 const START_TIMEOUT_MS = 10_000;

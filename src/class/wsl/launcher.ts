@@ -2,9 +2,9 @@
 import { open } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
+import { LocalProfileError } from '../local/checks';
 import { boundedFileOperation, checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
 import { sharedPathCalls } from '../local/shared_path_calls';
-import { LocalProfileError } from '../local_terminal/profile_validation';
 
 const PATH_TIMEOUT_MS = 5000;
 

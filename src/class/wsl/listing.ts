@@ -3,7 +3,7 @@
  * system, so nothing is told from them: only from exit codes, fixed system codes and the form of the lists.
  */
 import type { LocalWslDistribution, LocalWslFailureCode } from '../../types/local_wsl';
-import { LocalProfileError, requireLocalWslDistribution } from '../local_terminal/profile_validation';
+import { LocalProfileError, requireLocalWslDistribution } from '../local/checks';
 
 const MAX_DISTRIBUTIONS = 256;
 

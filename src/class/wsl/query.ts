@@ -1,12 +1,12 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
+import { LocalProfileError } from '../local/checks';
 import {
   annotateLocalTerminalError,
   type LocalTerminalDiagnosticContext,
   LocalTerminalProcessDiagnostics,
-} from '../local_terminal/diagnostics';
-import { LocalProfileError } from '../local_terminal/profile_validation';
-import { retireProcess } from '../local_terminal/retire_process';
+} from '../local/diagnostics';
+import { retireProcess } from '../local/retire_process';
 
 /** Far above what 256 distributions take; a launcher that prints more is not telling of any. */
 const OUTPUT_LIMIT = 256 * 1024;

@@ -1,10 +1,7 @@
 import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_wsl';
-import {
-  annotateLocalTerminalError,
-  type LocalTerminalDiagnosticContext,
-} from '../local_terminal/diagnostics';
-import { localTerminalErrorLog } from '../local_terminal/error_log';
-import { LocalProfileError } from '../local_terminal/profile_validation';
+import { LocalProfileError } from '../local/checks';
+import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../local/diagnostics';
+import { localTerminalErrorLog } from '../local/error_log';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import { checkLauncher, type LauncherDependencies, sysnativeLauncher, systemLauncher } from './launcher';
 import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './listing';

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { localProfileErrorCode, requireLocalAbsolutePath } from './checks';
+
+test.each([
+  ['linux', '/a/../b//', '/b/'],
+  ['linux', '~/work', null],
+  ['linux', '/a/$HOME', null],
+  ['linux', '/a/%X%', null],
+  ['linux', '/100%/$1', '/100%/$1'],
+  ['win32', 'C:/Program Files/Shell/shell.exe', 'C:\\Program Files\\Shell\\shell.exe'],
+  ['win32', '\\\\server\\share\\shell.exe', '\\\\server\\share\\shell.exe'],
+  ['win32', '//server/share/shell.exe', null],
+  ['win32', '\\\\?\\C:\\shell.exe', null],
+  ['win32', '\\\\.\\pipe\\shell', null],
+  ['win32', 'C:\\shell.exe:stream', null],
+  ['win32', '%WINDIR%\\shell.exe', null],
+  ['win32', 'C:relative', null],
+])('the program path on %s: %s', (platform, value, expected) => {
+  if (expected === null)
+    expect(() => requireLocalAbsolutePath(value, platform)).toThrow('LOCAL_PATH_INVALID');
+  else expect(requireLocalAbsolutePath(value, platform)).toBe(expected);
+});
+
+test('no system error is named outside the domain', () => {
+  expect(localProfileErrorCode(Object.assign(new Error('/secret'), { code: 'ENOENT' }))).toBe(
+    'LOCAL_INTERNAL_ERROR',
+  );
+  const forbidden = Object.assign(new Error('gone'), { code: 'LOCAL_CALLER_FORBIDDEN' });
+  expect(localProfileErrorCode(forbidden)).toBe('LOCAL_CALLER_FORBIDDEN');
+});

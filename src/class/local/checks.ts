@@ -1,0 +1,100 @@
+/**
+ * What every part that acts on the local machine accepts from the page and from the device's
+ * document. A value matches its contract exactly or is refused with one code; nothing unknown is
+ * kept, and stored data that fails is never repaired here.
+ */
+import { posix, win32 } from 'node:path';
+import type { LocalErrorCode } from '../../types/local_error_code';
+import type { LocalPlatform } from '../../types/local_profile';
+import { hasExactKeys } from '../records';
+
+/** The cause stays in the main process, for the error log; only the code reaches the page. */
+export class LocalProfileError extends Error {
+  override readonly name = 'LocalProfileError';
+
+  constructor(
+    readonly code: LocalErrorCode,
+    options?: { cause?: unknown },
+  ) {
+    super(code, options);
+  }
+}
+
+/** The code that may leave the local terminal's domain: no system error is named outside of it. */
+export function localProfileErrorCode(error: unknown): LocalErrorCode {
+  if (error instanceof LocalProfileError) return error.code;
+  const forbidden = error instanceof Error && 'code' in error && error.code === 'LOCAL_CALLER_FORBIDDEN';
+  return forbidden ? 'LOCAL_CALLER_FORBIDDEN' : 'LOCAL_INTERNAL_ERROR';
+}
+
+/** A plain record whose own keys are exactly the given ones, in any order. */
+export function requireLocalRecord<K extends string>(
+  value: unknown,
+  fields: readonly K[],
+  code: LocalErrorCode,
+): Record<K, unknown> {
+  if (!hasExactKeys(value, fields)) throw new LocalProfileError(code);
+  return value;
+}
+
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+/** Any identifier of the local domains. It only names a thing and grants nothing. */
+export function requireLocalProfileId(value: unknown): string {
+  if (typeof value !== 'string' || !UUID.test(value)) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  return value.toLowerCase();
+}
+
+export function requireLocalPlatform(value: unknown): LocalPlatform {
+  if (value === 'win32' || value === 'darwin' || value === 'linux') return value;
+  throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+}
+
+export const CONTROL = /\p{Cc}/u;
+/** A shell would put something else in its place, so the path would not mean what it says. */
+const EXPANSION = /\$[{a-z_]|%[a-z_]\w*%/i;
+export const WINDOWS_ROOT = /^(?:[a-z]:[\\/]|\\\\[^\\/? .][^\\/]*[\\/][^\\/]+)/i;
+
+/** Stricter than the rules for files: what is named here gets run, or something runs in it. */
+export function requireLocalAbsolutePath(value: unknown, platform: string): string {
+  if (typeof value !== 'string' || CONTROL.test(value) || EXPANSION.test(value)) throw invalidPath();
+  if (platform !== 'win32') {
+    if (!value.startsWith('/')) throw invalidPath();
+    return posix.normalize(value);
+  }
+  if (!WINDOWS_ROOT.test(value) || /[<>"|?*]/.test(value) || value.includes(':', 2)) throw invalidPath();
+  return win32.normalize(value);
+}
+
+const MAX_DISTRIBUTION_LENGTH = 256;
+/** These turn the direction of text, so that a name could show as another one. */
+const BIDIRECTIONAL = /[\u202a-\u202e\u2066-\u2069]/;
+
+export function requireLocalWslDistribution(value: unknown): string {
+  if (
+    typeof value !== 'string' ||
+    value === '' ||
+    value !== value.trim() ||
+    [...value].length > MAX_DISTRIBUTION_LENGTH ||
+    // It would be read as an option of the launcher.
+    value.startsWith('-') ||
+    /[\\/]/.test(value) ||
+    CONTROL.test(value) ||
+    BIDIRECTIONAL.test(value)
+  ) {
+    throw invalidProfile();
+  }
+  return value;
+}
+
+const MAX_LINUX_PATH_BYTES = 4096;
+
+/** Checks the form alone; nobody looks into the distribution. */
+export function requireLocalWslDirectory(value: unknown): string {
+  if (typeof value !== 'string' || value.startsWith('//') || value.includes('\\')) throw invalidPath();
+  if (Buffer.byteLength(value) > MAX_LINUX_PATH_BYTES) throw invalidPath();
+  return requireLocalAbsolutePath(value, 'linux');
+}
+
+const invalidPath = () => new LocalProfileError('LOCAL_PATH_INVALID');
+const invalidProfile = () => new LocalProfileError('LOCAL_PROFILE_INVALID');

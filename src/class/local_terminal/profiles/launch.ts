@@ -1,0 +1,94 @@
+import { homedir, userInfo } from 'node:os';
+import { win32 } from 'node:path';
+import type { LocalProfile, StoredLocalProfile } from '../../../types/local_profile';
+import { LocalProfileError, requireLocalWslDirectory } from '../../local/checks';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
+import { discoverLocalWsl, getLocalWslFailure } from '../../wsl/wsl';
+import type { CallerCheck, DiscoverWsl, LocalTerminalLaunch } from '../pty/types';
+import { buildLocalTerminalEnvironment, type Environment } from './environment';
+import { parseLocalProfile } from './profile_validation';
+import { resolveLocalWslDirectory } from './wsl_directory';
+
+/** What stands between a start and the machine; the program itself replaces none of it. */
+export interface LaunchDependencies {
+  homeDirectory?: () => string;
+  environment?: Environment;
+  discoverWsl?: DiscoverWsl;
+  resolveWslDirectory?: typeof resolveLocalWslDirectory;
+  fileSystem?: LocalPathFileSystem;
+}
+
+/**
+ * Checks a profile against the machine as it is now and turns it into all that a start needs. Nothing
+ * that was found earlier is trusted, and nothing that fails falls back to another shell or folder.
+ */
+export async function prepareLocalTerminalLaunch(
+  snapshot: StoredLocalProfile,
+  explicitDirectory: string | null,
+  assertCurrent: CallerCheck,
+  signal: AbortSignal,
+  dependencies: LaunchDependencies = {},
+): Promise<LocalTerminalLaunch> {
+  const { id: _id, source: _source, ...fields } = snapshot;
+  const profile = parseLocalProfile(fields, snapshot.platform);
+  assertCurrent();
+  const home = (dependencies.homeDirectory ?? accountHome)();
+  const environment = buildLocalTerminalEnvironment(profile, home, dependencies.environment);
+  const plan = { profile, environment, home, explicitDirectory, assertCurrent, signal, dependencies };
+  return profile.shell === 'wsl' ? prepareWslLaunch(plan) : prepareNativeLaunch(plan);
+}
+
+/** The system's record of the account: HOME may have been changed for this process alone. */
+const accountHome = () => userInfo().homedir || homedir();
+
+interface Plan {
+  profile: LocalProfile;
+  environment: Record<string, string>;
+  home: string;
+  explicitDirectory: string | null;
+  assertCurrent: CallerCheck;
+  signal: AbortSignal;
+  dependencies: LaunchDependencies;
+}
+
+async function prepareNativeLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
+  const { profile, environment, home, explicitDirectory, assertCurrent, dependencies } = plan;
+  const { platform } = profile;
+  const check = (path: string, kind: 'executable' | 'directory') =>
+    checkLocalProfilePath(path, kind, platform, assertCurrent, dependencies.fileSystem);
+  const executable = await check(profile.executable, 'executable');
+  if ([executable, profile.executable].some((path) => isWslLauncher(path, platform)))
+    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+  // The kind of shell may forbid the name that the file really has.
+  const { args } = parseLocalProfile({ ...profile, executable }, platform);
+  const directory = await check(explicitDirectory ?? profile.directory ?? home, 'directory');
+  return { executable, args, hostDirectory: directory, initialDirectory: directory, environment, platform };
+}
+
+/** Distributions are reached through their own profiles only, which check what they start. */
+export function isWslLauncher(path: string, platform: string): boolean {
+  return platform === 'win32' && /^wsl(?:\.exe)?$/i.test(win32.basename(path));
+}
+
+async function prepareWslLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
+  const { profile, environment, explicitDirectory, assertCurrent, signal, dependencies } = plan;
+  const wsl = await (dependencies.discoverWsl ?? discoverLocalWsl)(assertCurrent);
+  assertCurrent();
+  if (wsl.status === 'unavailable') throw new LocalProfileError(wsl.code, { cause: getLocalWslFailure(wsl) });
+  if (wsl.status === 'unsupported') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+  const { executable } = wsl;
+  const distribution = wsl.distributions.find(({ name }) => name === profile.distribution)?.name;
+  if (executable.toLowerCase() !== profile.executable.toLowerCase())
+    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+  if (distribution === undefined) throw new LocalProfileError('LOCAL_WSL_DISTRIBUTION_NOT_FOUND');
+
+  const requested = explicitDirectory ?? profile.directory;
+  if (requested !== null) requireLocalWslDirectory(requested);
+  const hostDirectory = environment.SystemRoot ?? '';
+  const resolve = dependencies.resolveWslDirectory ?? resolveLocalWslDirectory;
+  const found = await resolve(executable, distribution, requested, hostDirectory, environment, signal);
+  assertCurrent();
+  const initialDirectory = requireLocalWslDirectory(found);
+  const args = ['--distribution', distribution, '--cd', initialDirectory];
+  return { executable, args, hostDirectory, initialDirectory, environment, platform: 'win32' };
+}

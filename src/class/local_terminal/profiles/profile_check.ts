@@ -1,0 +1,86 @@
+import { homedir } from 'node:os';
+import type { LocalPlatform, LocalProfile } from '../../../types/local_profile';
+import type { LocalWslDiscovery } from '../../../types/local_wsl';
+import { LocalProfileError, requireLocalAbsolutePath } from '../../local/checks';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
+import type { CallerCheck, DiscoverWsl } from '../pty/types';
+import { isWslLauncher } from './launch';
+import { parseLocalProfile } from './profile_validation';
+import type { ShellCandidate } from './shell_candidates';
+
+/** The machine that profiles are checked against. The program itself gives the platform alone. */
+export interface ProfileMachine {
+  platform: LocalPlatform;
+  fileSystem?: LocalPathFileSystem;
+  pathTimeoutMs?: number;
+  homeDirectory?: () => string;
+  candidates?: () => ShellCandidate[];
+  discoverWsl?: DiscoverWsl;
+}
+
+/** Equal keys are the same program. */
+export function executableKey({ executable, platform }: LocalProfile): string {
+  const path = requireLocalAbsolutePath(executable, platform);
+  return platform === 'win32' ? path.toLowerCase() : path;
+}
+
+/** Equal keys are the same shell, whatever it is called. */
+export function profileKey(profile: LocalProfile): string {
+  const target = profile.shell === 'wsl' ? ['wsl', profile.distribution] : ['native', ...profile.args];
+  return JSON.stringify([executableKey(profile), ...target]);
+}
+
+/**
+ * The profile with its real paths, when its program could be started now. Nothing is ever run: a
+ * program's file and folder are looked at, and a distribution is looked up in what was found.
+ */
+export function checkProfile(
+  machine: ProfileMachine,
+  profile: LocalProfile,
+  assertCurrent: CallerCheck,
+  wsl: LocalWslDiscovery = { status: 'unsupported' },
+): Promise<LocalProfile> {
+  return profile.shell === 'wsl'
+    ? checkWslProfile(machine, profile, assertCurrent, wsl)
+    : checkNativeProfile(machine, profile, assertCurrent);
+}
+
+export function checkPath(
+  { platform, fileSystem, pathTimeoutMs }: ProfileMachine,
+  path: string,
+  kind: 'executable' | 'directory',
+  assertCurrent: CallerCheck,
+): Promise<string> {
+  return checkLocalProfilePath(path, kind, platform, assertCurrent, fileSystem, pathTimeoutMs);
+}
+
+async function checkNativeProfile(
+  machine: ProfileMachine,
+  profile: LocalProfile,
+  assertCurrent: CallerCheck,
+): Promise<LocalProfile> {
+  const { platform, directory: chosen } = profile;
+  const executable = await checkPath(machine, profile.executable, 'executable', assertCurrent);
+  if ([profile.executable, executable].some((path) => isWslLauncher(path, platform)))
+    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+  const home = machine.homeDirectory ?? homedir;
+  const directory = await checkPath(machine, chosen ?? home(), 'directory', assertCurrent);
+  return parseLocalProfile({ ...profile, executable, directory: chosen && directory }, platform);
+}
+
+async function checkWslProfile(
+  { platform }: ProfileMachine,
+  profile: LocalProfile,
+  assertCurrent: CallerCheck,
+  wsl: LocalWslDiscovery,
+): Promise<LocalProfile> {
+  assertCurrent();
+  if (wsl.status === 'unsupported') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+  if (wsl.status === 'unavailable') throw new LocalProfileError(wsl.code);
+  const { executable, distributions } = wsl;
+  if (executableKey(profile) !== executableKey({ ...profile, executable }))
+    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+  if (!distributions.some(({ name }) => name === profile.distribution))
+    throw new LocalProfileError('LOCAL_WSL_DISTRIBUTION_NOT_FOUND');
+  return parseLocalProfile({ ...profile, executable }, platform);
+}

@@ -1,0 +1,184 @@
+/** The one form that a shell's profile has, in the page's requests and in the device's document. */
+import { win32 } from 'node:path';
+import type {
+  LocalPlatform,
+  LocalProfile,
+  LocalShell,
+  LocalTerminalState,
+  StoredLocalProfile,
+} from '../../../types/local_profile';
+import {
+  CONTROL,
+  LocalProfileError,
+  requireLocalAbsolutePath,
+  requireLocalProfileId,
+  requireLocalRecord,
+  requireLocalWslDirectory,
+  requireLocalWslDistribution,
+} from '../../local/checks';
+import { isPlainRecord } from '../../records';
+
+const PROFILE_FIELDS = [
+  'name',
+  'platform',
+  'shell',
+  'executable',
+  'args',
+  'directory',
+  'environment',
+  'allowlist',
+  'enabled',
+] as const;
+const WSL_PROFILE_FIELDS = [...PROFILE_FIELDS, 'distribution'] as const;
+
+/** A new record; the given one is neither changed nor shared. The first failure decides the code. */
+export function parseLocalProfile(value: unknown, platform: LocalPlatform): LocalProfile {
+  const record = requireLocalRecord(value, profileFields(value), 'LOCAL_PROFILE_INVALID');
+  if (record.platform !== platform) throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+  const name = requireProfileName(record.name);
+  const shell = requireShell(record.shell, platform);
+  const { enabled } = record;
+  if (typeof enabled !== 'boolean') throw invalidProfile();
+  const environment = requireEnvironment(record.environment);
+  const executable = requireLocalAbsolutePath(record.executable, platform);
+  if (shell === 'cmd' && win32.basename(executable).toLowerCase() !== 'cmd.exe') throw invalidProfile();
+  const allowlist = validateAllowlist(record.allowlist, shell === 'wsl' ? 'wsl' : platform);
+  if (allowlist.length > 0 && environment !== 'allowlist') throw invalidProfile();
+  const args = validateArguments(record.args, shell);
+  const directory = requireDirectory(record.directory, shell, platform);
+  const profile = { name, platform, shell, executable, args, directory, environment, allowlist, enabled };
+  if (shell !== 'wsl') return profile;
+  if (environment === 'inherit') throw invalidProfile();
+  return { ...profile, distribution: requireLocalWslDistribution(record.distribution) };
+}
+
+/** What the page sends to save a profile: it never chooses the id or the source. */
+export function parseLocalProfileParams(
+  value: unknown,
+  platform: LocalPlatform,
+): { profile: LocalProfile; setAsDefault: boolean } {
+  const { profile, setAsDefault } = requireLocalRecord(
+    value,
+    ['profile', 'setAsDefault'],
+    'LOCAL_REQUEST_INVALID',
+  );
+  if (typeof setAsDefault !== 'boolean') throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  return { profile: parseLocalProfile(profile, platform), setAsDefault };
+}
+
+/** One profile that fails makes the whole node invalid, so that nothing of it is lost by a later save. */
+export function parseLocalTerminalState(value: unknown, platform: LocalPlatform): LocalTerminalState {
+  try {
+    const fields = ['schemaVersion', 'deviceId', 'profiles', 'defaultProfileId'] as const;
+    const state = requireLocalRecord(value, fields, 'LOCAL_STATE_INVALID');
+    if (state.schemaVersion !== 1 || !Array.isArray(state.profiles)) throw invalidProfile();
+    const deviceId = requireLocalProfileId(state.deviceId);
+    const profiles = state.profiles.map((profile) => parseStoredProfile(profile, platform));
+    if (new Set(profiles.map((profile) => profile.id)).size < profiles.length) throw invalidProfile();
+    const defaultProfileId =
+      state.defaultProfileId === null ? null : requireLocalProfileId(state.defaultProfileId);
+    return { schemaVersion: 1, deviceId, profiles, defaultProfileId };
+  } catch (error) {
+    throw new LocalProfileError('LOCAL_STATE_INVALID', { cause: error });
+  }
+}
+
+function parseStoredProfile(value: unknown, platform: LocalPlatform): StoredLocalProfile {
+  const fields = [...profileFields(value), 'id', 'source'] as const;
+  const { id, source, ...profile } = requireLocalRecord(value, fields, 'LOCAL_PROFILE_INVALID');
+  if (source !== 'detected' && source !== 'custom') throw invalidProfile();
+  return { ...parseLocalProfile(profile, platform), id: requireLocalProfileId(id), source };
+}
+
+function profileFields(value: unknown): readonly (typeof WSL_PROFILE_FIELDS)[number][] {
+  return isPlainRecord(value) && value.shell === 'wsl' ? WSL_PROFILE_FIELDS : PROFILE_FIELDS;
+}
+
+const MAX_PROFILE_NAME_LENGTH = 32;
+
+function requireProfileName(value: unknown): string {
+  if (typeof value !== 'string' || CONTROL.test(value)) throw invalidProfile();
+  const name = value.trim();
+  if (name === '' || [...name].length > MAX_PROFILE_NAME_LENGTH) throw invalidProfile();
+  return name;
+}
+
+function requireShell(value: unknown, platform: LocalPlatform): LocalShell {
+  switch (value) {
+    case 'powershell':
+    case 'custom':
+      return value;
+    case 'cmd':
+    case 'wsl':
+      if (platform === 'win32') return value;
+      break;
+    case 'posix':
+      if (platform !== 'win32') return value;
+      break;
+  }
+  throw invalidProfile();
+}
+
+function requireEnvironment(value: unknown): LocalProfile['environment'] {
+  if (value === 'inherit' || value === 'allowlist' || value === 'minimal') return value;
+  throw invalidProfile();
+}
+
+function requireDirectory(value: unknown, shell: LocalShell, platform: LocalPlatform): string | null {
+  if (value === null) return null;
+  return shell === 'wsl' ? requireLocalWslDirectory(value) : requireLocalAbsolutePath(value, platform);
+}
+
+const MAX_ARGUMENTS = 64;
+const MAX_ARGUMENT_BYTES = 16_384;
+
+function validateArguments(value: unknown, shell: LocalShell): string[] {
+  if (!Array.isArray(value) || value.length > MAX_ARGUMENTS) throw invalidProfile();
+  // The launcher's own options could start, stop or remove distributions.
+  if (shell === 'wsl' && value.length > 0) throw invalidProfile();
+  let bytes = 0;
+  return Array.from(value, (item: unknown) => {
+    if (typeof item !== 'string' || /[\0\r\n]/.test(item)) throw invalidProfile();
+    bytes += Buffer.byteLength(item);
+    if (bytes > MAX_ARGUMENT_BYTES) throw invalidProfile();
+    return item;
+  });
+}
+
+const MAX_ALLOWED_NAMES = 64;
+const VARIABLE_NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;
+export const PUBLIC_VARIABLE = /^(?:LANG|TZ|COLORTERM|TERM_PROGRAM|LC_[A-Z0-9_]+)$/;
+const POSIX_NAMES = ['HOME', 'PATH', 'SHELL', 'TMPDIR'];
+const REQUIRED_NAMES: Record<LocalPlatform | 'wsl', ReadonlySet<string>> = {
+  win32: new Set([
+    'SYSTEMROOT',
+    'WINDIR',
+    'COMSPEC',
+    'USERPROFILE',
+    'HOMEDRIVE',
+    'HOMEPATH',
+    'TEMP',
+    'TMP',
+    'PATH',
+    'PATHEXT',
+  ]),
+  darwin: new Set(POSIX_NAMES),
+  linux: new Set(POSIX_NAMES),
+  // A distribution has paths of its own; those of Windows mean nothing in it.
+  wsl: new Set(),
+};
+
+/** Only names that hold no secret may pass into a shell. Each stays once, in its first spelling. */
+function validateAllowlist(value: unknown, target: LocalPlatform | 'wsl'): string[] {
+  if (!Array.isArray(value) || value.length > MAX_ALLOWED_NAMES) throw invalidProfile();
+  const names = new Map<string, string>();
+  for (const name of value as unknown[]) {
+    if (typeof name !== 'string' || !VARIABLE_NAME.test(name)) throw invalidProfile();
+    const key = target === 'win32' ? name.toUpperCase() : name;
+    if (!REQUIRED_NAMES[target].has(key) && !PUBLIC_VARIABLE.test(key)) throw invalidProfile();
+    if (!names.has(key)) names.set(key, name);
+  }
+  return [...names.values()];
+}
+
+const invalidProfile = () => new LocalProfileError('LOCAL_PROFILE_INVALID');

@@ -1,0 +1,325 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalProfile, LocalTerminalState, StoredLocalProfile } from '../../../types/local_profile';
+import type {
+  LocalProfileAvailability,
+  LocalTerminalProfileEntry,
+  LocalTerminalProfileList,
+} from '../../../types/local_terminal';
+import type { LocalWslDiscovery, LocalWslFailureCode } from '../../../types/local_wsl';
+import {
+  LocalProfileError,
+  localProfileErrorCode,
+  requireLocalPlatform,
+  requireLocalProfileId,
+} from '../../local/checks';
+import type { CallerCheck } from '../pty/types';
+import { checkProfile, executableKey, type ProfileMachine } from './profile_check';
+import { parseLocalProfileParams, parseLocalTerminalState } from './profile_validation';
+import { type Detection, detectShells, endsTransaction, isSameShell, mergeDetected } from './shell_detection';
+
+/** The device's document; a write is on the disk when `set` returns. */
+export interface DeviceStore {
+  get(key: string): unknown;
+  set(key: string, value: unknown): void;
+}
+
+/** A profile that a terminal uses; it can't be deleted until the lease is back. */
+export interface LocalTerminalProfileLease {
+  deviceId: string;
+  /** As it was when the terminal started. */
+  profile: StoredLocalProfile;
+  /** Only the first call counts. */
+  release(): void;
+}
+
+const KEY = 'localTerminal';
+
+/** Failures of a look at WSL that pass by themselves and must not cost the person's default. */
+const PASSING_FAILURES = new Set<LocalWslFailureCode>([
+  'LOCAL_WSL_QUERY_FAILED',
+  'LOCAL_WSL_QUERY_TIMEOUT',
+  'LOCAL_WSL_OUTPUT_LIMIT',
+]);
+
+/**
+ * This device's shells and its identity. One operation at a time reads the record, works on a copy, and
+ * writes it once at its end, or not at all. A damaged record is reported and left for a person to look at.
+ */
+export class LocalTerminalProfiles {
+  private queue: Promise<unknown> = Promise.resolve();
+  /** Profile id to the number of terminals that use it. */
+  private readonly leases = new Map<string, number>();
+
+  constructor(private readonly dependencies: ProfileMachine & { store: DeviceStore }) {
+    requireLocalPlatform(dependencies.platform);
+  }
+
+  /** Adds shells that were installed since only when asked to `detect`, or on a new device. */
+  list(assertCurrent: CallerCheck, detect = false): Promise<LocalTerminalProfileList> {
+    return this.serialize(assertCurrent, async () => {
+      const state = this.read();
+      const detection = await detectShells(this.dependencies, assertCurrent);
+      const next = state ?? newState();
+      if (!state || detect) mergeDetected(next.profiles, detection.profiles);
+      return this.commit(next, detection, assertCurrent);
+    });
+  }
+
+  getDeviceId(assertCurrent: CallerCheck): Promise<string> {
+    return this.serialize(assertCurrent, async () => {
+      const { deviceId } = this.read() ?? (await this.initialize(assertCurrent));
+      return deviceId;
+    });
+  }
+
+  create(value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
+    return this.save(null, value, assertCurrent);
+  }
+
+  async update(id: unknown, value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
+    return this.save(requireLocalProfileId(id), value, assertCurrent);
+  }
+
+  async remove(value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
+    const id = requireLocalProfileId(value);
+    return this.serialize(assertCurrent, async () => {
+      const state = this.readExisting();
+      const profile = findProfile(state, id);
+      if (this.leases.has(id)) throw new LocalProfileError('LOCAL_PROFILE_IN_USE');
+      state.profiles = state.profiles.filter((other) => other !== profile);
+      return this.commit(state, await detectShells(this.dependencies, assertCurrent), assertCurrent);
+    });
+  }
+
+  async setDefault(value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
+    const id = requireLocalProfileId(value);
+    return this.serialize(assertCurrent, async () => {
+      const state = this.readExisting();
+      findProfile(state, id);
+      return this.commit(state, await detectShells(this.dependencies, assertCurrent), assertCurrent, id);
+    });
+  }
+
+  /** A copy of the profile, or of the default one, for one terminal. The start itself checks it again. */
+  async captureForSession(id: string | null, assertCurrent: CallerCheck): Promise<LocalTerminalProfileLease> {
+    let lease: LocalTerminalProfileLease | undefined;
+    try {
+      return await this.serialize(assertCurrent, async () => {
+        const state = this.read() ?? (await this.initialize(assertCurrent));
+        const wanted = id ?? state.defaultProfileId;
+        if (wanted === null) throw new LocalProfileError('LOCAL_PROFILE_DEFAULT_REQUIRED');
+        const profile = findProfile(state, wanted);
+        if (!profile.enabled) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
+        assertCurrent();
+        lease = this.lease(state.deviceId, profile);
+        return lease;
+      });
+    } catch (error) {
+      lease?.release();
+      throw error;
+    }
+  }
+
+  private lease(deviceId: string, profile: StoredLocalProfile): LocalTerminalProfileLease {
+    const { id } = profile;
+    this.leases.set(id, (this.leases.get(id) ?? 0) + 1);
+    let released = false;
+    const release = () => {
+      if (released) return;
+      released = true;
+      const left = (this.leases.get(id) ?? 0) - 1;
+      if (left > 0) this.leases.set(id, left);
+      else this.leases.delete(id);
+    };
+    return { deviceId, profile, release };
+  }
+
+  private async save(
+    id: string | null,
+    value: unknown,
+    assertCurrent: CallerCheck,
+  ): Promise<LocalTerminalProfileList> {
+    const { profile, setAsDefault } = parseLocalProfileParams(value, this.dependencies.platform);
+    return this.serialize(assertCurrent, async () => {
+      const stored = id === null ? this.read() : this.readExisting();
+      const present = stored && id !== null ? findProfile(stored, id) : null;
+      const detection = await detectShells(this.dependencies, assertCurrent);
+      const checked =
+        present && savesUnchecked(present, profile)
+          ? profile
+          : await checkProfile(this.dependencies, profile, assertCurrent, detection.wsl);
+      assertCurrent();
+      if (setAsDefault && !profile.enabled) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
+
+      const state = stored ?? newState();
+      if (!stored) mergeDetected(state.profiles, detection.profiles);
+      const { id: savedId, source } = present ?? { id: randomUUID(), source: 'custom' as const };
+      const saved = { ...checked, id: savedId, source };
+      if (present) state.profiles = state.profiles.map((other) => (other === present ? saved : other));
+      else state.profiles.push(saved);
+      return this.commit(state, detection, assertCurrent, setAsDefault ? savedId : null);
+    });
+  }
+
+  /** Runs one operation after another; none fails because an earlier one did. */
+  private serialize<T>(assertCurrent: CallerCheck, operation: () => Promise<T>): Promise<T> {
+    const turn = this.queue.then(async () => {
+      assertCurrent();
+      const result = await operation();
+      assertCurrent();
+      return result;
+    });
+    this.queue = turn.catch(() => undefined);
+    return turn;
+  }
+
+  private async initialize(assertCurrent: CallerCheck): Promise<LocalTerminalState> {
+    const state = newState();
+    const detection = await detectShells(this.dependencies, assertCurrent);
+    mergeDetected(state.profiles, detection.profiles);
+    await this.commit(state, detection, assertCurrent);
+    return state;
+  }
+
+  /** Null on a new device. */
+  private read(): LocalTerminalState | null {
+    const stored = this.readStored();
+    return stored === undefined ? null : parseLocalTerminalState(stored, this.dependencies.platform);
+  }
+
+  private readExisting(): LocalTerminalState {
+    const state = this.read();
+    if (!state) throw new LocalProfileError('LOCAL_PROFILE_NOT_FOUND');
+    return state;
+  }
+
+  private readStored(): unknown {
+    try {
+      return this.dependencies.store.get(KEY);
+    } catch (cause) {
+      throw new LocalProfileError('LOCAL_STATE_INVALID', { cause });
+    }
+  }
+
+  /** Orders the profiles, looks which can be used, settles the default, and writes what has changed. */
+  private async commit(
+    state: LocalTerminalState,
+    { profiles: detected, wsl }: Detection,
+    assertCurrent: CallerCheck,
+    explicitDefault: string | null = null,
+  ): Promise<LocalTerminalProfileList> {
+    const { platform, store } = this.dependencies;
+    state.profiles = inOrder(state.profiles, detected);
+    const profiles: LocalTerminalProfileEntry[] = [];
+    for (const profile of state.profiles) {
+      const availability = await this.availabilityOf(profile, wsl, assertCurrent);
+      assertCurrent();
+      const { args, allowlist } = profile;
+      profiles.push({
+        ...profile,
+        args: [...args],
+        allowlist: [...allowlist],
+        isDefault: false,
+        availability,
+      });
+    }
+    state.defaultProfileId = chooseDefault(state.defaultProfileId, explicitDefault, profiles, wsl);
+    for (const profile of profiles) profile.isDefault = profile.id === state.defaultProfileId;
+
+    assertCurrent();
+    const next = storedForm(state);
+    if (JSON.stringify(next) !== JSON.stringify(this.readStored())) {
+      try {
+        store.set(KEY, next);
+      } catch (cause) {
+        throw new LocalProfileError('LOCAL_STATE_WRITE_FAILED', { cause });
+      }
+    }
+    const { deviceId, defaultProfileId } = state;
+    return { deviceId, resourceId: `local:${deviceId}`, platform, profiles, defaultProfileId, wsl };
+  }
+
+  private async availabilityOf(
+    profile: StoredLocalProfile,
+    wsl: LocalWslDiscovery,
+    assertCurrent: CallerCheck,
+  ): Promise<LocalProfileAvailability> {
+    if (!profile.enabled) return { status: 'unavailable', code: 'LOCAL_PROFILE_UNAVAILABLE' };
+    const { id: _id, source: _source, ...fields } = profile;
+    try {
+      await checkProfile(this.dependencies, fields, assertCurrent, wsl);
+      return { status: 'available' };
+    } catch (error) {
+      assertCurrent();
+      if (endsTransaction(error)) throw error;
+      return { status: 'unavailable', code: localProfileErrorCode(error) };
+    }
+  }
+}
+
+const newState = (): LocalTerminalState => ({
+  schemaVersion: 1,
+  deviceId: randomUUID(),
+  profiles: [],
+  defaultProfileId: null,
+});
+
+function findProfile({ profiles }: LocalTerminalState, id: string): StoredLocalProfile {
+  const profile = profiles.find((stored) => stored.id === id);
+  if (!profile) throw new LocalProfileError('LOCAL_PROFILE_NOT_FOUND');
+  return profile;
+}
+
+/**
+ * Whether a change needs no look at the disk: what can't be reached any more can still be switched off,
+ * and a distribution's profile can be edited while WSL gives no answer.
+ */
+function savesUnchecked(stored: StoredLocalProfile, next: LocalProfile): boolean {
+  if (stored.shell === 'wsl' && next.shell === 'wsl')
+    return stored.distribution === next.distribution && executableKey(stored) === executableKey(next);
+  if (stored.shell === 'wsl' || next.shell === 'wsl' || next.enabled) return false;
+  return stored.executable === next.executable && stored.directory === next.directory;
+}
+
+/** As detection found them; each other profile beside the detected shell of its program, or at the end. */
+function inOrder(profiles: StoredLocalProfile[], detected: LocalProfile[]): StoredLocalProfile[] {
+  const rank = (profile: StoredLocalProfile) => {
+    const index = detected.findIndex((shell) => isSameShell(profile, shell));
+    return index < 0 ? detected.length : index;
+  };
+  return profiles
+    .map((profile) => ({ profile, rank: rank(profile) }))
+    .sort((a, b) => a.rank - b.rank || (a.profile.id < b.profile.id ? -1 : 1))
+    .map(({ profile }) => profile);
+}
+
+/** The stored default stays while it can be used; else the first shell that can takes its place. */
+function chooseDefault(
+  stored: string | null,
+  explicit: string | null,
+  profiles: LocalTerminalProfileEntry[],
+  wsl: LocalWslDiscovery,
+): string | null {
+  const usable = profiles.filter(({ availability }) => availability.status === 'available');
+  const isUsable = (id: string) => usable.some((profile) => profile.id === id);
+  if (explicit !== null) {
+    if (!isUsable(explicit)) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
+    return explicit;
+  }
+  const present = profiles.find((profile) => profile.id === stored);
+  const unanswered = wsl.status === 'unavailable' && PASSING_FAILURES.has(wsl.code);
+  if (present && (isUsable(present.id) || (unanswered && present.enabled && present.shell === 'wsl')))
+    return present.id;
+  return usable[0]?.id ?? null;
+}
+
+/** The members in a fixed order, so that an unchanged record has an unchanged text. */
+function storedForm({ schemaVersion, deviceId, profiles, defaultProfileId }: LocalTerminalState) {
+  const ordered = profiles.map((profile) => {
+    const { name, executable, args, directory, environment, allowlist, enabled, platform, shell } = profile;
+    const fields = { name, executable, args, directory, environment, allowlist, enabled, platform, shell };
+    const { distribution, id, source } = profile;
+    return { ...fields, ...(distribution === undefined ? {} : { distribution }), id, source };
+  });
+  return { schemaVersion, deviceId, profiles: ordered, defaultProfileId };
+}

@@ -1,0 +1,102 @@
+import { randomUUID } from 'node:crypto';
+import { win32 } from 'node:path';
+import type { LocalProfile, StoredLocalProfile } from '../../../types/local_profile';
+import type { LocalWslDiscovery } from '../../../types/local_wsl';
+import { localProfileErrorCode } from '../../local/checks';
+import { discoverLocalWsl } from '../../wsl/wsl';
+import type { CallerCheck } from '../pty/types';
+import { checkPath, checkProfile, executableKey, type ProfileMachine, profileKey } from './profile_check';
+import { parseLocalProfile } from './profile_validation';
+import { detectedArguments, platformCandidates, profileName, type ShellCandidate } from './shell_candidates';
+
+export interface Detection {
+  /** In the order in which shells are offered. */
+  profiles: LocalProfile[];
+  wsl: LocalWslDiscovery;
+}
+
+/** Finds this machine's shells and distributions as they are now, without starting any. */
+export async function detectShells(machine: ProfileMachine, assertCurrent: CallerCheck): Promise<Detection> {
+  const { platform } = machine;
+  const found = new Map<string, LocalProfile>();
+  for (const candidate of (machine.candidates ?? (() => platformCandidates(platform)))()) {
+    assertCurrent();
+    const profile = await detectShell(machine, candidate, assertCurrent);
+    // Two names of one program are one shell, called as the first.
+    if (profile && !found.has(profileKey(profile))) found.set(profileKey(profile), profile);
+  }
+  const discover = machine.discoverWsl ?? discoverLocalWsl;
+  const wsl: LocalWslDiscovery =
+    platform === 'win32' ? await discover(assertCurrent) : { status: 'unsupported' };
+  assertCurrent();
+  return { profiles: [...found.values(), ...distributionProfiles(wsl)], wsl };
+}
+
+/** Null for a shell that isn't there or can't be used; that is no failure of the search. */
+async function detectShell(
+  machine: ProfileMachine,
+  candidate: ShellCandidate,
+  assertCurrent: CallerCheck,
+): Promise<LocalProfile | null> {
+  const { platform } = machine;
+  const { name, shell, executable, trustedRoot } = candidate;
+  try {
+    const args = detectedArguments(candidate, platform);
+    const profile = detectedProfile({ name, platform, shell, executable, args, environment: 'inherit' });
+    const checked = await checkProfile(machine, profile, assertCurrent);
+    if (trustedRoot === undefined) return checked;
+    const realRoot = await checkPath(machine, trustedRoot, 'directory', assertCurrent);
+    // A link may lead anywhere, also to another program below the same folder.
+    const expected = win32.join(realRoot, win32.relative(trustedRoot, executable));
+    return checked.executable.toLowerCase() === expected.toLowerCase() ? checked : null;
+  } catch (error) {
+    assertCurrent();
+    if (endsTransaction(error)) throw error;
+    return null;
+  }
+}
+
+/** Neither a caller that has gone nor a fault of the program may pass for a missing shell. */
+export function endsTransaction(error: unknown): boolean {
+  return ['LOCAL_CALLER_FORBIDDEN', 'LOCAL_INTERNAL_ERROR'].includes(localProfileErrorCode(error));
+}
+
+function distributionProfiles(wsl: LocalWslDiscovery): LocalProfile[] {
+  if (wsl.status !== 'ready') return [];
+  const { executable } = wsl;
+  return wsl.distributions.map(({ name: distribution }) => {
+    const name = profileName(`WSL · ${distribution}`);
+    const target = { platform: 'win32', shell: 'wsl', distribution, executable, args: [] } as const;
+    return detectedProfile({ name, ...target, environment: 'minimal' });
+  });
+}
+
+function detectedProfile(
+  fields: Pick<
+    LocalProfile,
+    'name' | 'platform' | 'shell' | 'executable' | 'environment' | 'distribution'
+  > & {
+    args: readonly string[];
+  },
+): LocalProfile {
+  return parseLocalProfile({ ...fields, directory: null, allowlist: [], enabled: true }, fields.platform);
+}
+
+/** Adds the shells that the list lacks. What a person has changed or switched off stays as it is. */
+export function mergeDetected(profiles: StoredLocalProfile[], detected: LocalProfile[]): void {
+  for (const found of detected) {
+    const known = profiles.some(
+      (stored) =>
+        profileKey(stored) === profileKey(found) ||
+        (stored.source === 'detected' && isSameShell(stored, found)),
+    );
+    if (!known) profiles.push({ ...found, id: randomUUID(), source: 'detected' });
+  }
+}
+
+/** Whether both stand for one shell, though its arguments may have been changed. */
+export function isSameShell(one: LocalProfile, other: LocalProfile): boolean {
+  return one.shell === 'wsl' || other.shell === 'wsl'
+    ? profileKey(one) === profileKey(other)
+    : executableKey(one) === executableKey(other);
+}

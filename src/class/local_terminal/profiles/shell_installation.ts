@@ -1,0 +1,188 @@
+/**
+ * Recognises the Bash of Git for Windows and an installation of MSYS2 by their files. Nothing of them
+ * is run or read, and every file must lie in that very installation, not where a link leads.
+ */
+import { opendir } from 'node:fs/promises';
+import { win32 } from 'node:path';
+import type { LocalErrorCode } from '../../../types/local_error_code';
+import {
+  LocalProfileError,
+  requireLocalAbsolutePath,
+  requireLocalPlatform,
+  requireLocalRecord,
+} from '../../local/checks';
+import {
+  boundedFileOperation,
+  checkLocalProfilePath,
+  type LocalPathFileSystem,
+  type LocalPathKind,
+  pathCheckCode,
+} from '../../local/path_check';
+import { sharedPathCalls } from '../../local/shared_path_calls';
+
+/** In the order in which they are offered. The last one needs nothing but the installation itself. */
+export const LOCAL_MSYS2_ENVIRONMENTS = ['MINGW64', 'UCRT64', 'CLANG64', 'MSYS'] as const;
+export type LocalMsys2Environment = (typeof LOCAL_MSYS2_ENVIRONMENTS)[number];
+
+export interface InstallationFileSystem extends LocalPathFileSystem {
+  readDirectory?(folder: string, limit: number): Promise<string[]>;
+}
+
+export interface LocalShellInstallation {
+  directory: string;
+  /** The installation's Bash. */
+  executable: string;
+  environments: LocalMsys2Environment[];
+}
+
+export interface LocalShellStartup {
+  kind: string;
+  msys2?: { environment: LocalMsys2Environment };
+  pathEntries: string[];
+}
+
+const STEP_TIMEOUT_MS = 5000;
+/** A full environment holds thousands of programs; one among the first shows that it is there. */
+const MAX_ENTRIES = 256;
+
+/** What a missing or unusable file answers with; anything else says nothing about the installation. */
+const UNUSABLE: ReadonlySet<LocalErrorCode> = new Set<LocalErrorCode>([
+  'LOCAL_FILE_NOT_FOUND',
+  'LOCAL_FILE_PERMISSION_DENIED',
+  'LOCAL_PATH_INVALID',
+]);
+
+export async function inspectLocalShellInstallation(
+  request: unknown,
+  platform: string,
+  assertCurrent: () => void,
+  fileSystem: InstallationFileSystem = sharedPathCalls,
+  timeoutMs = STEP_TIMEOUT_MS,
+): Promise<LocalShellInstallation> {
+  assertCurrent();
+  const { kind, directory } = requireLocalRecord(request, ['kind', 'directory'], 'LOCAL_REQUEST_INVALID');
+  if (platform !== 'win32') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+  if (kind !== 'git-bash' && kind !== 'msys2') throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  const requested = requireLocalAbsolutePath(directory, platform);
+  try {
+    const root = await checkLocalProfilePath(
+      requested,
+      'directory',
+      platform,
+      assertCurrent,
+      fileSystem,
+      timeoutMs,
+    );
+    const installation = new Installation(root, assertCurrent, fileSystem, timeoutMs);
+    await installation.check('etc\\profile', 'file');
+    await installation.check('usr\\bin\\msys-2.0.dll', 'file');
+    const shell = await installation.check('usr\\bin\\bash.exe', 'executable');
+    if (kind === 'msys2')
+      return { directory: root, executable: shell, environments: await installation.environments() };
+    const executable = await installation.check('bin\\bash.exe', 'executable');
+    return { directory: root, executable, environments: [] };
+  } catch (error) {
+    assertCurrent();
+    if (error instanceof LocalProfileError && UNUSABLE.has(error.code)) throw invalidInstallation(error);
+    throw error;
+  }
+}
+
+/** Checks what a profile needs beside its program, as it is now. */
+export async function checkLocalShellStartup(
+  profile: { platform: string; executable: string; startup?: LocalShellStartup },
+  assertCurrent: () => void,
+  fileSystem: InstallationFileSystem = sharedPathCalls,
+  timeoutMs = STEP_TIMEOUT_MS,
+): Promise<void> {
+  const { executable, startup } = profile;
+  if (!startup) return;
+  const { kind, msys2, pathEntries } = startup;
+  if (kind === 'git-bash' || kind === 'msys2') {
+    const directory = win32.join(win32.dirname(executable), kind === 'msys2' ? '..\\..' : '..');
+    const request = { kind, directory };
+    const found = await inspectLocalShellInstallation(
+      request,
+      profile.platform,
+      assertCurrent,
+      fileSystem,
+      timeoutMs,
+    );
+    if (!isSamePath(found.executable, executable)) throw invalidInstallation();
+    if (kind === 'msys2' && !found.environments.some((name) => name === msys2?.environment))
+      throw new LocalProfileError('LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE');
+  }
+  const platform = requireLocalPlatform(profile.platform);
+  for (const folder of pathEntries)
+    await checkLocalProfilePath(folder, 'directory', platform, assertCurrent, fileSystem, timeoutMs);
+  assertCurrent();
+}
+
+class Installation {
+  constructor(
+    private readonly root: string,
+    private readonly assertCurrent: () => void,
+    private readonly fileSystem: InstallationFileSystem,
+    private readonly timeoutMs: number,
+  ) {}
+
+  async check(relative: string, kind: LocalPathKind): Promise<string> {
+    const { assertCurrent, fileSystem, timeoutMs } = this;
+    const expected = win32.join(this.root, relative);
+    const real = await checkLocalProfilePath(expected, kind, 'win32', assertCurrent, fileSystem, timeoutMs);
+    if (!isSamePath(real, expected)) throw invalidInstallation();
+    return real;
+  }
+
+  async environments(): Promise<LocalMsys2Environment[]> {
+    const found: LocalMsys2Environment[] = [];
+    for (const name of LOCAL_MSYS2_ENVIRONMENTS) {
+      if (name === 'MSYS' || (await this.hasEnvironment(`${name.toLowerCase()}\\bin`))) found.push(name);
+    }
+    this.assertCurrent();
+    return found;
+  }
+
+  private async hasEnvironment(folder: string): Promise<boolean> {
+    try {
+      const names = await this.readEntries(await this.check(folder, 'directory'));
+      this.assertCurrent();
+      const program = names.find((name) => /^[^\\/]*\.(?:exe|dll)$/i.test(name));
+      if (program === undefined) return false;
+      await this.check(win32.join(folder, program), 'file');
+      return true;
+    } catch (error) {
+      this.assertCurrent();
+      const code = error instanceof LocalProfileError ? error.code : undefined;
+      if (code && (UNUSABLE.has(code) || code === 'LOCAL_SHELL_INSTALLATION_INVALID')) return false;
+      throw error;
+    }
+  }
+
+  private async readEntries(folder: string): Promise<string[]> {
+    const { fileSystem, timeoutMs } = this;
+    try {
+      const names = fileSystem.readDirectory?.(folder, MAX_ENTRIES) ?? firstEntries(folder, timeoutMs);
+      return await boundedFileOperation(names, timeoutMs);
+    } catch (error) {
+      if (error instanceof LocalProfileError) throw error;
+      throw new LocalProfileError(pathCheckCode(error), { cause: error });
+    }
+  }
+}
+
+/** Stops by itself when nobody waits any more. */
+async function firstEntries(folder: string, timeoutMs: number): Promise<string[]> {
+  const end = performance.now() + timeoutMs;
+  const names: string[] = [];
+  for await (const { name } of await opendir(folder)) {
+    names.push(name);
+    if (names.length >= MAX_ENTRIES || performance.now() > end) break;
+  }
+  return names;
+}
+
+const isSamePath = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+
+const invalidInstallation = (cause?: unknown) =>
+  new LocalProfileError('LOCAL_SHELL_INSTALLATION_INVALID', { cause });

@@ -1,0 +1,54 @@
+/** Makes sure, on Windows, that the pseudo-terminal library is the one that closing a terminal relies on. */
+import { statSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { release } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { IPty, spawn } from 'node-pty';
+import { LocalProfileError } from '../../local/checks';
+import { loadNativeModule } from './native_module';
+
+/** From here on Windows has a pseudo-console that works. */
+const FIRST_BUILD = 18_309;
+/** Later releases may name their inner parts otherwise. */
+const LIBRARY_VERSION = '1.1.0';
+
+/** The library reports failures of its pipes like this, though its types don't tell. */
+export type ConptyTerminal = Pick<
+  IPty,
+  'onData' | 'onExit' | 'write' | 'resize' | 'pause' | 'resume' | 'kill'
+> & { on(event: 'error', listener: (error: unknown) => void): void };
+
+export interface ConptyLibrary {
+  spawn(...options: Parameters<typeof spawn>): ConptyTerminal;
+}
+
+/** Throws when no terminal can be opened. Loads native code, so it belongs to a start. */
+export function requireConptyLibrary(): ConptyLibrary {
+  requireWindowsBuild(release());
+  const require = createRequire(import.meta.url);
+  const { version } = require('node-pty/package.json') as { version: string };
+  if (version !== LIBRARY_VERSION) throw new Error(`node-pty is ${version}, not ${LIBRARY_VERSION}`);
+  checkLocalConptyAssets(join(loadNativeModule('conpty').folder, 'conpty.node'));
+  return require('node-pty') as ConptyLibrary;
+}
+
+export function requireWindowsBuild(systemRelease: string): void {
+  const build = systemRelease.split('.')[2] ?? '';
+  if (!/^\d+$/.test(build) || Number(build) < FIRST_BUILD) throw unavailable();
+}
+
+/** The console host and its library must lie beside the native module, as whole files. */
+export function checkLocalConptyAssets(modulePath: string): void {
+  const console = join(dirname(modulePath), 'conpty');
+  for (const path of [modulePath, join(console, 'conpty.dll'), join(console, 'OpenConsole.exe')]) {
+    let file: { isFile(): boolean; size: number };
+    try {
+      file = statSync(path);
+    } catch (cause) {
+      throw unavailable(cause);
+    }
+    if (!file.isFile() || file.size === 0) throw unavailable();
+  }
+}
+
+const unavailable = (cause?: unknown) => new LocalProfileError('LOCAL_PTY_UNAVAILABLE', { cause });

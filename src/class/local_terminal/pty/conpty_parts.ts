@@ -1,0 +1,106 @@
+/**
+ * The inner parts of the pseudo-terminal library that an orderly end of a Windows terminal needs. Its
+ * public functions offer none of them, so each is proved to be there before the terminal is used.
+ */
+import { LocalProfileError } from '../../local/checks';
+
+interface EventSource {
+  once(event: string, listener: (argument?: unknown) => void): unknown;
+  off(event: string, listener: (argument?: unknown) => void): unknown;
+}
+
+interface LibraryTerminal {
+  _deferreds: unknown[];
+  _agent: {
+    _pty: number;
+    _ptyNative: { kill(console: number, useDll: boolean): void };
+    _inSocket: { destroy(): void };
+    _outSocket: EventSource & { readyState: string; readableEnded: boolean; pending?: boolean };
+    _conoutSocketWorker: {
+      dispose(): void;
+      _worker: EventSource & { threadId: number; terminate(): Promise<unknown> };
+    };
+    exitCode: unknown;
+  };
+}
+
+export interface ConptyParts {
+  /** Input and sizes that wait for the first output. */
+  dropPendingCalls(): void;
+  closeInput(): void;
+  /** Ends the program too. Blocks this process while nobody reads the output. */
+  closeConsole(): void;
+  /** Lets the thread that reads the output go on for a second, then stops it. */
+  drainOutput(): void;
+  stopReader(): Promise<unknown>;
+  output: EventSource;
+  reader: EventSource;
+  isOutputOpen(): boolean;
+  isOutputEnded(): boolean;
+  hasReaderExited(): boolean;
+  /** Null until the system has told it. */
+  exitCode(): number | null;
+}
+
+/** A thread that has ended has no number any more. */
+const NO_THREAD = -1;
+
+export function requireConptyParts(terminal: unknown): ConptyParts {
+  if (!isLibraryTerminal(terminal)) throw new LocalProfileError('LOCAL_PTY_UNAVAILABLE');
+  const { _agent: agent } = terminal;
+  const { _pty: id, _ptyNative: native, _inSocket: input, _outSocket: output } = agent;
+  const { _conoutSocketWorker: worker } = agent;
+  const { _worker: reader } = worker;
+  return {
+    dropPendingCalls: () => void terminal._deferreds.splice(0),
+    closeInput: input.destroy.bind(input),
+    closeConsole: native.kill.bind(native, id, true),
+    drainOutput: worker.dispose.bind(worker),
+    stopReader: reader.terminate.bind(reader),
+    output,
+    reader,
+    // A pipe that has not begun to connect calls itself open too.
+    isOutputOpen: () => output.readyState === 'open' && !output.pending,
+    isOutputEnded: () => output.readableEnded,
+    hasReaderExited: () => reader.threadId === NO_THREAD,
+    exitCode: () => (isWholeNumber(agent.exitCode) ? agent.exitCode : null),
+  };
+}
+
+type Form = (value: unknown) => boolean;
+
+const record =
+  (members: Record<string, Form>): Form =>
+  (value) =>
+    typeof value === 'object' &&
+    value !== null &&
+    Object.entries(members).every(
+      ([name, fits]) => name in value && fits((value as Record<string, unknown>)[name]),
+    );
+const operation: Form = (value) => typeof value === 'function';
+const isTrue: Form = (value) => value === true;
+const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value);
+const events = { once: operation, off: operation };
+
+const LIBRARY_TERMINAL = record({
+  _deferreds: Array.isArray,
+  _agent: record({
+    _useConpty: isTrue,
+    _useConptyDll: isTrue,
+    _pty: (value) => isWholeNumber(value) && value >= 1,
+    _ptyNative: record({ kill: operation }),
+    _inSocket: record({ destroy: operation }),
+    _outSocket: record({
+      ...events,
+      readyState: (value) => typeof value === 'string',
+      readableEnded: (value) => typeof value === 'boolean',
+    }),
+    _conoutSocketWorker: record({
+      dispose: operation,
+      _worker: record({ ...events, threadId: (value) => typeof value === 'number', terminate: operation }),
+    }),
+    exitCode: () => true,
+  }),
+});
+
+const isLibraryTerminal = (value: unknown): value is LibraryTerminal => LIBRARY_TERMINAL(value);

@@ -1,0 +1,86 @@
+import { readdir } from 'node:fs/promises';
+import { setImmediate } from 'node:timers/promises';
+import { LocalProfileError } from '../../local/checks';
+import { readProcessStat } from './proc_stat';
+import { querySystem } from './system_query';
+
+export type PosixPlatform = 'linux' | 'darwin';
+
+export interface PosixProcessRecord {
+  pid: number;
+  parent: number;
+  /** The session on Linux; the process group on macOS, which doesn't tell the session. */
+  session: string;
+  /** Ended, and not yet cleared away by its parent. */
+  zombie: boolean;
+  /** Tells apart two processes that had the same id; only ever compared. */
+  started: string;
+}
+
+const queuedPosixReads = new Map<PosixPlatform, Promise<PosixProcessRecord[]>>();
+
+/**
+ * Every process of the machine. Requests share a listing only until it begins: it must show what a
+ * request's own signals have done.
+ */
+export function readPosixProcesses(platform: PosixPlatform): Promise<PosixProcessRecord[]> {
+  const queued = queuedPosixReads.get(platform);
+  if (queued) return queued;
+  const read = setImmediate().then(() => {
+    queuedPosixReads.delete(platform);
+    return platform === 'linux' ? readProcFileSystem() : queryPosixProcesses();
+  });
+  queuedPosixReads.set(platform, read);
+  return read;
+}
+
+/** Some 2 ms of reading; whatever else waits comes in between. */
+const SLICE = 64;
+
+/**
+ * Asks the kernel itself: on a machine that was busy with builds, ps needed more than a second, and no
+ * terminal could be closed.
+ */
+async function readProcFileSystem(): Promise<PosixProcessRecord[]> {
+  const processes: PosixProcessRecord[] = [];
+  const pids = (await readdir('/proc')).map(Number).filter(Number.isInteger);
+  for (const [index, pid] of pids.entries()) {
+    if (index % SLICE === SLICE - 1) await setImmediate();
+    const stat = readProcessStat(pid);
+    // Gone since it was listed, or at this moment.
+    if (!stat || /[Xx]/.test(stat.state)) continue;
+    const { parent, session, startTicks: started } = stat;
+    processes.push({ pid, parent: Number(parent), session, zombie: stat.state === 'Z', started });
+  }
+  return processes;
+}
+
+const LIMITS = { timeoutMs: 400, maxBytes: 1024 * 1024 };
+
+async function queryPosixProcesses(): Promise<PosixProcessRecord[]> {
+  const args = ['-A', '-o', 'pid=,ppid=,pgid=,stat=,lstart='];
+  const listing = await querySystem('/bin/ps', args, LIMITS).catch(() => null);
+  const processes = listing === null ? null : parseProcesses(listing);
+  if (!processes) throw new LocalProfileError('LOCAL_OPERATION_TIMEOUT');
+  return processes;
+}
+
+const PROCESS_LINE = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(\S.*?)\s*$/;
+
+/** Null when any line has another form: a process that is left out would live on. */
+export function parseProcesses(listing: string): PosixProcessRecord[] | null {
+  const processes: PosixProcessRecord[] = [];
+  for (const line of listing.split('\n')) {
+    if (line.trim() === '') continue;
+    const [, pid, parent, session, state, started] = PROCESS_LINE.exec(line) ?? [];
+    if (!session || !state || !started) return null;
+    processes.push({
+      pid: Number(pid),
+      parent: Number(parent),
+      session,
+      zombie: state.startsWith('Z'),
+      started,
+    });
+  }
+  return processes;
+}

@@ -1,0 +1,46 @@
+/**
+ * Starts a program in a new pseudo-terminal. The native library is loaded by the first start that gets
+ * this far: the program opens without it.
+ */
+
+import { LocalProfileError } from '../../local/checks';
+import { requireConptyLibrary } from './conpty_library';
+import { PosixPty } from './posix_pty';
+import type { CallerCheck, LocalTerminalLaunch, LocalTerminalPty } from './types';
+import { loadUnixLibrary } from './unix_terminal';
+import { startWindowsPty } from './windows_pty';
+
+export interface TerminalSize {
+  rows: number;
+  cols: number;
+}
+
+export async function spawnLocalTerminalPty(
+  launch: LocalTerminalLaunch,
+  size: TerminalSize,
+  assertCurrent: CallerCheck,
+): Promise<LocalTerminalPty> {
+  const start = prepareStart(launch, size);
+  assertCurrent();
+  try {
+    return start();
+  } catch (cause) {
+    if (cause instanceof LocalProfileError) throw cause;
+    throw new LocalProfileError('LOCAL_PTY_START_FAILED', { cause });
+  }
+}
+
+/** The start itself, once the library is there for it. */
+function prepareStart(launch: LocalTerminalLaunch, { rows, cols }: TerminalSize): () => LocalTerminalPty {
+  const { platform } = launch;
+  try {
+    if (platform === 'win32') {
+      const library = requireConptyLibrary();
+      return () => startWindowsPty(library, launch, rows, cols);
+    }
+    loadUnixLibrary();
+    return () => new PosixPty({ ...launch, platform }, rows, cols);
+  } catch (cause) {
+    throw new LocalProfileError('LOCAL_PTY_UNAVAILABLE', { cause });
+  }
+}

@@ -1,0 +1,51 @@
+/** What the pieces of a local terminal hand to each other within the main process. */
+import type { LocalPlatform } from '../../../types/local_profile';
+import type { LocalWslDiscovery } from '../../../types/local_wsl';
+
+/**
+ * Throws the caller's own error once its document has gone or its request is over. It stands before
+ * and after every wait, and right ahead of every effect; its error passes on unchanged.
+ */
+export type CallerCheck = () => void;
+
+export type DiscoverWsl = (assertCurrent: CallerCheck) => Promise<LocalWslDiscovery>;
+
+/** All that is needed to start one terminal's program, checked for this start alone. */
+export interface LocalTerminalLaunch {
+  executable: string;
+  args: string[];
+  /** The program's working folder on this machine; for WSL it is the system's own. */
+  hostDirectory: string;
+  /** Where the shell starts; for WSL it lies inside the distribution. */
+  initialDirectory: string;
+  /** The program's whole environment. */
+  environment: Record<string, string>;
+  platform: LocalPlatform;
+}
+
+export interface Disposable {
+  dispose(): void;
+}
+
+export interface LocalTerminalExit {
+  exitCode: number | null;
+  signal: number | null;
+  /** All that was printed has been delivered, also when the terminal was paused. */
+  outputRead: boolean;
+}
+
+/** A running pseudo-terminal. */
+export interface LocalTerminalPty {
+  /** The shell's folder, or null while it can't be told for certain. Absent on Windows. */
+  readCwd?(): Promise<string | null>;
+  onData(listener: (text: string) => void): Disposable;
+  /** Comes once, when all that the terminal started is known to have ended. */
+  onExit(listener: (exit: LocalTerminalExit) => void): Disposable;
+  onError(listener: (error: unknown) => void): Disposable;
+  write(text: string): void;
+  resize(cols: number, rows: number): void;
+  pause(): void;
+  resume(): void;
+  /** Asks for the end of the shell and of all it started. May deliver output and exit before it returns. */
+  kill(force: boolean, discardOutput?: boolean): void;
+}
