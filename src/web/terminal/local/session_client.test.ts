@@ -7,6 +7,7 @@ const done = { ok: true, data: null };
 const localTerminal = {
   start: vi.fn(),
   input: vi.fn(async () => done),
+  resize: vi.fn(),
   acknowledgeOutput: vi.fn(async () => done),
   disconnect: vi.fn(),
 };
@@ -56,6 +57,15 @@ test('a shell takes input as soon as it runs, and its end shows after its last o
   drawn[0]?.();
   await vi.waitFor(() => expect(client.state).toMatchObject({ status: 'exited', exitCode: 3 }));
   expect(localTerminal.acknowledgeOutput).toHaveBeenCalledExactlyOnceWith({ sessionId: 's', sequence: 2 });
+});
+
+test('a shell hears of a size that it has not', async () => {
+  const { tell } = start();
+  tell({ type: 'status', state: 'running' });
+  await client.resize(size);
+  localTerminal.resize.mockResolvedValueOnce({ ok: false, error: '' }).mockResolvedValue(done);
+  for (const cols of [90, 90, 90, 80]) await client.resize({ ...size, cols });
+  expect(localTerminal.resize.mock.calls.map(([told]) => told.cols)).toEqual([90, 90, 80]);
 });
 
 test.each([

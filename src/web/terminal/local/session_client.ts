@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue';
 import type { LocalTerminalEvent, LocalTerminalState } from '../../../types/local_terminal';
 import type { ServiceResult } from '../../../types/service_result';
 import { failedResult } from '../../failure';
-import type { TerminalSize } from '../session/session_link';
+import type { TerminalSize } from '../session/transport';
 import { inputPackets } from './input_packets';
 import { localTerminalEventHub } from './local_terminal_events';
 
@@ -32,6 +32,8 @@ interface Run {
   requestId: string;
   /** Empty until the first event or the start's answer names it. */
   sessionId: string;
+  /** The rows and columns that the shell has. */
+  size: string;
   /** Nobody will look at further output. */
   discardOutput: boolean;
   /** Done when the terminal has taken all output so far. */
@@ -84,10 +86,17 @@ export class LocalTerminalSessionClient {
   ): Promise<void> {
     if (this.destroyed || this.active || this.state.stopping) return;
     const requestId = crypto.randomUUID();
-    const run = { requestId, sessionId: '', discardOutput: false, drawn: Promise.resolve(), ended: false };
+    const [rows, cols] = [clampCells(size.rows), clampCells(size.cols)];
+    const run: Run = {
+      requestId,
+      sessionId: '',
+      size: sizeText(rows, cols),
+      discardOutput: false,
+      drawn: Promise.resolve(),
+      ended: false,
+    };
     this.run = run;
     Object.assign(this.state, initialState('opening'));
-    const [rows, cols] = [clampCells(size.rows), clampCells(size.cols)];
     const params = { requestId, profileId, workingDirectory, rows, cols };
     const { localTerminal } = window;
     const call =
@@ -113,10 +122,18 @@ export class LocalTerminalSessionClient {
   }
 
   /** A shell that is still starting hears of its size when it is ready. */
-  async resize(rows: number, cols: number): Promise<boolean> {
+  async resize({ rows, cols }: Pick<TerminalSize, 'rows' | 'cols'>): Promise<boolean> {
+    const { run } = this;
     const isPossible = [rows, cols].every((cells) => cells >= 1 && cells <= MAX_CELLS);
-    if (!isPossible || !this.ready) return false;
-    return this.succeed(Promise.all([window.localTerminal.resize({ sessionId: this.id, rows, cols })]));
+    if (!run || !isPossible || !this.ready) return false;
+    const size = sizeText(rows, cols);
+    if (size === run.size) return true;
+    run.size = size;
+    const taken = await this.succeed(
+      Promise.all([window.localTerminal.resize({ sessionId: run.sessionId, rows, cols })]),
+    );
+    if (!taken && run.size === size) run.size = '';
+    return taken;
   }
 
   /** True when the shell and all that it started has ended. */
@@ -217,6 +234,7 @@ export class LocalTerminalSessionClient {
   }
 }
 
+const sizeText = (rows: number, cols: number) => `${rows}x${cols}`;
 const clampCells = (cells: number) => Math.min(MAX_CELLS, Math.max(1, cells));
 
 function codeOf(answer: ServiceResult<unknown>): string {

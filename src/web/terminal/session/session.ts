@@ -13,10 +13,8 @@ import { CursorBlink } from './cursor_blink';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
 import { OutputFeed } from './output_feed';
-import type { SessionLink } from './session_link';
 import { type LinkScreen, SshLink } from './ssh_link';
 import type { TerminalTransport } from './transport';
-import { TransportLink } from './transport_link';
 
 /** A dragged border asks for many sizes; the one that stays counts. */
 const FIT_DELAY = 100;
@@ -29,7 +27,8 @@ export class SshTerminalSession {
   private readonly emulator: Terminal;
   private readonly fit = new FitAddon();
   private readonly output: OutputFeed;
-  private readonly link: SessionLink;
+  private readonly transport: TerminalTransport;
+  /** The transport, where it is a connection of this terminal's own. */
   private readonly ssh: SshLink | undefined;
   private readonly paste = new PasteGate(() => this.pasteClipboard());
   private inputBuffer = '';
@@ -57,31 +56,33 @@ export class SshTerminalSession {
     this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
     if ('transport' in data) {
       // Its owner starts the session, and gives the focus then.
-      this.link = new TransportLink(data.transport);
+      this.transport = data.transport;
       this.resizeTerminal();
     } else {
       this.emulator.focus();
       this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
-      this.link = this.ssh;
+      this.transport = this.ssh;
       void this.SSHConnection();
     }
   }
 
   get id(): string {
-    return this.link.id;
+    return this.transport.getSessionId();
   }
 
   /** True when a session has begun. Never with a transport, whose owner starts its sessions. */
   async SSHConnection(): Promise<boolean> {
-    const begun = (await this.ssh?.connect()) ?? false;
+    if (this.destroyed || !this.ssh) return false;
+    const begun = await this.ssh.connect();
     if (begun) this.resizeTerminal();
     return begun;
   }
 
   /** Starts a new session in the same terminal. */
   async reconnect(): Promise<void> {
+    if (this.destroyed) return;
     this.dropInput();
-    await this.link.reconnect();
+    await this.transport.reconnect();
   }
 
   getConnecting(): boolean {
@@ -103,14 +104,14 @@ export class SshTerminalSession {
 
   /** What is typed or pasted within one turn leaves together. */
   writeInput(text: string): void {
-    if (text === '' || this.destroyed || !this.link.isReady()) return;
+    if (text === '' || this.destroyed || !this.transport.isReady()) return;
     this.inputBuffer += text;
     this.inputTimer ??= window.setTimeout(() => void this.flushInput());
   }
 
   /** Types a command of any number of lines and runs it; false when no session takes it. */
   runCommand(command: string): boolean {
-    if (this.destroyed || !this.link.isReady()) return false;
+    if (this.destroyed || !this.transport.isReady()) return false;
     this.writeInput(commandInput(command, this.emulator.modes.bracketedPasteMode));
     return true;
   }
@@ -130,7 +131,7 @@ export class SshTerminalSession {
     const { baseY, viewportY } = this.emulator.buffer.active;
     this.emulator.resize(cells.cols, cells.rows);
     if (viewportY === baseY) this.emulator.scrollToBottom();
-    await this.link.resize({ ...cells, width, height }).catch(report);
+    await this.transport.resize({ ...cells, width, height }).catch(report);
   }
 
   getTerminalSize(): { rows: number; cols: number } {
@@ -198,7 +199,7 @@ export class SshTerminalSession {
   async dispose(): Promise<void> {
     clearTimeout(this.fitTimer);
     this.dropInput();
-    await this.link.close();
+    await this.transport.disconnect();
   }
 
   async destroy(): Promise<void> {
@@ -207,7 +208,7 @@ export class SshTerminalSession {
     clearTimeout(this.fitTimer);
     this.dropInput();
     this.emulator.dispose();
-    await this.link.destroy();
+    await this.transport.disconnect();
   }
 
   private readonly screen: LinkScreen = {
@@ -244,8 +245,8 @@ export class SshTerminalSession {
 
   /** Takes everything that the emulator sends: keys, its own pastes, answers to a program's queries. */
   private type(text: string): void {
-    if (this.link.isReady()) this.writeInput(text);
-    else if (text === '\r') this.link.enter();
+    if (this.transport.isReady()) this.writeInput(text);
+    else if (text === '\r' && !this.transport.isOpening()) void this.transport.reconnect();
   }
 
   private async flushInput(): Promise<void> {
@@ -254,7 +255,7 @@ export class SshTerminalSession {
     const text = this.inputBuffer;
     this.inputBuffer = '';
     if (text === '' || this.destroyed) return;
-    await this.link.send(text).catch(report);
+    await this.transport.input(text).catch(report);
   }
 
   /** False keeps a key from the emulator. */

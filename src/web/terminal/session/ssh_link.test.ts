@@ -50,7 +50,7 @@ beforeEach(() => {
   );
 });
 
-afterEach(() => link.destroy());
+afterEach(() => link.disconnect());
 
 const data = (termId: string, message: string): SshEvent => ({ termId, type: 'data', message });
 const status = (termId: string, value: 1 | 2 | 4, message: string, level?: string): SshEvent => ({
@@ -68,8 +68,9 @@ async function connect(id: string): Promise<void> {
 
 test('events that come before the answer are drawn in their order, those of other sessions are not', async () => {
   ssh.connection.mockImplementationOnce(async () => {
+    // A flood elsewhere takes no room from them.
+    for (let line = 0; line < 1000; line++) emit(data('other', 'not mine'));
     emit(status('7', sshStatus.CONNECTED, 'Connected'));
-    emit(data('other', 'not mine'));
     emit(data('7', 'one '));
     emit(data('7', 'two'));
     return { ok: true, data: '7' };
@@ -78,7 +79,7 @@ test('events that come before the answer are drawn in their order, those of othe
   emit(data('other', 'not mine'));
   expect(screen).toBe('one two');
   expect(statuses).toEqual([0, 1, 1, 1]);
-  await link.send('ls\r');
+  await link.input('ls\r');
   expect(ssh.input).toHaveBeenCalledExactlyOnceWith('7', 'ls\r');
   expect(ssh.acknowledgeOutput).toHaveBeenCalledExactlyOnceWith('7', 7);
 });
@@ -98,12 +99,12 @@ test('an attempt that was given up closes its late session and says nothing', as
   answers[0]?.({ ok: true, data: 'first' });
   expect(await first).toBe(false);
   expect(ssh.disconnect).toHaveBeenCalledExactlyOnceWith('first');
-  expect([link.id, screen, statuses]).toEqual(['second', 'here', before]);
+  expect([link.getSessionId(), screen, statuses]).toEqual(['second', 'here', before]);
   expect(showErrorToast).not.toHaveBeenCalled();
 
   const third = link.reconnect();
   await vi.waitFor(() => expect(answers).toHaveLength(3));
-  await link.destroy();
+  await link.disconnect();
   answers[2]?.({ ok: true, data: 'third' });
   await third;
   expect(ssh.disconnect).toHaveBeenLastCalledWith('third');
@@ -119,8 +120,7 @@ test('a refused login is told once, and Enter waits for other credentials', asyn
   expect(screen).toBe('No way in\r\nauthFailed\r\nNo way in\r\n');
   expect(refused).toHaveBeenCalledOnce();
   expect(statuses).toEqual([0, 4, 2, 4, 2]);
-  link.enter();
-  expect(ssh.connection).toHaveBeenCalledOnce();
+  expect(link.isOpening()).toBe(true);
 
   // The corrected host stands in the store.
   const server = {
@@ -148,17 +148,17 @@ test.each<[string, () => Promise<void> | void, string]>([
     () => emit({ termId: '1', type: 'debug', message: 'Sending DISCONNECT (11)' }),
     '',
   ],
-  ['the person closed it', () => link.close(), ''],
+  ['the person closed it', () => link.disconnect(), ''],
 ])('Enter starts again after %s', async (_name, drop, message) => {
   await connect('1');
   emit({ termId: '1', type: 'debug', message: 'Inbound: CHANNEL_EOF' });
   expect(screen).toBe('');
   await drop();
   expect(screen).toBe(`${message}retry\r\n`);
-  expect(link.isReady()).toBe(false);
+  expect([link.isReady(), link.isOpening()]).toEqual([false, false]);
   ssh.connection.mockResolvedValueOnce({ ok: true, data: '2' });
-  link.enter();
-  await vi.waitFor(() => expect(link.id).toBe('2'));
+  await link.reconnect();
+  expect(link.getSessionId()).toBe('2');
   expect(screen).toBe('');
 });
 

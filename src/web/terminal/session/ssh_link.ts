@@ -4,8 +4,8 @@ import { errorText } from '../../failure';
 import { t } from '../../locales';
 import { useTerminalStore } from '../../stores/terminal';
 import { showErrorToast } from '../../widgets/toasts';
-import { type SessionLink, SizeReport, type TerminalSize } from './session_link';
 import { isAuthFailurePayload, subscribeSsh } from './ssh_events';
+import type { TerminalSize, TerminalTransport } from './transport';
 
 /** What the link needs of its terminal. */
 export interface LinkScreen {
@@ -16,24 +16,24 @@ export interface LinkScreen {
   resizeSoon(): void;
 }
 
-/** Events that come before the answer that names their session; more than a start ever brings. */
+/** Events of one session that come before the answer that names it; more than a start ever brings. */
 const MAX_KEPT_EVENTS = 200;
 
 /** A session on a server, over one connection after the other. */
-export class SshLink implements SessionLink {
-  id = '';
+export class SshLink implements TerminalTransport {
+  private id = '';
   connecting = false;
   onConnectingChange: ((connecting: boolean) => void) | undefined;
   onAuthFailed: (() => void) | undefined;
   private connected = false;
   private authFailed = false;
-  private destroyed = false;
   /** An attempt that is not the latest has been given up. */
   private attempt = 0;
-  private keptEvents: SshEvent[] = [];
+  /** While the session has no name yet, by the names of all that are heard of. */
+  private readonly keptEvents = new Map<string, SshEvent[]>();
   private takenCharacters = 0;
-  private readonly size = new SizeReport();
-  private readonly unsubscribe = subscribeSsh((event) => this.receive(event));
+  private toldSize = '';
+  private stopListening = () => {};
 
   constructor(
     private readonly screen: LinkScreen,
@@ -46,34 +46,40 @@ export class SshLink implements SessionLink {
     return this.id !== '' && this.connected;
   }
 
-  enter(): void {
-    // After a refused login the person changes the credentials first.
-    if (!this.authFailed && !this.connected && !this.connecting) void this.reconnect();
+  /** After a refused login the person changes the credentials first, which then starts the session. */
+  isOpening(): boolean {
+    return this.connecting || this.authFailed;
+  }
+
+  getSessionId(): string {
+    return this.id;
   }
 
   /** One attempt; true when a session has begun, though its handshake may still fail. */
   async connect(): Promise<boolean> {
-    if (this.destroyed || this.connecting) return false;
+    if (this.connecting) return false;
     this.attempt += 1;
     const { attempt } = this;
     this.setConnecting(true);
     this.connected = false;
     this.authFailed = false;
-    this.keptEvents = [];
+    this.stopListening();
+    this.stopListening = subscribeSsh((event) => this.receive(event));
     this.onStatus(sshStatus.CONNECTING);
     const answer = await this.open();
     if (attempt !== this.attempt) {
-      if (answer.id) this.disconnect(answer.id);
+      if (answer.id) endSession(answer.id);
       return false;
     }
+    const kept = this.keptEvents.get(answer.id) ?? [];
+    this.keptEvents.clear();
     if (!answer.id) {
-      this.keptEvents = [];
       this.end();
       showErrorToast(answer.error);
       return false;
     }
     this.id = answer.id;
-    for (const event of this.keptEvents.splice(0)) this.receive(event);
+    for (const event of kept) this.receive(event);
     return true;
   }
 
@@ -85,7 +91,7 @@ export class SshLink implements SessionLink {
     if (await this.connect()) this.screen.resizeSoon();
   }
 
-  async send(text: string): Promise<void> {
+  async input(text: string): Promise<void> {
     if (!this.isReady()) return;
     this.setConnecting(false);
     await window.ssh.input(this.id, text);
@@ -93,23 +99,21 @@ export class SshLink implements SessionLink {
 
   async resize({ rows, cols, width, height }: TerminalSize): Promise<void> {
     const { id } = this;
-    await this.size.tell(id, [rows, cols, width, height], async () => {
-      const answer = await window.ssh.setWindow(id, rows, cols, width, height);
-      return answer.ok;
-    });
+    const size = [id, rows, cols, width, height].join();
+    if (!id || size === this.toldSize) return;
+    this.toldSize = size;
+    let isTaken = false;
+    try {
+      isTaken = (await window.ssh.setWindow(id, rows, cols, width, height)).ok;
+    } finally {
+      // A session that wasn't ready for it hears of the size again.
+      if (!isTaken && this.toldSize === size) this.toldSize = '';
+    }
   }
 
-  async close(): Promise<void> {
+  async disconnect(): Promise<void> {
     this.leave();
     this.screen.write(retryLine());
-  }
-
-  async destroy(): Promise<void> {
-    this.destroyed = true;
-    this.unsubscribe();
-    this.onConnectingChange = undefined;
-    this.onAuthFailed = undefined;
-    this.leave();
   }
 
   /** Gives up the session or the attempt for one, and leaves an empty screen. */
@@ -118,11 +122,12 @@ export class SshLink implements SessionLink {
     this.attempt += 1;
     this.id = '';
     this.connected = false;
-    this.keptEvents = [];
+    this.keptEvents.clear();
+    this.stopListening();
     this.setConnecting(false);
     this.onStatus(sshStatus.CONNECTING);
     this.screen.reset();
-    if (id) this.disconnect(id);
+    if (id) endSession(id);
   }
 
   /** Takes the server's parameters from the store, where an edit of the host has left them. */
@@ -136,18 +141,21 @@ export class SshLink implements SessionLink {
     }
   }
 
-  private disconnect(id: string): void {
-    window.ssh.disconnect(id).catch((error) => showErrorToast(errorText(error)));
-  }
-
   private receive(event: SshEvent): void {
     if (this.id === '') {
-      if (this.keptEvents.length < MAX_KEPT_EVENTS) this.keptEvents.push(event);
+      if (this.connecting) this.keep(event);
     } else if (event.termId === this.id) {
       if (event.type === 'data') this.receiveOutput(event.message);
       else if (event.type === 'status') this.receiveStatus(event);
       else this.receiveTrace(event.message);
     }
+  }
+
+  /** Any session may turn out to be this one, and none can take another's room. */
+  private keep(event: SshEvent): void {
+    const events = this.keptEvents.get(event.termId) ?? [];
+    if (events.length < MAX_KEPT_EVENTS) events.push(event);
+    this.keptEvents.set(event.termId, events);
   }
 
   private receiveOutput(text: string): void {
@@ -201,6 +209,10 @@ export class SshLink implements SessionLink {
     this.connecting = connecting;
     this.onConnectingChange?.(connecting);
   }
+}
+
+function endSession(id: string): void {
+  window.ssh.disconnect(id).catch((error) => showErrorToast(errorText(error)));
 }
 
 const retryLine = () => `${t('extra.terminal.retry')}\r\n`;

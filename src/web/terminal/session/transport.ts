@@ -1,15 +1,23 @@
-/** What a terminal on the page needs of a session that is not an SSH one, such as a shell on this machine. */
+/** The session behind a terminal: one on a server, or a shell on this machine. */
 export interface TerminalTransport {
   /** The session takes input. */
   isReady(): boolean;
-  /** A start or restart is under way. */
+  /** A start is under way, or comes by itself: the Enter key begins none. */
   isOpening(): boolean;
   /** Empty while no session runs. */
   getSessionId(): string;
-  input(text: string): Promise<void>;
-  /** True when the session took the size. */
-  resize(rows: number, cols: number): Promise<boolean>;
-  reconnect(): Promise<void>;
-  /** True when the session has stopped. */
-  disconnect(): Promise<boolean>;
+  input(text: string): Promise<unknown>;
+  /** Told at every chance; a session that has the size already hears nothing. */
+  resize(size: TerminalSize): Promise<unknown>;
+  reconnect(): Promise<unknown>;
+  /** Ends the session; the terminal stays and can start another one. */
+  disconnect(): Promise<unknown>;
+}
+
+export interface TerminalSize {
+  rows: number;
+  cols: number;
+  /** In pixels. */
+  width: number;
+  height: number;
 }
