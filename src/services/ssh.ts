@@ -1,4 +1,4 @@
-import { sshSessions } from '../class/ssh/sessions';
+import { sshSessions, testLogin } from '../class/ssh/sessions';
 import type { HostAccess } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
@@ -7,16 +7,16 @@ import { answer, ServiceBase } from './base';
 export class Ssh extends ServiceBase {
   /** Answers with the session's id while the handshake is still running; events may come before it. */
   static connection(params: HostAccess): Promise<ServiceResult<string>> {
-    return answer(() => sshSessions.open(params));
+    return answer(async () => (await sshSessions.open(params)).id);
   }
 
   static connectionById(hostId: string): Promise<ServiceResult<string>> {
-    return answer(() => sshSessions.openSaved(hostId));
+    return answer(async () => (await sshSessions.openSaved(hostId)).id);
   }
 
   /** Logs in once, to see whether the fields are right. */
   static test(params: HostAccess): Promise<ServiceResult<string>> {
-    return answer(() => sshSessions.test(params));
+    return answer(() => testLogin(params));
   }
 
   /** What is typed before the shell is open goes nowhere. */
@@ -45,7 +45,7 @@ export class Ssh extends ServiceBase {
   }
 
   static disconnect(termId: string): ServiceResult {
-    sshSessions.close(termId);
+    sshSessions.get(termId)?.disconnect();
     return Ssh.ok();
   }
 

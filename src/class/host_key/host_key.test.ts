@@ -11,19 +11,21 @@ import {
 } from '../../../test/peers/scripted_ssh';
 import { startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
-import { SshClient } from '../ssh/client';
+import { logIn } from '../ssh/connection';
+import { createJumpStream } from '../ssh/jump';
 import { baseOptions } from '../ssh/options';
+import { TerminalSession } from '../ssh/terminal_session';
 import { fingerprint, knownHosts } from './known_hosts';
 import { dismiss, forgetKnownKeys, openNotices, trust } from './notices';
 
 let handles: Handles;
 let server: ScriptedServer;
-const clients: SshClient[] = [];
+const sessions: TerminalSession[] = [];
 beforeEach(() => {
   handles = openHandles();
 });
 afterEach(async () => {
-  for (const client of clients.splice(0)) client.disconnect();
+  for (const session of sessions.splice(0)) session.disconnect();
   await server.close();
   handles.close();
 });
@@ -34,13 +36,13 @@ const serve = async (script: Script = {}) => {
 
 /** Opens a session; `last` gives its newest status. */
 function connect(unknownHostKey: 'ask' | 'refuse' = 'ask') {
-  const client = new SshClient(`session ${clients.length}`);
-  clients.push(client);
+  const session = new TerminalSession(`session ${sessions.length}`);
+  sessions.push(session);
   const login = { username: 'me', password: PASSWORD, unknownHostKey };
-  client.createShell({ ...baseOptions(server.host, server.port), ...login }, () => true, vi.fn());
+  session.begin({ ...baseOptions(server.host, server.port), ...login });
   const statuses = () =>
-    handles.events('ssh').filter((event) => event.termId === client.id && event.type === 'status');
-  return { client, last: () => statuses().at(-1) };
+    handles.events('ssh').filter((event) => event.termId === session.id && event.type === 'status');
+  return { session, last: () => statuses().at(-1) };
 }
 
 test('a server never met is asked about once, and gets no password before the answer', async () => {
@@ -74,7 +76,7 @@ test('without a yes nothing is sent: refused, withdrawn, or nobody there to ask'
   }
   const closed = connect();
   await until(() => expect(openNotices()).toHaveLength(1));
-  closed.client.disconnect();
+  closed.session.disconnect();
   expect(openNotices()).toEqual([]);
   expect(server.logins).toEqual([]);
 });
@@ -124,12 +126,10 @@ test('a server that hung up while the person was reading is connected to again',
 
 test('no time limit runs while the person reads, on the way through a jump host either', async () => {
   await serve({ forwards: true });
-  const client = new SshClient('behind');
-  clients.push(client);
   const login = { username: 'me', password: PASSWORD, unknownHostKey: 'ask' } as const;
   const options = { ...baseOptions(server.host, server.port), ...login };
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
-  const jump = client.createJumpConn(options, 'far', 22);
+  const jump = createJumpStream(options, 'far', 22);
   const { last } = connect();
   await until(() => expect(openNotices()).toHaveLength(1));
   await vi.advanceTimersByTimeAsync(60_000);
@@ -151,7 +151,6 @@ test('a server is asked for the key it is known by, though it would rather show 
   const [, ecdsa = ''] = real.hostKeys;
   knownHosts().add(real, Buffer.from(ecdsa.split(' ')[1] ?? '', 'base64'));
   const login = { username: real.user, privateKey: real.privateKey };
-  const client = new SshClient('real');
-  expect(await client.test({ ...baseOptions(real.host, real.port), ...login })).toBe('连接成功');
+  (await logIn({ ...baseOptions(real.host, real.port), ...login })).close();
   await real.stop();
 });

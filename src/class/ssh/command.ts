@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import type { Client } from 'ssh2';
-import { SshConnection } from './connection';
+import { logIn, type SshConnection } from './connection';
 import type { SshConnectOptions } from './options';
 
 export interface CommandResult {
@@ -17,45 +17,34 @@ export interface CommandResult {
 }
 
 export interface CommandLimits {
-  signal: AbortSignal;
+  signal?: AbortSignal;
   /** Connecting and login included. */
-  timeoutMs: number;
+  timeoutMs?: number;
   /** For each of the two outputs. */
-  maxOutputChars: number;
+  maxOutputChars?: number;
 }
 
 /** Runs one command on a connection of its own. */
 export async function runOnce(
   options: SshConnectOptions,
   command: string,
-  { signal, timeoutMs, maxOutputChars }: CommandLimits,
+  { signal, timeoutMs = 30_000, maxOutputChars = 65_536 }: CommandLimits = {},
 ): Promise<CommandResult> {
   const stop = new AbortController();
   const cancel = () => stop.abort(Object.assign(new Error('SSH 命令已取消'), { name: 'AbortError' }));
-  if (signal.aborted) {
-    // No connection takes it over any more.
-    options.transport?.destroy();
-    cancel();
-  }
-  stop.signal.throwIfAborted();
-  signal.addEventListener('abort', cancel);
+  if (signal?.aborted) cancel();
+  signal?.addEventListener('abort', cancel);
   const timeout = () => stop.abort(new Error(`SSH 命令执行超时（${timeoutMs}ms）`));
   const timer = setTimeout(timeout, timeoutMs);
   const startedAt = performance.now();
   let connection: SshConnection | undefined;
   try {
-    const output = await new Promise<CommandOutput>((resolve, reject) => {
-      stop.signal.addEventListener('abort', () => reject(stop.signal.reason));
-      const opened = new SshConnection(options, {
-        ready: () => runCommand(opened.client, command, maxOutputChars, stop.signal).then(resolve, reject),
-        ended: (error) => stop.abort(error ?? new Error('Connection closed')),
-      });
-      connection = opened;
-    });
+    connection = await logIn(options, stop.signal);
+    const output = await runCommand(connection.client, command, maxOutputChars, connection.ended);
     return { ...output, durationMs: Math.round(performance.now() - startedAt) };
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener('abort', cancel);
+    signal?.removeEventListener('abort', cancel);
     connection?.close();
   }
 }
@@ -71,7 +60,8 @@ export function runCommand(
 ): Promise<CommandOutput> {
   return new Promise((resolve, reject) => {
     client.exec(command, (error, channel) => {
-      if (error) return reject(error);
+      // A connection that ends meanwhile fails the request too, with a text of the library's own.
+      if (error) return reject(stop.aborted ? stop.reason : error);
       const close = () => {
         channel.close();
         reject(stop.reason);

@@ -20,7 +20,7 @@ export interface ConnectionEvents {
    * Comes at most once and never after `destroy` or `close`: with what went wrong, or with null when the
    * other side has closed the connection.
    */
-  ended(error: ConnectionError | null): void;
+  ended?(error: ConnectionError | null): void;
   /** A person is being asked about the server's key; time limits of the owner stand still meanwhile. */
   asking?(open: boolean): void;
 }
@@ -38,6 +38,8 @@ export class SshConnection {
   private socket: Duplex | undefined;
   private readonly limit: Countdown | undefined;
   private readonly over = new AbortController();
+  /** Aborted when the connection ends, whoever ends it; the reason says why it ended by itself. */
+  readonly ended = this.over.signal;
   /** The server shows its key again whenever the session's keys are renewed. */
   private acceptedKey: Buffer | undefined;
   /** About an unknown key: "trusted" from the person's yes until the login is accepted. */
@@ -59,8 +61,8 @@ export class SshConnection {
   }
 
   /** Cuts the connection at once, without a word to the server. */
-  destroy(): void {
-    this.over.abort();
+  destroy(reason?: unknown): void {
+    this.over.abort(reason);
     this.limit?.stop();
     this.socket?.destroy();
   }
@@ -114,7 +116,7 @@ export class SshConnection {
   }
 
   private loggedIn(): void {
-    if (this.over.signal.aborted) return;
+    if (this.ended.aborted) return;
     this.limit?.stop();
     this.question = 'none';
     this.events.ready();
@@ -128,9 +130,9 @@ export class SshConnection {
   }
 
   private fail(error: ConnectionError | null): void {
-    if (this.over.signal.aborted) return;
-    this.destroy();
-    this.events.ended(error);
+    if (this.ended.aborted) return;
+    this.destroy(error ?? new Error('Connection closed'));
+    this.events.ended?.(error);
   }
 
   private async connectAgain(): Promise<void> {
@@ -139,8 +141,8 @@ export class SshConnection {
     this.client = new ssh2.Client();
     this.socket?.destroy();
     try {
-      const transport = await this.options.reopenTransport?.();
-      if (this.over.signal.aborted) transport?.destroy();
+      const transport = await this.options.reopenTransport?.(this.ended);
+      if (this.ended.aborted) transport?.destroy();
       else this.connect(transport);
     } catch (error) {
       this.fail(error as Error);
@@ -166,12 +168,30 @@ export class SshConnection {
     this.question = 'open';
     this.limit?.pause();
     this.events.asking?.(true);
-    const trusted = await askToTrust(this.options, key, this.over.signal);
+    const trusted = await askToTrust(this.options, key, this.ended);
     this.question = trusted ? 'trusted' : 'none';
     if (!trusted) throw new UntrustedHostKeyError(key);
     this.limit?.resume();
     this.events.asking?.(false);
   }
+}
+
+/**
+ * Gives a connection once the server has accepted the login. The signal ends it, then and later; its own
+ * `ended` tells of every end.
+ */
+export function logIn(options: SshConnectOptions, signal?: AbortSignal): Promise<SshConnection> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) {
+      // No connection takes it over any more.
+      options.transport?.destroy();
+      throw signal.reason;
+    }
+    const connection = new SshConnection(options, { ready: () => resolve(connection) });
+    const { ended } = connection;
+    ended.addEventListener('abort', () => reject(ended.reason));
+    signal?.addEventListener('abort', () => connection.destroy(signal.reason), { signal: ended });
+  });
 }
 
 /** Small pieces leave at once: whoever types sees each key. */

@@ -20,7 +20,7 @@ export interface SshConnectOptions {
   /** Carries the connection in place of a TCP connection of its own, and belongs to it. */
   transport?: Duplex | undefined;
   /** Opens the same way again when the server hung up while a person was being asked. */
-  reopenTransport?: (() => Promise<Duplex>) | undefined;
+  reopenTransport?: ((signal?: AbortSignal) => Promise<Duplex>) | undefined;
   trace?: ((line: string) => void) | undefined;
 }
 

@@ -6,7 +6,6 @@ import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import type { HostAccess } from '../../types/saved_host';
 import { insertRow } from '../database/rows';
-import { SshClient } from './client';
 import { buildSshConnectConfig, PERSON, prepareConnection } from './prepare';
 
 const HOST: HostAccess = {
@@ -58,14 +57,13 @@ test.each<[Partial<HostAccess>, string, string?]>([
   [{ proxyType: 2, jumpId: 'nameless' }, '用户名不能为空'],
 ])('%o: %s', async (fields, forAgent, forPerson = forAgent) => {
   const host = { ...HOST, ...fields };
-  await expect(buildSshConnectConfig(host, new SshClient('1'))).rejects.toThrow(forAgent);
-  const person = prepareConnection(host, new SshClient('1'), { ...PERSON, checksAddress: true });
+  await expect(buildSshConnectConfig(host)).rejects.toThrow(forAgent);
+  const person = prepareConnection(host, { ...PERSON, checksAddress: true });
   await expect(person).rejects.toThrow(forPerson);
 });
 
 test('each kind of login offers its own secrets', async () => {
-  const agent = (fields: Partial<HostAccess>) =>
-    buildSshConnectConfig({ ...HOST, ...fields }, new SshClient('1'));
+  const agent = (fields: Partial<HostAccess>) => buildSshConnectConfig({ ...HOST, ...fields });
   const byPassword = await agent({});
   expect(byPassword).toMatchObject({ username: 'me', password: 'word', unknownHostKey: 'refuse' });
   expect(byPassword.privateKey).toBeUndefined();
@@ -77,12 +75,12 @@ test('each kind of login offers its own secrets', async () => {
 
   const stored = { auType: 2, credentialId: 'both' };
   expect(await agent(stored)).toMatchObject({ username: 'root', password: '', privateKey: 'k' });
-  const person = await prepareConnection({ ...HOST, ...stored }, new SshClient('1'), PERSON);
+  const person = await prepareConnection({ ...HOST, ...stored }, PERSON);
   expect(person).toMatchObject({ username: 'root', password: 'p', privateKey: 'k', unknownHostKey: 'ask' });
 });
 
 test('a change of the keepalive setting counts from the next connection on', async () => {
   requireHandle('store').set('app.terminal.keepAlive', { enabled: 1, interval: 30 });
-  const options = await buildSshConnectConfig(HOST, new SshClient('1'));
+  const options = await buildSshConnectConfig(HOST);
   expect(options).toMatchObject({ keepaliveIntervalMs: 30_000, keepaliveCountMax: 3 });
 });

@@ -1,4 +1,3 @@
-import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
@@ -6,7 +5,7 @@ import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/sa
 import { findRow } from '../database/rows';
 import { createProxySocket } from '../proxy/proxy_socket';
 import { readProxy } from '../proxy/saved_proxies';
-import type { SshClient } from './client';
+import { createJumpStream } from './jump';
 import { baseOptions, type SshConnectOptions } from './options';
 
 /** What differs between those who open connections. */
@@ -42,24 +41,24 @@ const AGENT: Caller = {
 
 const SOCKS5 = 2;
 
-/**
- * The options of a connection without a person behind it. `owner` holds the way through a jump host:
- * disconnect it in any case, also after a failure.
- */
-export function buildSshConnectConfig(params: HostAccess, owner: SshClient): Promise<SshConnectOptions> {
-  return prepareConnection(params, owner, AGENT);
+/** The options of a connection without a person behind it. */
+export function buildSshConnectConfig(fields: HostAccess, signal?: AbortSignal): Promise<SshConnectOptions> {
+  return prepareConnection(fields, AGENT, signal);
 }
 
-/** Checks everything first and opens the way to the server last, so that a mistake costs no network. */
+/**
+ * Checks everything first and opens the way to the server last, so that a mistake costs no network. The way
+ * belongs to the connection that the options are for; without one, destroy the transport.
+ */
 export async function prepareConnection(
   fields: HostAccess,
-  owner: SshClient,
   caller: Caller,
+  signal?: AbortSignal,
 ): Promise<SshConnectOptions> {
   const options = loginOptions(fields, caller);
-  const openTransport = wayTo(fields, owner, caller);
+  const openTransport = wayTo(fields, caller);
   if (!openTransport) return options;
-  return { ...options, transport: await openTransport(), reopenTransport: openTransport };
+  return { ...options, transport: await openTransport(signal), reopenTransport: openTransport };
 }
 
 function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
@@ -88,7 +87,7 @@ export function requireAddress({ host, port }: HostAccess): void {
 }
 
 /** Undefined is the direct way. */
-function wayTo(fields: HostAccess, owner: SshClient, caller: Caller): (() => Promise<Duplex>) | undefined {
+function wayTo(fields: HostAccess, caller: Caller): SshConnectOptions['reopenTransport'] {
   const { host, port } = fields;
   switch (fields.proxyType) {
     case HostRoute.direct:
@@ -108,7 +107,7 @@ function wayTo(fields: HostAccess, owner: SshClient, caller: Caller): (() => Pro
       if (jump.osType !== HostSystem.linux) throw new Error('跳板必须是SSH终端');
       // Its own proxy or jump host is not used: the way is one hop.
       const options = loginOptions(jump, caller);
-      return () => owner.createJumpConn(options, host, port);
+      return (signal) => createJumpStream(options, host, port, signal);
     }
     default:
       throw new Error('代理方式错误');

@@ -1,4 +1,3 @@
-import { createServer } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import {
@@ -10,18 +9,18 @@ import {
 import { until } from '../../../test/peers/until';
 import type { SshEvent } from '../../types/ssh_event';
 import { knownHosts } from '../host_key/known_hosts';
-import { SshClient } from './client';
 import { baseOptions, type SshConnectOptions } from './options';
+import { TerminalSession } from './terminal_session';
 
 let handles: Handles;
 let server: ScriptedServer;
-let client: SshClient;
+let session: TerminalSession;
 beforeEach(() => {
   handles = openHandles();
-  client = new SshClient('1');
+  session = new TerminalSession('1');
 });
 afterEach(async () => {
-  client.disconnect();
+  session.disconnect();
   await server?.close();
   handles.close();
 });
@@ -45,7 +44,7 @@ test('a character whose bytes arrive in two blocks is sent whole, and half of on
       setTimeout(() => channel.write(Buffer.concat([rest, Buffer.from('!')])), 30);
     },
   });
-  client.createShell(options, () => true, vi.fn());
+  session.begin(options);
   await until(() => expect(output()).toEqual(['界!']));
 });
 
@@ -66,45 +65,44 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
     { handshakeLimitMs: 100 },
     { status: 4, level: 'client-timeout' },
   ],
-])('%s: one last status, then the owner is told once', async (_, script, changes, last) => {
-  const ended = vi.fn();
-  client.createShell({ ...(await serve(script)), ...changes }, () => true, ended);
-  await until(() => expect(ended).toHaveBeenCalled());
+])('%s: one last status, and the session has ended', async (_, script, changes, last) => {
+  session.begin({ ...(await serve(script)), ...changes });
+  await until(() => expect(session.ended.aborted).toBe(true));
   await new Promise((turn) => setTimeout(turn, 50));
   const finals = eventsOf('status').filter((event) => event.type === 'status' && event.status > 1);
   expect(finals).toEqual([expect.objectContaining(last)]);
-  expect(ended).toHaveBeenCalledTimes(1);
-  expect(client.closed).toBe(true);
   // The page would tell of a lost connection before it tells the reason.
   expect(JSON.stringify(eventsOf('debug'))).not.toContain('Sending DISCONNECT');
 });
 
 test('a session given up during its handshake sends nothing more and leaves no shell behind', async () => {
   const closed = vi.fn();
-  const options = await serve({ shell: (channel) => channel.resume().on('close', closed) });
-  const ended = vi.fn();
-  // The owner no longer wants it when it opens.
-  client.createShell(options, () => false, ended);
+  const options = await serve({
+    shell: (channel) => {
+      // The answer to the request is on its way.
+      session.disconnect();
+      channel.resume().on('close', closed);
+    },
+  });
+  session.begin(options);
   await until(() => expect(closed).toHaveBeenCalled());
-  const early = new SshClient('2');
-  early.createShell(options, () => true, ended);
+  const early = new TerminalSession('2');
+  early.begin(options);
   early.disconnect();
   await new Promise((turn) => setTimeout(turn, 100));
   expect(statuses()).toEqual([0, 0]);
-  expect(ended).not.toHaveBeenCalled();
-  expect(() => early.createShell(options, () => true, ended)).toThrow('SSH 连接已取消');
 });
 
 test('the steps of the handshake are told until the shell stands', async () => {
   const options = await serve({ password: 'other', shell: () => {} });
-  client.createShell(options, () => true, vi.fn());
+  session.begin(options);
   await until(() => expect(statuses()).toContain(4));
   expect(eventsOf('debug').map(({ message }) => message)).toContainEqual(
     expect.stringContaining('密码验证失败\r\n'),
   );
 
-  const second = new SshClient('2');
-  second.createShell({ ...options, password: 'other' }, () => true, vi.fn());
+  const second = new TerminalSession('2');
+  second.begin({ ...options, password: 'other' });
   await until(() => expect(statuses()).toContain(1));
   expect(eventsOf('debug').at(-1)?.message).toContain('CHANNEL_SUCCESS (r:0)');
   second.disconnect();
@@ -117,41 +115,16 @@ test('output rests while the page has a mebibyte to show, and arrives whole thou
       channel.write(text, () => connection.end());
     },
   });
-  client.createShell(options, () => true, vi.fn());
+  session.begin(options);
   const arrived = () => output().reduce((sum, message) => sum + message.length, 0);
   let shown = 0;
   await until(() => expect(arrived()).toBeGreaterThan(1024 * 1024));
   await new Promise((turn) => setTimeout(turn, 100));
   expect(arrived()).toBeLessThan(1.2 * 1024 * 1024);
   await until(() => {
-    client.acknowledgeOutput(arrived() - shown);
+    session.acknowledgeOutput(arrived() - shown);
     shown = arrived();
     expect(statuses()).toContain(2);
   });
   expect(arrived()).toBe(text.length);
-});
-
-test('a monitor learns that its connection never stood', async () => {
-  const options = await serve({ connected: (connection) => setImmediate(() => connection.end()) });
-  client.createMonitoring(options, () => true, vi.fn());
-  await until(() => expect(handles.events('monitoring').at(-1)?.status).toBe(4));
-});
-
-test('a jump host that never answers is given up after ten seconds, or at once when the session is closed', async () => {
-  const silent = createServer();
-  await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening));
-  const address = silent.address();
-  const port = typeof address === 'object' && address ? address.port : 0;
-  const options = { ...baseOptions('127.0.0.1', port), username: 'me' };
-
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
-  const late = expect(client.createJumpConn(options, 'far', 22)).rejects.toThrow('SSH 跳板连接超时');
-  await vi.advanceTimersByTimeAsync(10_000);
-  await late;
-  vi.useRealTimers();
-
-  const cancelled = expect(client.createJumpConn(options, 'far', 22)).rejects.toThrow('SSH 跳板连接已取消');
-  client.disconnect();
-  await cancelled;
-  silent.close();
 });

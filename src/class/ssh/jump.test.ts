@@ -1,0 +1,75 @@
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+import { logIn } from './connection';
+import { createJumpStream } from './jump';
+import { baseOptions, type SshConnectOptions } from './options';
+
+const ESTABLISHED = '01';
+
+let handles: Handles;
+beforeEach(() => {
+  handles = openHandles();
+});
+afterEach(() => handles.close());
+
+function accessTo(server: SshServer): SshConnectOptions {
+  server.trustIn(handles.userData);
+  const { host, port, user: username, privateKey } = server;
+  return { ...baseOptions(host, port), username, privateKey };
+}
+
+/** As the server's own side of the system counts them. */
+function connectionsOn({ port }: SshServer): number {
+  const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
+  const sockets = readFileSync('/proc/net/tcp', 'utf8')
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/));
+  return sockets.filter(([, local, , state]) => local?.endsWith(address) && state === ESTABLISHED).length;
+}
+
+test('the end of a connection through a jump host leaves none open on either host, and waits for neither', async () => {
+  const [jump, target] = await Promise.all([startSshServer(), startSshServer()]);
+  const [jumpAccess, targetAccess] = [accessTo(jump), accessTo(target)];
+  const connect = async () => {
+    const transport = await createJumpStream(jumpAccess, target.host, target.port);
+    const connection = await logIn({ ...targetAccess, transport });
+    await until(() => expect([jump, target].map(connectionsOn)).toEqual([1, 1]));
+    return { transport, connection };
+  };
+  for (const end of ['close', 'destroy'] as const) {
+    (await connect()).connection[end]();
+    await until(() => expect([jump, target].map(connectionsOn)).toEqual([0, 0]));
+  }
+
+  const { transport, connection } = await connect();
+  const closed = new Promise((done) => transport.once('close', done));
+  jump.freeze();
+  connection.destroy();
+  await closed;
+  await Promise.all([jump.stop(), target.stop()]);
+});
+
+test('a jump host that never answers is given up after ten seconds, or at once when nobody waits any more', async () => {
+  const silent = createServer();
+  await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening));
+  const address = silent.address();
+  const port = typeof address === 'object' && address ? address.port : 0;
+  const options = { ...baseOptions('127.0.0.1', port), username: 'me' };
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const late = expect(createJumpStream(options, 'far', 22)).rejects.toThrow('SSH 跳板连接超时');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await late;
+  vi.useRealTimers();
+
+  const cancel = new AbortController();
+  const stream = createJumpStream(options, 'far', 22, cancel.signal);
+  const cancelled = expect(stream).rejects.toThrow('SSH 跳板连接已取消');
+  cancel.abort();
+  await cancelled;
+  silent.close();
+});

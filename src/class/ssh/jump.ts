@@ -1,0 +1,62 @@
+import type { Duplex } from 'node:stream';
+import { SshConnection } from './connection';
+import { Countdown } from './countdown';
+import type { SshConnectOptions } from './options';
+
+/** Connecting to the jump host, its login and its way to the target together. */
+const JUMP_LIMIT_MS = 10_000;
+
+/**
+ * Opens a byte stream that reaches its target through a jump host. It is the caller's, and its end is also
+ * the end of the connection that carries it.
+ */
+export function createJumpStream(
+  jumpHost: SshConnectOptions,
+  targetHost: string,
+  targetPort: number,
+  signal?: AbortSignal,
+): Promise<Duplex> {
+  return new Promise((resolve, reject) => {
+    const cancel = () => settle(new Error('SSH 跳板连接已取消'));
+    const jump = new SshConnection(
+      { ...jumpHost, handshakeLimitMs: 0 },
+      {
+        ready: () =>
+          jump.client.forwardOut('127.0.0.1', 0, targetHost, targetPort, (error, channel) => {
+            // After a refusal the whole connection has gone already.
+            if (!settled) settle(error, channel);
+          }),
+        ended: (error) => {
+          // Or a person would look for the mistake at the host behind it.
+          if (error) error.message = `SSH 跳板连接失败: ${error.message}`;
+          settle(error ?? new Error('SSH 跳板连接已关闭'));
+        },
+        asking: (open) => (open ? limit.pause() : limit.resume()),
+      },
+    );
+    const limit = new Countdown(JUMP_LIMIT_MS, () => settle(new Error('SSH 跳板连接超时')));
+    signal?.addEventListener('abort', cancel);
+
+    let settled = false;
+    const settle = (error: Error | undefined, channel?: Duplex) => {
+      if (settled) return;
+      settled = true;
+      limit.stop();
+      signal?.removeEventListener('abort', cancel);
+      if (channel) return resolve(endingWith(channel, jump));
+      jump.destroy();
+      reject(error);
+    };
+    if (signal?.aborted) cancel();
+  });
+}
+
+function endingWith(channel: Duplex, jump: SshConnection): Duplex {
+  channel.once('close', () => jump.destroy());
+  // The library's own waits for an answer, which a jump host that stands still never gives.
+  channel.destroy = () => {
+    jump.destroy();
+    return channel;
+  };
+  return channel;
+}

@@ -1,0 +1,75 @@
+import type { Client } from 'ssh2';
+import { sendToPage } from '../../common/common';
+import { type SshStatus, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
+import { type ConnectionError, SshConnection } from './connection';
+import type { SshConnectOptions } from './options';
+
+/** The page hears of each kind of session on a channel of its own. */
+type SessionChannel = 'ssh' | 'sftp' | 'monitoring';
+
+/**
+ * A person's session with a server: a connection, and what its kind opens on it. It serves once. After its
+ * end nothing that arrives late from the network sends an event or leaves a channel open.
+ */
+export abstract class SshSession {
+  private connection: SshConnection | undefined;
+  private readonly over = new AbortController();
+
+  constructor(
+    readonly id: string,
+    private readonly channel: SessionChannel,
+  ) {}
+
+  /** Aborted when the session ends, whoever ends it. */
+  get ended(): AbortSignal {
+    return this.over.signal;
+  }
+
+  /** For commands beside the session's own channel. */
+  get client(): Client | undefined {
+    return this.connection?.client;
+  }
+
+  /** Returns at once; what becomes of the session arrives as events. */
+  begin(options: SshConnectOptions): void {
+    const connection = new SshConnection(options, {
+      ready: () => this.open(connection.client),
+      ended: (error) => this.lose(error),
+    });
+    this.connection = connection;
+    this.sendStatus(sshStatus.CONNECTING, 'Connecting...');
+  }
+
+  /** Closes everything at once and without an event. Closing twice is harmless. */
+  disconnect(): void {
+    // Whatever is called back while the rest closes must find the session ended.
+    this.over.abort();
+    this.connection?.destroy();
+  }
+
+  /** The login is accepted: opens what the session is for, then says `opened`. */
+  protected abstract open(client: Client): void;
+
+  protected opened(): void {
+    this.sendStatus(sshStatus.CONNECTED, 'Connected');
+  }
+
+  /** The connection has gone: with what went wrong, or because the server has closed it. */
+  protected lose(error: ConnectionError | null): void {
+    if (error) this.finish(sshStatus.ERROR, error.message, error.level);
+    else this.finish(sshStatus.DISCONNECTED, 'Connection closed');
+  }
+
+  /** The session ends by itself, and the page is told why. */
+  protected finish(status: SshStatus, message: string, level?: string): void {
+    this.sendStatus(status, message, level);
+    this.disconnect();
+  }
+
+  private sendStatus(status: SshStatus, message: string, level?: string): void {
+    if (this.ended.aborted) return;
+    const event: SshStatusEvent = { termId: this.id, type: 'status', status, message: `${message}\r\n` };
+    if (level !== undefined) event.level = level;
+    sendToPage(this.channel, event);
+  }
+}

@@ -1,0 +1,58 @@
+import { newId, requireHandle } from '../../common/common';
+import { messageOf } from '../../common/errors';
+import { Terminal } from '../../entity/terminal';
+import { type HostAccess, HostSystem } from '../../types/saved_host';
+import { CodedError } from '../coded_error';
+import { findRow } from '../database/rows';
+import { PERSON, prepareConnection } from './prepare';
+import type { SshSession } from './session';
+
+/** All sessions of one kind, from the start of their handshake to their end. */
+export class SessionList<Session extends SshSession> {
+  private readonly sessions = new Map<string, Session>();
+  /** Ends what is still being prepared. */
+  private preparing = new AbortController();
+
+  constructor(private readonly Kind: new (id: string) => Session) {}
+
+  /** Gives the session as soon as its handshake has begun; the rest arrives as events. */
+  async open(fields: HostAccess): Promise<Session> {
+    const { signal } = this.preparing;
+    const options = await prepareConnection(fields, PERSON, signal);
+    if (signal.aborted) {
+      options.transport?.destroy();
+      throw new CodedError('连接已取消', 'SSH_CONNECTION_CANCELLED');
+    }
+    const session = new this.Kind(newId());
+    try {
+      session.begin(options);
+    } catch (error) {
+      throw new Error(`连接失败:${messageOf(error)}`);
+    }
+    this.sessions.set(session.id, session);
+    session.ended.addEventListener('abort', () => this.sessions.delete(session.id));
+    return session;
+  }
+
+  async openSaved(hostId: string): Promise<Session> {
+    if (!hostId) throw new Error('id不能为空');
+    const host = findRow(requireHandle('dataSource'), Terminal, hostId);
+    if (!host) throw new Error('终端不存在');
+    if (host.osType !== HostSystem.linux) throw new Error('必须是ssh终端');
+    return this.open(host);
+  }
+
+  get(id: string): Session | undefined {
+    return this.sessions.get(id);
+  }
+
+  all(): Iterable<Session> {
+    return this.sessions.values();
+  }
+
+  closeAll(): void {
+    this.preparing.abort();
+    this.preparing = new AbortController();
+    for (const session of this.sessions.values()) session.disconnect();
+  }
+}

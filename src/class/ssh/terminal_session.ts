@@ -1,0 +1,69 @@
+import type { Client, ClientChannel } from 'ssh2';
+import { sendToPage } from '../../common/common';
+import { type SshEvent, sshStatus } from '../../types/ssh_event';
+import type { ConnectionError } from './connection';
+import type { SshConnectOptions } from './options';
+import { SshSession } from './session';
+import { ShellOutput } from './shell_output';
+import { handshakeTrace } from './trace';
+
+/** A shell on a server, with a pseudo-terminal. */
+export class TerminalSession extends SshSession {
+  /** Null until the shell is open. */
+  private shell: ClientChannel | null = null;
+  private output: ShellOutput | null = null;
+
+  constructor(id: string) {
+    super(id, 'ssh');
+  }
+
+  /** The page is also told the steps of the handshake. */
+  override begin(options: SshConnectOptions): void {
+    super.begin({ ...options, trace: handshakeTrace((line) => this.send('debug', `${line}\r\n`)) });
+  }
+
+  /** Drops the text while the shell is not open. */
+  write(text: string): void {
+    if (this.shell?.writable) this.shell.write(text);
+  }
+
+  /** False while the shell is not open. */
+  resize(rows: number, cols: number, width: number, height: number): boolean {
+    // The library takes the height first.
+    this.shell?.setWindow(rows, cols, height, width);
+    return this.shell !== null;
+  }
+
+  /** The page has shown so many more characters of the shell's output. */
+  acknowledgeOutput(characters: number): void {
+    this.output?.acknowledge(characters);
+  }
+
+  override disconnect(): void {
+    super.disconnect();
+    this.shell?.close();
+  }
+
+  protected override open(client: Client): void {
+    client.shell({ term: 'xterm-256color' }, (error, shell) => {
+      if (this.ended.aborted) return;
+      if (error) return this.finish(sshStatus.ERROR, error.message);
+      this.shell = shell;
+      this.output = new ShellOutput(shell, (text) => this.send('data', text));
+      // A key pressed while the server closes the channel fails, and says so by the close that follows.
+      shell.on('error', () => {});
+      shell.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, 'Channel disconnected'));
+      this.opened();
+    });
+  }
+
+  /** What the shell has printed before comes first. */
+  protected override lose(error: ConnectionError | null): void {
+    if (this.output) this.output.whenDrained(() => super.lose(error));
+    else super.lose(error);
+  }
+
+  private send(type: 'data' | 'debug', message: string): void {
+    if (!this.ended.aborted) sendToPage('ssh', { termId: this.id, type, message } satisfies SshEvent);
+  }
+}
