@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
 const folder = new URL('../src/services/', import.meta.url);
-const NOT_SERVICES = new Set(['base.ts', 'list.generated.ts']);
+const NOT_SERVICES = new Set(['answer_local.ts', 'base.ts', 'list.generated.ts']);
 
 export function writeServiceList() {
   const names = readdirSync(folder, { withFileTypes: true })

@@ -11,14 +11,8 @@ import type {
   LocalTerminalProfileParams,
   LocalTerminalStartParams,
 } from '../types/local_terminal';
-import type { ServiceResult } from '../types/service_result';
+import { answerLocal, type Surplus } from './answer_local';
 import { ServiceBase } from './base';
-
-/** No operation takes more than it names; a page that passes more is refused. */
-type Surplus = [];
-
-/** An operation that gives nothing answers null. */
-type Answer<T> = T extends object | string | null ? T : null;
 
 /** This machine's shells and the terminals in them. Everything is made by the first call that needs it. */
 export class LocalTerminal extends ServiceBase {
@@ -30,21 +24,15 @@ export class LocalTerminal extends ServiceBase {
   static _selectingPath = false;
 
   static listProfiles(context: LocalIpcContext, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '读取终端配置', (check) =>
-      LocalTerminal._domain().list(check),
-    );
+    return run(context, surplus, '读取终端配置', (check) => LocalTerminal._domain().list(check));
   }
 
   static detectProfiles(context: LocalIpcContext, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '检测 Shell', (check) =>
-      LocalTerminal._domain().list(check, true),
-    );
+    return run(context, surplus, '检测 Shell', (check) => LocalTerminal._domain().list(check, true));
   }
 
   static createProfile(context: LocalIpcContext, params: LocalTerminalProfileParams, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '创建终端配置', (check) =>
-      LocalTerminal._domain().create(params, check),
-    );
+    return run(context, surplus, '创建终端配置', (check) => LocalTerminal._domain().create(params, check));
   }
 
   static updateProfile(
@@ -53,37 +41,31 @@ export class LocalTerminal extends ServiceBase {
     params: LocalTerminalProfileParams,
     ...surplus: Surplus
   ) {
-    return LocalTerminal._run(context, surplus, '更新终端配置', (check) =>
+    return run(context, surplus, '更新终端配置', (check) =>
       LocalTerminal._domain().update(id, params, check),
     );
   }
 
   static deleteProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '删除终端配置', (check) =>
-      LocalTerminal._domain().remove(id, check),
-    );
+    return run(context, surplus, '删除终端配置', (check) => LocalTerminal._domain().remove(id, check));
   }
 
   static setDefaultProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '设置默认 Shell', (check) =>
-      LocalTerminal._domain().setDefault(id, check),
-    );
+    return run(context, surplus, '设置默认 Shell', (check) => LocalTerminal._domain().setDefault(id, check));
   }
 
   /** Null when the person has chosen nothing. */
   static selectProfilePath(context: LocalIpcContext, kind: 'executable' | 'directory', ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '选择终端路径', (check) => selectPath(kind, check));
+    return run(context, surplus, '选择终端路径', (check) => selectPath(kind, check));
   }
 
   /** Answers as soon as the start is accepted; its events tell how it goes on, and may come first. */
   static start(context: LocalIpcContext, params: LocalTerminalStartParams, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '启动终端', () =>
-      LocalTerminal._sessionDomain().start(context, params),
-    );
+    return run(context, surplus, '启动终端', () => LocalTerminal._sessionDomain().start(context, params));
   }
 
   static startFromDirectory(context: LocalIpcContext, params: LocalTerminalStartParams, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '从目录启动终端', () =>
+    return run(context, surplus, '从目录启动终端', () =>
       LocalTerminal._sessionDomain().start(context, params, true),
     );
   }
@@ -93,27 +75,23 @@ export class LocalTerminal extends ServiceBase {
     params: { sessionId: string; path: string },
     ...surplus: Surplus
   ) {
-    return LocalTerminal._run(context, surplus, '切换终端目录', () =>
+    return run(context, surplus, '切换终端目录', () =>
       LocalTerminal._sessionDomain().changeDirectory(context, params),
     );
   }
 
   static listSessions(context: LocalIpcContext, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '读取终端会话', () =>
-      LocalTerminal._sessionDomain().listSessions(context),
-    );
+    return run(context, surplus, '读取终端会话', () => LocalTerminal._sessionDomain().listSessions(context));
   }
 
   static getSessionContext(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '读取会话状态', () =>
+    return run(context, surplus, '读取会话状态', () =>
       LocalTerminal._sessionDomain().getSessionContext(context, sessionId),
     );
   }
 
   static input(context: LocalIpcContext, params: { sessionId: string; data: string }, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '写入终端', () =>
-      LocalTerminal._sessionDomain().input(context, params),
-    );
+    return run(context, surplus, '写入终端', () => LocalTerminal._sessionDomain().input(context, params));
   }
 
   static resize(
@@ -121,14 +99,14 @@ export class LocalTerminal extends ServiceBase {
     params: { sessionId: string; rows: number; cols: number },
     ...surplus: Surplus
   ) {
-    return LocalTerminal._run(context, surplus, '调整终端尺寸', () =>
+    return run(context, surplus, '调整终端尺寸', () =>
       LocalTerminal._sessionDomain().resize(context, params),
     );
   }
 
   /** Answers once the terminal's end is confirmed. */
   static disconnect(context: LocalIpcContext, params: LocalTerminalDisconnectParams, ...surplus: Surplus) {
-    return LocalTerminal._run(context, surplus, '关闭终端', () =>
+    return run(context, surplus, '关闭终端', () =>
       LocalTerminal._sessionDomain().disconnect(context, params),
     );
   }
@@ -138,7 +116,7 @@ export class LocalTerminal extends ServiceBase {
     params: { sessionId: string; sequence: number },
     ...surplus: Surplus
   ) {
-    return LocalTerminal._run(context, surplus, '确认终端输出', () =>
+    return run(context, surplus, '确认终端输出', () =>
       LocalTerminal._sessionDomain().acknowledgeOutput(context, params),
     );
   }
@@ -165,32 +143,6 @@ export class LocalTerminal extends ServiceBase {
     await LocalTerminal._sessions?.shutdown();
   }
 
-  /** Nothing is done for a document that has gone, and nothing that was found out reaches another one. */
-  static async _run<T>(
-    context: LocalIpcContext,
-    surplus: readonly unknown[],
-    operation: string,
-    work: (check: () => void) => T | Promise<T>,
-  ): Promise<ServiceResult<Answer<T>>> {
-    const check = () => assertLocalIpcContext(context);
-    try {
-      check();
-      if (surplus.length > 0) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
-      const data = await work(check);
-      check();
-      return { ok: true, data: (data ?? null) as Answer<T> };
-    } catch (error) {
-      const code = localProfileErrorCode(error);
-      localTerminalErrorLog.write({ operation, code, summary: FAILED, error });
-      try {
-        check();
-      } catch {
-        return LocalTerminal.err('本机终端调用者已失效', 'LOCAL_CALLER_FORBIDDEN');
-      }
-      return LocalTerminal.err(FAILED, code);
-    }
-  }
-
   static _domain(): LocalTerminalProfiles {
     const store = common.deviceStore;
     if (!store) throw new LocalProfileError('LOCAL_STATE_INVALID');
@@ -214,6 +166,22 @@ export class LocalTerminal extends ServiceBase {
 }
 
 const FAILED = '本机终端操作未完成';
+
+function run<T>(
+  context: LocalIpcContext,
+  surplus: Surplus,
+  operation: string,
+  work: (check: () => void) => T | Promise<T>,
+) {
+  const failures = {
+    failed: FAILED,
+    gone: '本机终端调用者已失效',
+    codeOf: localProfileErrorCode,
+    log: (error: unknown, code: string) =>
+      localTerminalErrorLog.write({ operation, code, summary: FAILED, error }),
+  };
+  return answerLocal(context, surplus, failures, work);
+}
 
 /** One dialog at a time, whoever asks. */
 async function selectPath(kind: unknown, check: () => void): Promise<string | null> {

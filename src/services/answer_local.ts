@@ -1,0 +1,51 @@
+import { assertLocalIpcContext } from '../class/local/caller';
+import { LocalProfileError } from '../class/local/checks';
+import type { LocalErrorCode } from '../types/local_error_code';
+import type { LocalIpcContext } from '../types/local_ipc_context';
+import type { ServiceResult } from '../types/service_result';
+
+/** No operation takes more than it names; a page that passes more is refused. */
+export type Surplus = [];
+
+/** An operation that gives nothing answers null. */
+type Answer<T> = T extends object | string | null ? T : null;
+
+/** How one service tells of a failure: the page gets one of the two texts and a code, never more. */
+export interface LocalFailures {
+  /** The operation has failed. */
+  failed: string;
+  /** The document that asked for it has gone. */
+  gone: string;
+  codeOf(error: unknown): LocalErrorCode;
+  /** Hears of each failure ahead of the answer. */
+  log?(error: unknown, code: LocalErrorCode): void;
+}
+
+/**
+ * The result of one operation on this machine. Nothing is done for a document that has gone, and nothing
+ * that was found out reaches another one.
+ */
+export async function answerLocal<T>(
+  context: LocalIpcContext,
+  surplus: readonly unknown[],
+  { failed, gone, codeOf, log }: LocalFailures,
+  work: (check: () => void) => T | Promise<T>,
+): Promise<ServiceResult<Answer<T>>> {
+  const check = () => assertLocalIpcContext(context);
+  try {
+    check();
+    if (surplus.length > 0) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+    const data = await work(check);
+    check();
+    return { ok: true, data: (data ?? null) as Answer<T> };
+  } catch (error) {
+    const code = codeOf(error);
+    log?.(error, code);
+    try {
+      check();
+    } catch {
+      return { ok: false, error: gone, code: 'LOCAL_CALLER_FORBIDDEN' };
+    }
+    return { ok: false, error: failed, code };
+  }
+}
