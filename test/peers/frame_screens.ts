@@ -53,6 +53,7 @@ window.openServers = (...names) => {
     params: NO_LOGIN,
     status: 0,
     tabList: [],
+    activeTabId: '',
   }));
 };
 

@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { usePaneLayoutTree } from './pane_layout_tree';
 import { TabType, useTerminalStore } from './terminal';
 
 vi.mock('../locales', () => ({ t: (path: string) => (path === 'header.sftp' ? '文件' : '终端') }));
@@ -39,4 +40,23 @@ test('the last server follows one that closes while it shows', () => {
     ['terminal:2', '2'],
     ['', ''],
   ]);
+});
+
+test('a new tab shows, the next one takes the place of one that closes, and no panes outlive their tab', () => {
+  const [store, layouts] = [useTerminalStore(), usePaneLayoutTree()];
+  store.setServerKey(server.key);
+  for (let count = 0; count < 4; count++) store.setServerList(server, TabType.terminal);
+  const ids = store.serverList[0]?.tabList.map(({ id }) => id) ?? [];
+  const [first = '', second = '', third = '', last = ''] = ids;
+  ids.forEach(layouts.ensureLayout);
+  const withPanes = () => ids.filter(layouts.getLayout);
+  expect(store.activeTabId).toBe(last);
+
+  store.removeServerTabs(server.key, [last]);
+  expect(store.activeTabId).toBe(third);
+  Object.assign(store.serverList[0] ?? {}, { activeTabId: first });
+  store.removeServerTabs(server.key, [first]);
+  expect([store.activeTabId, withPanes()]).toEqual([second, [second, third]]);
+  store.removeServer(server.key);
+  expect([store.activeTabId, withPanes()]).toEqual(['', []]);
 });

@@ -2,7 +2,9 @@ import { defineStore } from 'pinia';
 import { computed, readonly, ref } from 'vue';
 import type { HostAccess } from '../../types/saved_host';
 import { t } from '../locales';
+import { nextInFront } from '../terminal/tabs/next_in_front';
 import { timeId } from '../time_id';
+import { usePaneLayoutTree } from './pane_layout_tree';
 
 /** What a tab of a server shows. */
 export const TabType = { terminal: 1, files: 2, terminalAndFiles: 3 } as const;
@@ -36,15 +38,19 @@ export interface ServerConnection {
   /** How its sessions connect; an edit of the host replaces them. */
   params: HostAccess;
   tabList: ServerTab[];
+  /** The tab that shows whenever the server does. */
+  activeTabId: string;
 }
 
 /** The open servers with their tabs, and whether the workspace shows one of them or this machine. */
 export const useTerminalStore = defineStore('terminal', () => {
+  const layouts = usePaneLayoutTree();
   const activeResource = ref<'remote' | 'local'>('remote');
   const localResourceOpened = ref(false);
   const serverList = ref<ServerConnection[]>([]);
   const serverKey = ref('');
   const serverActive = computed(() => findServer(serverKey.value)?.id ?? '');
+  const activeTabId = computed(() => findServer(serverKey.value)?.activeTabId ?? '');
   const serverConnectionActivation = ref({ id: '', sequence: 0 });
 
   function findServer(key: string): ServerConnection | undefined {
@@ -80,19 +86,20 @@ export const useTerminalStore = defineStore('terminal', () => {
   }
 
   /** Opens a server with a first tab; one that is open already gets one more, and the new parameters. */
-  function setServerList(server: Omit<ServerConnection, 'tabList'>, tabType: number): void {
+  function setServerList(server: Omit<ServerConnection, 'tabList' | 'activeTabId'>, tabType: number): void {
     const open = findServer(server.key);
     if (open) Object.assign(open, server);
-    else serverList.value.push({ ...server, tabList: [] });
+    else serverList.value.push({ ...server, tabList: [], activeTabId: '' });
     addServerTab(server.key, tabType);
     activateServerConnection(server.id);
   }
 
   function addServerTab(key: string, type: number): ServerTab | undefined {
-    const tabs = findServer(key)?.tabList;
-    if (!tabs) return undefined;
-    const tab = { id: timeId(), taskId: '', type, status: 0, name: freeTabName(type, tabs) };
-    tabs.push(tab);
+    const server = findServer(key);
+    if (!server) return undefined;
+    const tab = { id: timeId(), taskId: '', type, status: 0, name: freeTabName(type, server.tabList) };
+    server.tabList.push(tab);
+    server.activeTabId = tab.id;
     return tab;
   }
 
@@ -106,11 +113,15 @@ export const useTerminalStore = defineStore('terminal', () => {
 
   function removeServerTabs(key: string, tabIds: string[]): void {
     const server = findServer(key);
-    if (server) server.tabList = server.tabList.filter(({ id }) => !tabIds.includes(id));
+    if (!server) return;
+    server.activeTabId = nextInFront(server.tabList, tabIds, server.activeTabId);
+    server.tabList = server.tabList.filter(({ id }) => !tabIds.includes(id));
+    tabIds.forEach(layouts.removeLayout);
   }
 
   /** Takes a server off the workspace; the last of the others follows the one that was shown. */
   function removeServer(key: string): void {
+    for (const { id } of findServer(key)?.tabList ?? []) layouts.removeLayout(id);
     serverList.value = serverList.value.filter((server) => server.key !== key);
     if (serverKey.value === key) serverKey.value = serverList.value.at(-1)?.key ?? '';
   }
@@ -121,6 +132,7 @@ export const useTerminalStore = defineStore('terminal', () => {
     serverList,
     serverKey,
     serverActive,
+    activeTabId,
     serverConnectionActivation: readonly(serverConnectionActivation),
     findServer,
     activateLocalResource,

@@ -1,5 +1,5 @@
+import { usePaneLayoutTree } from '../stores/pane_layout_tree';
 import { type ServerTab, TabType } from '../stores/terminal';
-import { getLayout, getTabStatus, hasConnectedPane } from './layout/layout_tree';
 
 export function holdsTerminals({ type }: ServerTab): boolean {
   return type === TabType.terminal || type === TabType.terminalAndFiles;
@@ -7,7 +7,8 @@ export function holdsTerminals({ type }: ServerTab): boolean {
 
 /** 0 connecting or closed, 1 connected, 2 failed. */
 export function tabStatus(tab: ServerTab): 0 | 1 | 2 {
-  if (holdsTerminals(tab) && getLayout(tab.id)) return getTabStatus(tab.id);
+  const layouts = usePaneLayoutTree();
+  if (holdsTerminals(tab) && layouts.getLayout(tab.id)) return layouts.getTabStatus(tab.id);
   if (tab.status >= 2) return 2;
   return tab.status === 1 ? 1 : 0;
 }
@@ -15,5 +16,5 @@ export function tabStatus(tab: ServerTab): 0 | 1 | 2 {
 /** Something in the tab is connected, whatever else has failed. */
 export function isTabConnected(tab: ServerTab): boolean {
   const filesConnected = tab.type !== TabType.terminal && tab.status === 1;
-  return filesConnected || (holdsTerminals(tab) && hasConnectedPane(tab.id));
+  return filesConnected || (holdsTerminals(tab) && usePaneLayoutTree().hasConnectedPane(tab.id));
 }

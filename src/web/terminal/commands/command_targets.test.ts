@@ -1,9 +1,11 @@
+import { createPinia, setActivePinia } from 'pinia';
 import { expect, test } from 'vitest';
-import { ensureLayout } from '../layout/layout_tree';
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { registerPane } from '../pane/pane_registry';
 import { selectCommandTargetPanes } from './command_targets';
 
-const { focusedPaneId: paneInTab } = ensureLayout('tab');
+setActivePinia(createPinia());
+const { focusedPaneId: paneInTab } = usePaneLayoutTree().ensureLayout('tab');
 const names = new Map<string, string>();
 
 function open(name: string, serverKey: string, local?: { ready: boolean }, paneId = name): void {

@@ -1,5 +1,5 @@
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { CommandScope } from '../../stores/terminal_command';
-import { listPaneIds } from '../layout/layout_tree';
 import type { PaneHandle } from '../pane/pane_handle';
 import { allPanes, serverPanes } from '../pane/pane_registry';
 
@@ -29,7 +29,7 @@ function localTargets(
   activePaneId: string,
   { resourceId, tabId }: { resourceId: string; tabId: string },
 ): PaneHandle[] {
-  const tabPanes = listPaneIds(tabId);
+  const tabPanes = usePaneLayoutTree().listPaneIds(tabId);
   return allPanes().filter((pane) => {
     if (pane.resource?.resourceId !== resourceId || pane.isReady?.() === false) return false;
     if (scope === CommandScope.pane) return pane.paneId === activePaneId;

@@ -1,4 +1,4 @@
-import type { DropSide } from './layout_tree';
+import type { DropSide } from './layout_changes';
 
 /** At a side of a pane, or in its middle, where the two panes trade places. */
 export type DropPosition = DropSide | 'center';

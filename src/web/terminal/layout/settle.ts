@@ -1,25 +1,26 @@
 import { nextTick } from 'vue';
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { getPane } from '../pane/pane_registry';
 import type { PaneSide } from './geometry';
-import { findAdjacentPane, getFocusedPane, listPaneIds, setFocusedPane } from './layout_tree';
 
 /** Fits a tab's terminals to their places, once the layout has been drawn. */
 export async function refitTab(tabId: string): Promise<void> {
   await nextTick();
-  for (const paneId of listPaneIds(tabId)) getPane(paneId)?.refit();
+  for (const paneId of usePaneLayoutTree().listPaneIds(tabId)) getPane(paneId)?.refit();
 }
 
 /** After panes have come, gone or moved: fits all of them, and gives the keys to the focused one. */
 export async function settleTab(tabId: string): Promise<void> {
   await refitTab(tabId);
-  getPane(getFocusedPane(tabId))?.focusLatest();
+  getPane(usePaneLayoutTree().getFocusedPane(tabId))?.focusLatest();
 }
 
 /** Gives the keys to the pane on that side of the focused one, if there is one. */
 export async function focusBeside(tabId: string, side: PaneSide): Promise<void> {
-  const paneId = findAdjacentPane(tabId, getFocusedPane(tabId), side);
+  const layouts = usePaneLayoutTree();
+  const paneId = layouts.findAdjacentPane(tabId, layouts.getFocusedPane(tabId), side);
   if (!paneId) return;
-  setFocusedPane(tabId, paneId);
+  layouts.setFocusedPane(tabId, paneId);
   // Where there is room for only one pane, this one has to appear first.
   await nextTick();
   getPane(paneId)?.focus();

@@ -1,7 +1,7 @@
 import { onDeactivated, onUnmounted, shallowRef } from 'vue';
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { type DropPosition, dropPosition } from './drop_position';
 import { endLayoutDrag, getDragSource } from './layout_drag';
-import { canMovePane, movePane, setFocusedPane, swapPanes } from './layout_tree';
 import { getPaneHost } from './pane_hosts';
 import { settleTab } from './settle';
 
@@ -13,6 +13,7 @@ interface PaneDrop {
 
 /** Lets a dragged pane drop on the other panes of its tab. */
 export function usePaneDrop(page: { serverKey: string; disabled?: boolean; singlePane?: boolean }) {
+  const layouts = usePaneLayoutTree();
   /** Where the pane would go now. */
   const drop = shallowRef<PaneDrop>();
 
@@ -28,7 +29,7 @@ export function usePaneDrop(page: { serverKey: string; disabled?: boolean; singl
     if (position === 'center') return true;
     const host = source.resourceKind === 'local' ? getPaneHost(tabId) : undefined;
     const size = host && { width: host.clientWidth, height: host.clientHeight };
-    return canMovePane(tabId, source.paneId, paneId, position, size);
+    return layouts.canMovePane(tabId, source.paneId, paneId, position, size);
   }
 
   function dragOver(event: DragEvent, tabId: string, paneId: string): void {
@@ -58,11 +59,13 @@ export function usePaneDrop(page: { serverKey: string; disabled?: boolean; singl
     event.preventDefault();
     const { position } = target;
     const isMoved =
-      position === 'center' ? swapPanes(tabId, dragged, paneId) : movePane(tabId, dragged, paneId, position);
+      position === 'center'
+        ? layouts.swapPanes(tabId, dragged, paneId)
+        : layouts.movePane(tabId, dragged, paneId, position);
     clear();
     endLayoutDrag();
     if (!isMoved) return;
-    setFocusedPane(tabId, dragged);
+    layouts.setFocusedPane(tabId, dragged);
     void settleTab(tabId);
   }
 

@@ -1,19 +1,11 @@
 import { computed, onUnmounted, ref, shallowReactive } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../../types/local_terminal';
 import { t } from '../../locales';
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { TAB_NAME_LENGTH } from '../../stores/terminal';
 import { confirmDialog } from '../../widgets/confirm_dialog';
-import {
-  adoptLeaf,
-  detachLeaf,
-  ensureLayout,
-  getTabStatus,
-  listPaneIds,
-  removeLayout,
-  removePane,
-  splitPane,
-} from '../layout/layout_tree';
 import type { SplitDirection } from '../layout/pane_tree';
+import { nextInFront } from '../tabs/next_in_front';
 import type { TabView } from '../tabs/tab_view';
 import { profileLabel } from './use_local_profiles';
 
@@ -32,6 +24,7 @@ interface PaneView {
 
 /** The tabs of this machine's terminals, and what runs in their panes. */
 export function useLocalTabs() {
+  const layouts = usePaneLayoutTree();
   const tabs = ref<{ id: string; name: string }[]>([]);
   const activeTabId = ref('');
   const panes = shallowReactive<Partial<Record<string, LocalPane>>>({});
@@ -41,7 +34,9 @@ export function useLocalTabs() {
   const closing = computed(() => closingPanes.value.length > 0);
 
   const tabViews = computed(() =>
-    tabs.value.map(({ id, name }): TabView => ({ id, name, terminal: true, status: getTabStatus(id) })),
+    tabs.value.map(
+      ({ id, name }): TabView => ({ id, name, terminal: true, status: layouts.getTabStatus(id) }),
+    ),
   );
 
   function keepView(paneId: string, view: unknown): void {
@@ -56,7 +51,7 @@ export function useLocalTabs() {
 
   function open(profile: LocalTerminalProfileEntry): void {
     const [id, pane] = [crypto.randomUUID(), { profile, workingDirectory: null }];
-    panes[ensureLayout(id).focusedPaneId] = pane;
+    panes[layouts.ensureLayout(id).focusedPaneId] = pane;
     add(id, pane);
   }
 
@@ -67,7 +62,7 @@ export function useLocalTabs() {
     direction: SplitDirection,
     profile: LocalTerminalProfileEntry,
   ): void {
-    const added = splitPane(tabId, paneId, direction);
+    const added = layouts.splitPane(tabId, paneId, direction);
     if (!added) return;
     // A folder inside a distribution means nothing to this machine.
     const directory = profile.shell === 'wsl' ? null : views.get(paneId)?.directory();
@@ -91,7 +86,7 @@ export function useLocalTabs() {
   }
 
   async function close(tabIds: string[]): Promise<boolean> {
-    const paneIds = tabIds.flatMap(listPaneIds);
+    const paneIds = tabIds.flatMap(layouts.listPaneIds);
     const names = tabs.value.filter(({ id }) => tabIds.includes(id)).map(({ name }) => name);
     if (!(await endShells(paneIds, names))) return false;
     for (const paneId of paneIds) delete panes[paneId];
@@ -99,29 +94,25 @@ export function useLocalTabs() {
     return true;
   }
 
-  /** Takes tabs off the list; the one that then stands in the active one's place follows it. */
   function drop(tabIds: string[]): void {
-    const at = tabs.value.findIndex(({ id }) => id === activeTabId.value);
+    activeTabId.value = nextInFront(tabs.value, tabIds, activeTabId.value);
     tabs.value = tabs.value.filter(({ id }) => !tabIds.includes(id));
-    tabIds.forEach(removeLayout);
-    if (tabIds.includes(activeTabId.value)) {
-      activeTabId.value = (tabs.value[at] ?? tabs.value.at(-1))?.id ?? '';
-    }
+    tabIds.forEach(layouts.removeLayout);
   }
 
   async function closePane(tabId: string, paneId: string): Promise<void> {
     const name = panes[paneId]?.profile.name ?? '';
-    if (listPaneIds(tabId).length < 2) await close([tabId]);
-    else if ((await endShells([paneId], [name])) && removePane(tabId, paneId)) delete panes[paneId];
+    if (layouts.listPaneIds(tabId).length < 2) await close([tabId]);
+    else if ((await endShells([paneId], [name])) && layouts.removePane(tabId, paneId)) delete panes[paneId];
   }
 
   /** Turns a pane into a tab of its own. */
   function detach(tabId: string, paneId: string): void {
     const pane = panes[paneId];
-    const leaf = pane && detachLeaf(tabId, paneId);
+    const leaf = pane && layouts.detachLeaf(tabId, paneId);
     if (!leaf) return;
     const id = crypto.randomUUID();
-    adoptLeaf(id, leaf);
+    layouts.adoptLeaf(id, leaf);
     add(id, pane);
   }
 

@@ -1,5 +1,5 @@
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { MenuItem } from '../../widgets/menu_items';
-import { getFocusedPane } from '../layout/layout_tree';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';
 
@@ -12,7 +12,7 @@ export function tabMenu(
   tab: TabView,
   mode: MenuMode,
 ): MenuItem[] {
-  const paneId = getFocusedPane(tab.id);
+  const paneId = usePaneLayoutTree().getFocusedPane(tab.id);
   const targets = (kind: 'move' | 'merge') =>
     bar.tabs
       .filter((other) => other.terminal && other.id !== tab.id)

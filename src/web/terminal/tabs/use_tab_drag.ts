@@ -1,7 +1,7 @@
 import { computed, onUnmounted, ref, watch } from 'vue';
 import { t } from '../../locales';
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { beginLayoutDrag, endLayoutDrag, getDragSource, getDropTab, setDropTab } from '../layout/layout_drag';
-import { getLayout } from '../layout/layout_tree';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';
 
@@ -16,6 +16,7 @@ interface Actions {
 
 /** Dragging a tab onto another one, or a pane onto a tab or the empty strip. */
 export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions: Actions) {
+  const layouts = usePaneLayoutTree();
   const rejectedTabId = ref('');
   const overStrip = ref(false);
   /** The drag of one of our tabs or panes. */
@@ -44,7 +45,7 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
   }
 
   function start(event: DragEvent, tab: TabView): void {
-    if (!moves.isOpen() || !tab.terminal || !getLayout(tab.id) || !event.dataTransfer) {
+    if (!moves.isOpen() || !tab.terminal || !layouts.getLayout(tab.id) || !event.dataTransfer) {
       event.preventDefault();
       return;
     }
@@ -130,7 +131,7 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
     const rejected = rejectedTabId.value !== '';
     const text = () => {
       // A tab that has its panes refuses only what would be too many.
-      if (rejected) return getLayout(rejectedTabId.value) ? 'paneRejected' : 'tabRejected';
+      if (rejected) return layouts.getLayout(rejectedTabId.value) ? 'paneRejected' : 'tabRejected';
       if (getDropTab()) return isTab ? 'mergeTab' : 'movePane';
       if (overStrip.value) return 'newTab';
       return isTab ? 'tabIdle' : 'paneIdle';

@@ -1,22 +1,12 @@
+import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { LayoutDragSource, ResourceKind } from '../layout/layout_drag';
-import {
-  adoptLeaf,
-  canDetachPane,
-  canMergeTabs,
-  canMovePaneToTab,
-  canSplit,
-  detachLeaf,
-  getFocusedPane,
-  getLayout,
-  mergeTabs,
-  movePaneToTab,
-} from '../layout/layout_tree';
 import type { SplitDirection } from '../layout/pane_tree';
 import { refitTab } from '../layout/settle';
 import type { TabBarProps } from './tab_view';
 
 /** What can be done with the panes of a bar's tabs, by its buttons, its menu and by dragging. */
 export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string, target: string) => void) {
+  const layouts = usePaneLayoutTree();
   const isUsable = () => Boolean(bar.active) && !bar.disabled;
   const isOpen = () => isUsable() && !bar.layoutDisabled;
   const holdsTerminals = (tabId: string) => bar.tabs.some((tab) => tab.id === tabId && tab.terminal);
@@ -39,14 +29,14 @@ export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string,
   }
 
   function maySplit(tabId: string, direction: SplitDirection): boolean {
-    const paneId = getFocusedPane(tabId);
-    if (!isOpen() || !holdsTerminals(tabId) || !canSplit(tabId, paneId, direction)) return false;
+    const paneId = layouts.getFocusedPane(tabId);
+    if (!isOpen() || !holdsTerminals(tabId) || !layouts.canSplit(tabId, paneId, direction)) return false;
     return bar.canSplitPane?.(tabId, paneId, direction) ?? true;
   }
 
   /** Also while there is room for only one pane: then it may be just what helps. */
   function mayDetach(tabId: string, paneId: string): boolean {
-    return isUsable() && holdsTerminals(tabId) && canDetachPane(tabId, paneId);
+    return isUsable() && holdsTerminals(tabId) && layouts.canDetachPane(tabId, paneId);
   }
 
   /** Whether a tab takes all panes of another one, or one of them. A tab that was never shown takes only one. */
@@ -59,13 +49,13 @@ export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string,
     if (!accepts(targetId, source)) return false;
     const { kind, tabId, paneId } = source;
     if (kind === 'tab') {
-      if (!mergeTabs(tabId, targetId, 'row')) return false;
+      if (!layouts.mergeTabs(tabId, targetId, 'row')) return false;
       merged(tabId, targetId);
-    } else if (getLayout(targetId)) {
-      if (!movePaneToTab(tabId, paneId, targetId, 'row')) return false;
+    } else if (layouts.getLayout(targetId)) {
+      if (!layouts.movePaneToTab(tabId, paneId, targetId, 'row')) return false;
     } else {
-      const leaf = detachLeaf(tabId, paneId);
-      if (!leaf || !adoptLeaf(targetId, leaf)) return false;
+      const leaf = layouts.detachLeaf(tabId, paneId);
+      if (!leaf || !layouts.adoptLeaf(targetId, leaf)) return false;
     }
     void refitTab(tabId);
     void refitTab(targetId);
@@ -82,7 +72,8 @@ function kindOf({ resourceKind = 'ssh' }: Readonly<TabBarProps>): ResourceKind {
 }
 
 function hasRoom(targetId: string, { kind, tabId, paneId }: LayoutDragSource): boolean {
-  if (kind === 'tab') return canMergeTabs(tabId, targetId, 'row');
-  if (getLayout(targetId)) return canMovePaneToTab(tabId, paneId, targetId, 'row');
-  return canDetachPane(tabId, paneId);
+  const layouts = usePaneLayoutTree();
+  if (kind === 'tab') return layouts.canMergeTabs(tabId, targetId, 'row');
+  if (layouts.getLayout(targetId)) return layouts.canMovePaneToTab(tabId, paneId, targetId, 'row');
+  return layouts.canDetachPane(tabId, paneId);
 }

@@ -1,9 +1,12 @@
+import { createPinia, setActivePinia } from 'pinia';
 import { expect, test } from 'vitest';
-import { dropPosition } from './drop_position';
-import { computeLayoutGeometry, moveDivider } from './geometry';
-import * as tree from './layout_tree';
-import type { PaneNode, SplitDirection } from './pane_tree';
+import { dropPosition } from '../terminal/layout/drop_position';
+import { computeLayoutGeometry, moveDivider } from '../terminal/layout/geometry';
+import type { PaneNode, SplitDirection } from '../terminal/layout/pane_tree';
+import { usePaneLayoutTree } from './pane_layout_tree';
 
+setActivePinia(createPinia());
+const tree = usePaneLayoutTree();
 let tabs = 0;
 const names = new Map<string, string>();
 

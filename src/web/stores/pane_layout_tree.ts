@@ -1,0 +1,266 @@
+import { defineStore } from 'pinia';
+import { shallowReactive } from 'vue';
+import { adjacentPane, layoutFits, type PaneSide, type Size } from '../terminal/layout/geometry';
+import {
+  allowsSplit,
+  type DropSide,
+  moveIn,
+  splitIn,
+  swapIn,
+  withAppended,
+} from '../terminal/layout/layout_changes';
+import {
+  branchesOf,
+  findPane,
+  leavesOf,
+  newLeaf,
+  type PaneLayout,
+  type PaneLeaf,
+  type SplitDirection,
+  takeOut,
+} from '../terminal/layout/pane_tree';
+
+/**
+ * The arrangement of every tab's panes, on servers and on this machine. A layout is never changed in place:
+ * each operation works on a copy, which takes the layout's place when everything has gone well.
+ */
+export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
+  const layouts = shallowReactive(new Map<string, PaneLayout>());
+
+  function change(tabId: string, apply: (draft: PaneLayout) => boolean): boolean {
+    const draft = structuredClone(layouts.get(tabId));
+    if (!draft || !apply(draft)) return false;
+    layouts.set(tabId, draft);
+    return true;
+  }
+
+  /** The tab's layout; a tab without one gets a single pane. */
+  function ensureLayout(tabId: string): PaneLayout {
+    const layout = layouts.get(tabId);
+    if (layout) return layout;
+    const root = newLeaf();
+    const created = { root, focusedPaneId: root.paneId };
+    layouts.set(tabId, created);
+    return created;
+  }
+
+  function getLayout(tabId: string): PaneLayout | undefined {
+    return layouts.get(tabId);
+  }
+
+  function removeLayout(tabId: string): void {
+    layouts.delete(tabId);
+  }
+
+  function leavesIn(tabId: string): PaneLeaf[] {
+    const layout = layouts.get(tabId);
+    return layout ? leavesOf(layout.root) : [];
+  }
+
+  /** In reading order. */
+  function listPaneIds(tabId: string): string[] {
+    return leavesIn(tabId).map(({ paneId }) => paneId);
+  }
+
+  function getFocusedPane(tabId: string): string {
+    return layouts.get(tabId)?.focusedPaneId ?? '';
+  }
+
+  function setFocusedPane(tabId: string, paneId: string): void {
+    if (getFocusedPane(tabId) === paneId) return;
+    change(tabId, (draft) => {
+      draft.focusedPaneId = paneId;
+      return findPane(draft.root, paneId) !== undefined;
+    });
+  }
+
+  /** Comes with every piece of output, and mostly says nothing new. */
+  function setPaneStatus(tabId: string, paneId: string, status: number): void {
+    const layout = layouts.get(tabId);
+    if (!layout || findPane(layout.root, paneId)?.leaf.status === status) return;
+    change(tabId, ({ root }) => {
+      const leaf = findPane(root, paneId)?.leaf;
+      if (leaf) leaf.status = status;
+      return leaf !== undefined;
+    });
+  }
+
+  /** 2 as soon as one pane has failed, 1 when all are connected, otherwise 0. */
+  function getTabStatus(tabId: string): 0 | 1 | 2 {
+    const leaves = leavesIn(tabId);
+    if (leaves.some(({ status }) => status >= 2)) return 2;
+    return leaves.length > 0 && leaves.every(({ status }) => status === 1) ? 1 : 0;
+  }
+
+  function hasConnectedPane(tabId: string): boolean {
+    return leavesIn(tabId).some(({ status }) => status === 1);
+  }
+
+  /** With the size of the tab's area, both halves must be large enough to work in. */
+  function canSplit(tabId: string, paneId: string, direction: SplitDirection, size?: Size): boolean {
+    const layout = layouts.get(tabId);
+    return layout !== undefined && allowsSplit(layout, paneId, direction, size);
+  }
+
+  /** Gives half of a pane's room to a new one on its right ("row") or below it, and returns the new one's id. */
+  function splitPane(tabId: string, paneId: string, direction: SplitDirection): string | undefined {
+    if (!canSplit(tabId, paneId, direction)) return undefined;
+    const leaf = newLeaf();
+    return change(tabId, (draft) => splitIn(draft, paneId, direction, leaf)) ? leaf.paneId : undefined;
+  }
+
+  /** A tab keeps its last pane. */
+  function removePane(tabId: string, paneId: string): boolean {
+    return detachLeaf(tabId, paneId) !== undefined;
+  }
+
+  function canDetachPane(tabId: string, paneId: string): boolean {
+    const layout = layouts.get(tabId);
+    return layout !== undefined && findPane(layout.root, paneId)?.parent !== undefined;
+  }
+
+  /** Takes a pane out of its tab, for another one. */
+  function detachLeaf(tabId: string, paneId: string): PaneLeaf | undefined {
+    let leaf: PaneLeaf | undefined;
+    change(tabId, (draft) => {
+      leaf = takeOut(draft, paneId);
+      return leaf !== undefined;
+    });
+    return leaf;
+  }
+
+  /** Makes a detached pane the only one of a tab that was never shown. */
+  function adoptLeaf(tabId: string, leaf: PaneLeaf): boolean {
+    if (layouts.has(tabId)) return false;
+    layouts.set(tabId, { root: { ...leaf, weight: 1 }, focusedPaneId: leaf.paneId });
+    return true;
+  }
+
+  /** Two panes trade places; each place keeps its size. */
+  function swapPanes(tabId: string, one: string, other: string): boolean {
+    return change(tabId, (draft) => swapIn(draft, one, other));
+  }
+
+  /** Puts a pane at a side of another one of its tab; false when it is there already. */
+  function movePane(tabId: string, sourceId: string, targetId: string, side: DropSide): boolean {
+    return change(tabId, (draft) => moveIn(draft, sourceId, targetId, side));
+  }
+
+  function canMovePane(
+    tabId: string,
+    sourceId: string,
+    targetId: string,
+    side: DropSide,
+    size?: Size,
+  ): boolean {
+    const draft = structuredClone(layouts.get(tabId));
+    if (!draft || !moveIn(draft, sourceId, targetId, side)) return false;
+    return !size || layoutFits(draft, size);
+  }
+
+  /** The target with a pane of another tab; undefined when that can't be. */
+  function withPane(
+    sourceTabId: string,
+    paneId: string,
+    targetTabId: string,
+    direction: SplitDirection,
+    size?: Size,
+  ): PaneLayout | undefined {
+    const [source, target] = [layouts.get(sourceTabId), layouts.get(targetTabId)];
+    const place = source && findPane(source.root, paneId);
+    if (!place?.parent || !target || source === target) return undefined;
+    return withAppended(target, place.leaf, direction, size);
+  }
+
+  function canMovePaneToTab(...move: Parameters<typeof withPane>): boolean {
+    return withPane(...move) !== undefined;
+  }
+
+  function movePaneToTab(
+    sourceTabId: string,
+    paneId: string,
+    targetTabId: string,
+    direction: SplitDirection,
+  ): boolean {
+    const target = withPane(sourceTabId, paneId, targetTabId, direction);
+    if (!target || !removePane(sourceTabId, paneId)) return false;
+    layouts.set(targetTabId, { ...target, focusedPaneId: paneId });
+    return true;
+  }
+
+  /** The target with all panes of another tab; undefined when that can't be. */
+  function withTab(
+    sourceTabId: string,
+    targetTabId: string,
+    direction: SplitDirection,
+    size?: Size,
+  ): PaneLayout | undefined {
+    const [source, target] = [layouts.get(sourceTabId), layouts.get(targetTabId)];
+    if (!source || !target || source === target) return undefined;
+    return withAppended(target, source.root, direction, size);
+  }
+
+  function canMergeTabs(...merge: Parameters<typeof withTab>): boolean {
+    return withTab(...merge) !== undefined;
+  }
+
+  /** Puts all panes of a tab into another one; they keep their ids, and so their sessions. */
+  function mergeTabs(sourceTabId: string, targetTabId: string, direction: SplitDirection): boolean {
+    const target = withTab(sourceTabId, targetTabId, direction);
+    if (!target) return false;
+    layouts.set(targetTabId, { ...target, focusedPaneId: getFocusedPane(sourceTabId) });
+    removeLayout(sourceTabId);
+    return true;
+  }
+
+  function getBranchWeights(tabId: string, nodeId: string): number[] {
+    const layout = layouts.get(tabId);
+    const branch = layout && branchesOf(layout.root).find((one) => one.nodeId === nodeId);
+    return branch?.children.map(({ weight }) => weight) ?? [];
+  }
+
+  function setBranchWeights(tabId: string, nodeId: string, weights: number[]): void {
+    change(tabId, ({ root }) => {
+      const branch = branchesOf(root).find((one) => one.nodeId === nodeId);
+      if (branch?.children.length !== weights.length) return false;
+      branch.children.forEach((child, index) => {
+        child.weight = weights[index] ?? child.weight;
+      });
+      return true;
+    });
+  }
+
+  /** The pane next to another one on that side; empty when there is none. */
+  function findAdjacentPane(tabId: string, paneId: string, side: PaneSide): string {
+    const layout = layouts.get(tabId);
+    return layout ? adjacentPane(layout, paneId, side) : '';
+  }
+
+  return {
+    ensureLayout,
+    getLayout,
+    removeLayout,
+    listPaneIds,
+    getFocusedPane,
+    setFocusedPane,
+    setPaneStatus,
+    getTabStatus,
+    hasConnectedPane,
+    canSplit,
+    splitPane,
+    removePane,
+    canDetachPane,
+    detachLeaf,
+    adoptLeaf,
+    swapPanes,
+    movePane,
+    canMovePane,
+    canMovePaneToTab,
+    movePaneToTab,
+    canMergeTabs,
+    mergeTabs,
+    getBranchWeights,
+    setBranchWeights,
+    findAdjacentPane,
+  };
+});
