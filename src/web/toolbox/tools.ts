@@ -1,0 +1,31 @@
+import { type Component, defineAsyncComponent } from 'vue';
+import type { TextPath } from '../locales/paths';
+import type { ToolboxFeature } from '../stores/app';
+
+export interface Tool {
+  key: ToolboxFeature;
+  /** A kind of `ToolboxFeatureIcon`. */
+  icon: string;
+  title: TextPath;
+  /** What it is good for. */
+  text: TextPath;
+  view: Component;
+}
+
+/** The tools that belong to no single server. One joins with its record here. */
+export const TOOLS: readonly Tool[] = [
+  {
+    key: 'login',
+    icon: 'credential',
+    title: 'setting.login.title',
+    text: 'toolbox.empty.feature1',
+    view: defineAsyncComponent(() => import('../credentials/LoginCredentials.vue')),
+  },
+  {
+    key: 'command',
+    icon: 'command',
+    title: 'terminal.commandPane.commonCommand',
+    text: 'toolbox.empty.feature2',
+    view: defineAsyncComponent(() => import('../commands/CommandList.vue')),
+  },
+];
