@@ -3,6 +3,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, watch } from 'vue';
 import type { ServiceResult } from '../../types/service_result';
 import { failedResult } from '../failure';
+import { useSaveQueue } from './save_queue';
 
 export const THEMES = ['light', 'dark', 'system'] as const;
 export type Theme = (typeof THEMES)[number];
@@ -13,17 +14,20 @@ const STORAGE_KEY = 'THEME';
 export type SettingsSection =
   'account' | 'system' | 'localWorkspace' | 'settings' | 'agentPool' | 'shortcuts' | 'theme' | 'update';
 
+/** The parts of the section for this machine. */
+export type LocalSettingsPart = 'terminal' | 'files' | 'transfer';
+
 export function normaliseTheme(value: unknown): Theme {
   return THEMES.find((theme) => theme === value) ?? 'light';
 }
 
-/** The program's look, and the flags through which any screen opens the settings dialog. */
+/** The program's look, and the way into the settings from any screen. */
 export const useConfigStore = defineStore('CONFIG', () => {
   const theme = ref(normaliseTheme(localStorage.getItem(STORAGE_KEY)));
   const themeReady = ref(false);
   const themeSaveVersion = ref(0);
-  const savesInFlight = ref(0);
-  const themeSaving = computed(() => savesInFlight.value > 0);
+  const saves = useSaveQueue();
+  const themeSaving = computed(() => saves.count.value > 0);
 
   const systemIsDark = usePreferredDark();
   const themeColor = computed<'light' | 'dark'>(() => {
@@ -48,23 +52,29 @@ export const useConfigStore = defineStore('CONFIG', () => {
 
   /** What the settings hold already and the page doesn't show yet, because a later save was under way. */
   let confirmed: Theme | undefined;
-  let lastSave: Promise<unknown> = Promise.resolve();
 
-  /** Saves one after the other; the page takes the last theme that the settings hold, once all are through. */
+  /** The page takes the last theme that the settings hold, once all saves are through. */
   async function saveTheme(next: Theme): Promise<ServiceResult> {
     themeSaveVersion.value += 1;
     const version = themeSaveVersion.value;
-    const save = lastSave.then(() => window.settings.setTheme(next)).catch(failedResult);
-    lastSave = save;
-    savesInFlight.value += 1;
-    const result = await save;
-    savesInFlight.value -= 1;
+    const result = await saves.save(() => window.settings.setTheme(next)).catch(failedResult);
     if (result.ok) confirmed = next;
     if (version === themeSaveVersion.value && confirmed) {
       cutTheme(confirmed);
       confirmed = undefined;
     }
     return result;
+  }
+
+  const settingPath = ref<string>('account');
+  const localWorkspaceSettingsSection = ref<LocalSettingsPart>('terminal');
+  const settingModelOpen = ref(false);
+
+  /** Opens the settings dialog, without a section where it was last. */
+  function openSettings(section?: SettingsSection, part?: LocalSettingsPart): void {
+    if (section) settingPath.value = section;
+    if (part) localWorkspaceSettingsSection.value = part;
+    settingModelOpen.value = true;
   }
 
   return {
@@ -75,9 +85,10 @@ export const useConfigStore = defineStore('CONFIG', () => {
     themeSaving,
     cutTheme,
     saveTheme,
-    settingPath: ref<string>('account'),
-    localWorkspaceSettingsSection: ref<'terminal' | 'files' | 'transfer'>('terminal'),
-    settingModelOpen: ref(false),
+    settingPath,
+    localWorkspaceSettingsSection,
+    settingModelOpen,
+    openSettings,
     isVer: ref(false),
     verValue: ref(''),
     updateModel: ref(false),
