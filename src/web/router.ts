@@ -1,25 +1,33 @@
 import { createRouter, createWebHashHistory, type RouteRecordRaw } from 'vue-router';
 import AppLayout from './layout/AppLayout.vue';
-import { agentPanel, screens } from './screens';
+import { agentPanel, type Screen, screens } from './screens';
 
-const PATHS = { terminal: '', panel: 'panel', panelNo: 'panel-no', ftp: 'ftp', toolbox: 'toolbox' } as const;
-type ScreenName = keyof typeof PATHS;
+declare module 'vue-router' {
+  interface RouteMeta {
+    /** What the title bar and the navigation tell of. */
+    screen?: Screen;
+    /** Leaving it keeps what is open in it. */
+    keepAlive?: boolean;
+  }
+}
 
-function screenRoutes(): RouteRecordRaw[] {
-  return (Object.keys(PATHS) as ScreenName[]).flatMap((name) => {
-    const component = screens[name];
-    return component ? [{ path: PATHS[name], name, component, meta: { keepAlive: true } }] : [];
-  });
+function routesOf(screen: Screen): RouteRecordRaw[] {
+  const { name, path, load, subpage } = screen;
+  const routes: RouteRecordRaw[] = [{ name, path, component: load, meta: { screen, keepAlive: true } }];
+  if (subpage) {
+    routes.push({ name: subpage.name, path: subpage.path, component: subpage.load, meta: { screen } });
+  }
+  return routes;
 }
 
 /** The agent's panel fills the page here; `from` in the query says where it came from. */
 function agentRoute(): RouteRecordRaw[] {
   const component = agentPanel.load;
-  return component ? [{ path: 'ai-agent', name: 'aiAgent', component, props: { pageMode: true } }] : [];
+  return component ? [{ path: '/ai-agent', name: 'aiAgent', component, props: { pageMode: true } }] : [];
 }
 
 /** The address keeps its path, so that a reload always finds the page and its files. */
 export const router = createRouter({
   history: createWebHashHistory(),
-  routes: [{ path: '/', component: AppLayout, children: [...screenRoutes(), ...agentRoute()] }],
+  routes: [{ path: '/', component: AppLayout, children: [...screens.flatMap(routesOf), ...agentRoute()] }],
 });

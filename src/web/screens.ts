@@ -1,21 +1,56 @@
 import type { Component } from 'vue';
+import type { TextPath } from './locales/paths';
 import type { SettingsSection } from './stores/config';
+import TerminalListView from './terminal/TerminalListView.vue';
+import ToolboxView from './toolbox/ToolboxView.vue';
 
 export type Load = () => Promise<{ default: Component }>;
 
+/** It is fetched when it is first opened, and keeps what is open in it while another one is shown. */
+export interface Screen {
+  name: 'terminal' | 'ftp' | 'panel' | 'toolbox';
+  path: string;
+  load: Load;
+  title: TextPath;
+  /** Its class in `styles/glyphs.css`. */
+  glyph: string;
+  /** For the title bar: what is open in the screen. */
+  tabs: Component;
+  /** It has a side pane, which a press on its entry in the navigation folds. */
+  hasPane: boolean;
+  /** A page of it that starts anew on each visit. */
+  subpage?: { name: string; path: string; load: Load };
+}
+
 /**
- * The screens that the program has. A screen joins with one line here; router, side navigation and title
- * bar offer exactly what stands here, and fetch each screen when it is first opened.
+ * The screens that the program has, in the order of the navigation. A screen joins with its record here:
+ * router, side navigation, title bar and content offer exactly what stands in it.
  */
-export const screens: Partial<Record<'terminal' | 'ftp' | 'panel' | 'panelNo' | 'toolbox', Load>> = {
-  terminal: () => import('./terminal/Terminal.vue'),
-  toolbox: () => import('./toolbox/Toolbox.vue'),
-};
+export const screens: readonly Screen[] = [
+  {
+    name: 'terminal',
+    path: '/',
+    load: () => import('./terminal/Terminal.vue'),
+    title: 'header.terminal',
+    glyph: 'icon-terminal',
+    tabs: TerminalListView,
+    hasPane: true,
+  },
+  {
+    name: 'toolbox',
+    path: '/toolbox',
+    load: () => import('./toolbox/Toolbox.vue'),
+    title: 'header.command',
+    glyph: 'icon-box',
+    tabs: ToolboxView,
+    hasPane: true,
+  },
+];
 
 /** The agent: a panel beside every screen, and a screen of its own when given `pageMode`. */
 export const agentPanel = { load: undefined as Load | undefined };
 
-/** The sections of the settings dialog, in the same way. */
+/** The sections of the settings dialog. One joins with its line here. */
 export const settingsSections: Partial<Record<SettingsSection, Load>> = {
   agentPool: () => import('./proxies/AgentPool.vue'),
   theme: () => import('./settings/AppearanceSettings.vue'),

@@ -281,10 +281,7 @@ test('look, language and menu change at once, and only when they were saved', as
   const refused = { ok: false, error: 'disk full' };
   await start();
   await page.emulateMedia({ colorScheme: 'dark' });
-  await page.evaluate(() => {
-    window.stores.config.settingPath = 'theme';
-    window.stores.config.settingModelOpen = true;
-  });
+  await page.evaluate(() => window.stores.config.openSettings('theme'));
   const look = () => page.evaluate(() => document.documentElement.dataset.theme);
   const follow = page.getByRole('switch', { name: 'Follow system' });
   const toggle = (name: string) => page.getByRole('switch', { name }).press('Space');
@@ -339,10 +336,7 @@ test('everything can be named and seen, light and dark, in the smallest window',
     }, theme);
     await button('Kv Cloud Account').click();
     expect(await findBarriers(page)).toEqual([]);
-    await page.evaluate(() => {
-      window.stores.config.settingPath = 'theme';
-      window.stores.config.settingModelOpen = true;
-    });
+    await page.evaluate(() => window.stores.config.openSettings('theme'));
     await page.getByText('Feature Toggles').waitFor();
     expect(await findBarriers(page)).toEqual([]);
   }

@@ -1,5 +1,7 @@
 /** Small screens in place of the real ones, so that the page's frame can be tested with all that may ever join it. */
 import { type Component, defineComponent, h, onUnmounted } from 'vue';
+import FtpView from '../../src/web/ftp/FtpView.vue';
+import PanelViewHost from '../../src/web/panels/PanelViewHost.vue';
 import type * as registry from '../../src/web/screens';
 import type { LeavablePage } from '../../src/web/settings/use_section';
 import { useAgentSession } from '../../src/web/stores/agent_session';
@@ -9,6 +11,8 @@ import { useFtpStore } from '../../src/web/stores/ftp';
 import { usePanelStore } from '../../src/web/stores/panel';
 import { useTerminalStore } from '../../src/web/stores/terminal';
 import { registerLocalWorkspaceClose } from '../../src/web/terminal/local_workspace_close';
+import TerminalListView from '../../src/web/terminal/TerminalListView.vue';
+import ToolboxView from '../../src/web/toolbox/ToolboxView.vue';
 
 const stores = {
   agent: useAgentSession,
@@ -89,13 +93,45 @@ function section(name: string): () => Promise<{ default: Component }> {
   );
 }
 
-export const screens: typeof registry.screens = {
-  terminal: screen('Terminal'),
-  ftp: screen('FTP'),
-  panel: screen('Panel'),
-  panelNo: screen('console'),
-  toolbox: screen('Toolbox'),
+const terminal: registry.Screen = {
+  name: 'terminal',
+  path: '/',
+  load: screen('Terminal'),
+  title: 'header.terminal',
+  glyph: 'icon-terminal',
+  tabs: TerminalListView,
+  hasPane: true,
 };
+
+export const screens: typeof registry.screens = [
+  terminal,
+  {
+    ...terminal,
+    name: 'ftp',
+    path: '/ftp',
+    load: screen('FTP'),
+    title: 'header.ftp',
+    tabs: FtpView,
+  },
+  {
+    ...terminal,
+    name: 'panel',
+    path: '/panel',
+    load: screen('Panel'),
+    title: 'header.panel',
+    tabs: PanelViewHost,
+    hasPane: false,
+    subpage: { name: 'panelNo', path: '/panel-no', load: screen('console') },
+  },
+  {
+    ...terminal,
+    name: 'toolbox',
+    path: '/toolbox',
+    load: screen('Toolbox'),
+    title: 'header.command',
+    tabs: ToolboxView,
+  },
+];
 
 export const agentPanel: typeof registry.agentPanel = { load: screen('agent', 'aside') };
 

@@ -2,12 +2,11 @@ import { expect, test } from 'vitest';
 import { placeTitle } from './title_placement';
 
 const DESKTOP = {
-  routeName: 'terminal',
   hasMacButtons: false,
-  isNarrow: false,
-  localOpen: true,
+  hasPane: true,
   paneUnfolded: true,
   paneWidth: 300,
+  tabsOnly: false,
 };
 
 test.each([
@@ -23,8 +22,8 @@ test.each([
     { hasMacButtons: true },
     { inset: 92, title: { left: 136, width: 200 }, tabsGap: 212 },
   ],
-  ['in the row on the panel screens', { routeName: 'panelNo' }, { inset: 8, title: { gap: 14 }, tabsGap: 6 }],
-  ['nowhere when local tabs need the room', { isNarrow: true }, { inset: 8, tabsGap: 6 }],
+  ['in the row on a screen without a pane', { hasPane: false }, { inset: 8, title: { gap: 14 }, tabsGap: 6 }],
+  ['nowhere when local tabs need the room', { tabsOnly: true }, { inset: 8, tabsGap: 6 }],
 ])('the title stands %s', (_, change, expected) =>
   expect(placeTitle({ ...DESKTOP, ...change })).toEqual(expected),
 );

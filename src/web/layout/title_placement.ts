@@ -7,15 +7,16 @@ const INSET = 8;
 const TITLE_OFFSET = 44;
 const FOLDED_TITLE = 112;
 const GAP = 6;
-const PANEL_TITLE_GAP = 14;
+const ROW_TITLE_GAP = 14;
 
 interface Surroundings {
-  routeName: unknown;
   hasMacButtons: boolean;
-  isNarrow: boolean;
-  localOpen: boolean;
+  /** The screen has a side pane. */
+  hasPane: boolean;
   paneUnfolded: boolean;
   paneWidth: number;
+  /** The tabs need all the room. */
+  tabsOnly: boolean;
 }
 
 interface Placement {
@@ -29,10 +30,8 @@ interface Placement {
 /** Puts the title above the screen's side pane and the tabs above its main area. */
 export function placeTitle(around: Surroundings): Placement {
   const inset = around.hasMacButtons ? MAC_INSET : INSET;
-  if (around.routeName === 'panel' || around.routeName === 'panelNo') {
-    return { inset, title: { gap: PANEL_TITLE_GAP }, tabsGap: GAP };
-  }
-  if (around.routeName === 'terminal' && around.localOpen && around.isNarrow) return { inset, tabsGap: GAP };
+  if (around.tabsOnly) return { inset, tabsGap: GAP };
+  if (!around.hasPane) return { inset, title: { gap: ROW_TITLE_GAP }, tabsGap: GAP };
   const left = inset + TITLE_OFFSET;
   if (!around.paneUnfolded) {
     return { inset, title: { left, width: FOLDED_TITLE }, tabsGap: GAP + FOLDED_TITLE + GAP };
