@@ -17,4 +17,5 @@ run('npx', [
   'test',
   'bench',
 ]);
-run('npx', ['vue-tsc', '--noEmit']);
+// What it remembers of the last check spares most of the next one.
+run('npx', ['vue-tsc', '--noEmit', '--incremental', '--tsBuildInfoFile', 'node_modules/.cache/types']);
