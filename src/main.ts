@@ -23,8 +23,7 @@ async function start(shell: Shell): Promise<void> {
   try {
     if (await shell.takeInstanceLock()) {
       localTerminalErrorLog.initialize(shell.facts);
-      common.core = new Core(shell);
-      await common.core.run();
+      await new Core(shell).run();
     } else shell.exitNow(0);
   } catch (error) {
     await shell.showFatalBox({

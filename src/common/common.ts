@@ -2,8 +2,8 @@ import type { EventChannel, EventPayload } from '../bridge/events';
 import type { AppDatabase } from '../class/database/open';
 import type { IdGenerator } from '../class/id_generator';
 import type { JsonStore } from '../class/storage/json_store';
-import type { Core } from '../core/core';
 import type { Shell, ShellWindow } from '../shell/types';
+import type { WindowControl } from '../types/window_control';
 
 /**
  * The process-wide handles. Start-up fills them in a fixed order; afterwards only the window and
@@ -11,7 +11,7 @@ import type { Shell, ShellWindow } from '../shell/types';
  */
 interface Common {
   shell: Shell | null;
-  core: Core | null;
+  windowControl: WindowControl | null;
   mainWindow: ShellWindow | null;
   idGen: IdGenerator | null;
   dataSource: AppDatabase | null;
@@ -24,7 +24,7 @@ interface Common {
 
 export const common: Common = {
   shell: null,
-  core: null,
+  windowControl: null,
   mainWindow: null,
   idGen: null,
   dataSource: null,

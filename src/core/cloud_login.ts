@@ -3,7 +3,6 @@ import { sendToPage } from '../common/common';
 import { messageOf } from '../common/errors';
 import type { Shell } from '../shell/types';
 import { ADDRESS_SCHEME } from './address_scheme';
-import { findService } from './domain_services';
 
 /** How long after opening the sign-in page its answer is taken without a question. */
 const EXPECTED_FOR_MS = 10 * 60_000;
@@ -28,8 +27,8 @@ export class CloudLogin {
     if (!code) return;
     try {
       if (performance.now() > this.expectedUntil && !(await this.isWanted())) return;
-      const answer = await findService('Cloud').login?.(code);
-      if (!answer?.ok) throw new Error(answer?.error ?? '云服务不可用');
+      const { cloudAccount } = await import('../class/cloud/account');
+      await cloudAccount().login(code);
       this.expectedUntil = 0;
       sendToPage('cloud_login', { type: 'success', message: '登录成功' });
     } catch (error) {

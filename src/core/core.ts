@@ -2,18 +2,17 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { IdGenerator } from '../class/id_generator';
-import { onLocalIpcInvalidated } from '../class/local/caller';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
 import { common } from '../common/common';
 import { messageOf } from '../common/errors';
+import { releaseForQuit } from '../common/quit';
 import { AGENT_ENTITIES, APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
 import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
 import { CloudLogin } from './cloud_login';
-import { findService, RELEASE_AT_QUIT, RELEASE_WITH_DOCUMENT } from './domain_services';
 import { recordFirstRun } from './first_run';
 import { registerLocalPreviewProtocol } from './local_preview_protocol';
 import { MainWindow } from './main_window';
@@ -22,8 +21,6 @@ import { openPage } from './page_address';
 import { loadServices, registerServices } from './register_services';
 
 const WORKER_ID = 6;
-/** What the domains get at a quit to save and close; a hanging server must not keep the program alive. */
-const QUIT_CLEANUP_MS = 2500;
 
 /** The application: its start, step by step, what it hears from the desktop, and its end. */
 export class Core {
@@ -52,15 +49,14 @@ export class Core {
     await this.window.warmUp();
     await loadServices();
     registerLocalPreviewProtocol(shell);
-    await this.openDatabases();
+    this.openDatabases();
     common.store = loadStore(userData, version, platform);
     common.deviceStore = loadDeviceStore(userData, startupPage);
     common.idGen = new IdGenerator(WORKER_ID);
-    await this.maintainAgentHistory();
+    common.windowControl = this.window;
     shell.setApplicationMenu(applicationMenu(platform, () => this.window.exit()));
     await this.openTray();
     registerServices(shell);
-    for (const release of RELEASE_WITH_DOCUMENT) onLocalIpcInvalidated(release);
     // The page opens terminals while it still loads, and a quit must find them.
     shell.on('will-quit', (event) => this.onWillQuit(event));
     await this.window.ensure();
@@ -72,27 +68,11 @@ export class Core {
     await this.startSync();
   }
 
-  private async openDatabases(): Promise<void> {
+  private openDatabases(): void {
     const folder = join(this.shell.facts.userData, 'db');
     mkdirSync(folder, { recursive: true });
     common.dataSource = openDatabase(join(folder, 'app.db'), APP_ENTITIES);
     common.agentDataSource = openDatabase(join(folder, 'agent.db'), AGENT_ENTITIES);
-    try {
-      await findService('Agent')._openHistory?.();
-    } catch (error) {
-      console.error(`Agent persistence initialization failed: ${messageOf(error)}`);
-    }
-  }
-
-  /** Comes after the settings: it deletes what the user's own limits say, never what defaults say. */
-  private async maintainAgentHistory(): Promise<void> {
-    try {
-      const report = (await findService('Agent')._maintainHistory?.()) ?? {};
-      if (Object.values(report).some((count) => count > 0))
-        console.log('Agent maintenance completed', report);
-    } catch (error) {
-      console.error(`Agent maintenance failed: ${messageOf(error)}`);
-    }
   }
 
   private async openTray(): Promise<void> {
@@ -109,10 +89,8 @@ export class Core {
 
   private async startSync(): Promise<void> {
     try {
-      const cloud = findService('Cloud');
-      await cloud.initSyncSnapshot?.();
-      await cloud.startSync?.();
-      await cloud.record?.();
+      const { startCloud } = await import('../class/cloud/start');
+      startCloud();
     } catch (error) {
       console.error(messageOf(error));
     }
@@ -142,23 +120,10 @@ export class Core {
       return;
     }
     event.preventDefault();
-    this.quitCleanup ??= releaseEverything().then(() => {
+    this.quitCleanup ??= releaseForQuit().then(() => {
       this.quitCleanupDone = true;
       // Never from inside the event that is being handled.
       setImmediate(() => this.shell.quit());
     });
   }
-}
-
-async function releaseEverything(): Promise<void> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<false>((resolve) => {
-    timer = setTimeout(resolve, QUIT_CLEANUP_MS, false);
-  });
-  const releases = Promise.allSettled(RELEASE_AT_QUIT.map(async (release) => release()));
-  const allReleased = releases.then((results) => results.every(({ status }) => status === 'fulfilled'));
-  if (!(await Promise.race([allReleased, timeout]))) {
-    console.error('退出时本机资源未在时限内确认全部释放。');
-  }
-  clearTimeout(timer);
 }

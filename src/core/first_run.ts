@@ -3,7 +3,6 @@ import { reportToCloud } from '../class/cloud/request';
 import { buildSettings, isConfigured } from '../common/build_settings';
 import { requireHandle } from '../common/common';
 import { messageOf } from '../common/errors';
-import { findService } from './domain_services';
 
 /**
  * Gives a new installation its id, reports it, and saves the command that installs the panel on a
@@ -26,6 +25,6 @@ async function savePanelCommand(): Promise<void> {
   const script = buildSettings.panelInstallScriptUrl;
   if (!isConfigured(script)) return;
   const download = `if command -v curl >/dev/null 2>&1; then curl -fsSLo install.sh '${script}'; else wget -O install.sh '${script}'; fi`;
-  const saved = await findService('Command').add?.('安装Kelvo面板', `${download} && bash install.sh`, '');
-  if (saved && !saved.ok) throw new Error(saved.error);
+  const { addCommand } = await import('../class/commands/commands');
+  addCommand({ name: '安装Kelvo面板', value: `${download} && bash install.sh`, groupId: '' });
 }

@@ -10,10 +10,9 @@ const PICTURE = 'kv-local-preview://resource/1';
 const HEADER = 'X-KV-Preview-Request';
 
 const files = {
-  _authorizePreview: vi.fn(() => true),
-  _respondPreview: vi.fn(async () => new Response('picture')),
+  authorize: vi.fn(() => true),
+  respond: vi.fn(async () => new Response('picture')),
 };
-vi.mock('./domain_services', () => ({ findService: () => files }));
 
 let hooks: SchemeHooks;
 let window: RecordingWindow;
@@ -32,7 +31,7 @@ const status = async (headers: Record<string, string> | null, url = PICTURE, met
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const shell = new RecordingShell({ userData: '/nowhere' });
-  registerLocalPreviewProtocol(shell);
+  registerLocalPreviewProtocol(shell, files);
   hooks = shell.schemes.get(PREVIEW_SCHEME) as SchemeHooks;
   window = shell.createWindow({} as never);
   common.mainWindow = window;
@@ -50,7 +49,7 @@ test('a picture is answered once, for the page that asked', async () => {
   );
   expect(headers).toEqual({ Accept: 'image/*', [HEADER]: expect.stringMatching(/^[\da-f-]{36}$/) });
   expect(await status(headers)).toBe(200);
-  expect(files._respondPreview).toHaveBeenLastCalledWith(expect.any(Request), 'http://localhost:3008');
+  expect(files.respond).toHaveBeenLastCalledWith(expect.any(Request), 'http://localhost:3008');
   expect(await status(headers)).toBe(403);
   expect(await status(null)).toBe(403);
 
@@ -75,7 +74,7 @@ test('a ticket ends with its time and with its document', async () => {
 });
 
 test('a request is cancelled without a right, an owner or room', () => {
-  files._authorizePreview.mockReturnValueOnce(false).mockReturnValueOnce(false);
+  files.authorize.mockReturnValueOnce(false).mockReturnValueOnce(false);
   expect(hooks.beforeRequest(picture())).toBe(false);
   expect(hooks.beforeHeaders(picture())).toBeNull();
   for (let open = 0; open < 128; open++) expect(hooks.beforeHeaders(picture())).not.toBeNull();

@@ -3,13 +3,18 @@ import { onLocalIpcInvalidated } from '../class/local/caller';
 import { common } from '../common/common';
 import type { SchemeHooks, SchemeRequest, Shell } from '../shell/types';
 import type { LocalIpcContext } from '../types/local_ipc_context';
-import { findService } from './domain_services';
 import { getLocalIpcContext } from './local_ipc_context';
 
 export const PREVIEW_SCHEME = 'kv-local-preview';
 
 /** Carries the ticket from the request's hooks to its handler; what the page sends under this name is dropped. */
 const TICKET_HEADER = 'X-KV-Preview-Request';
+/** Who gives the pictures, and knows which of them the page may have. */
+export interface LocalPreviews {
+  authorize(url: string, contentsId: number | null, resourceType: string): boolean;
+  respond(request: Request, pageOrigin: string): Promise<Response>;
+}
+
 const MAX_TICKETS = 128;
 const TICKET_LIFE_MS = 10_000;
 
@@ -22,10 +27,11 @@ interface Ticket {
 
 /**
  * Previews of local images reach the page under a scheme of their own. Requests that no hook has seen,
- * such as a worker's, arrive at the handler too; the one-time ticket tells them apart.
+ * such as a worker's, arrive at the handler too; the one-time ticket tells them apart. Without `previews`
+ * all are refused.
  */
-export function registerLocalPreviewProtocol(shell: Shell): void {
-  const gate = new PreviewGate();
+export function registerLocalPreviewProtocol(shell: Shell, previews?: LocalPreviews): void {
+  const gate = new PreviewGate(previews);
   onLocalIpcInvalidated((ended) => gate.dropTicketsOf(ended));
   shell.interceptScheme(PREVIEW_SCHEME, gate);
 }
@@ -33,8 +39,10 @@ export function registerLocalPreviewProtocol(shell: Shell): void {
 class PreviewGate implements SchemeHooks {
   private readonly tickets = new Map<string, Ticket>();
 
+  constructor(private readonly previews?: LocalPreviews) {}
+
   beforeRequest({ url, contentsId, resourceType }: SchemeRequest): boolean {
-    return findService('LocalFile')._authorizePreview?.(url, contentsId, resourceType) === true;
+    return this.previews?.authorize(url, contentsId, resourceType) === true;
   }
 
   beforeHeaders(request: SchemeRequest): Record<string, string> | null {
@@ -56,7 +64,7 @@ class PreviewGate implements SchemeHooks {
     const page = common.mainWindow?.contents.mainFrame.url;
     const isValid = ticket?.url === request.url && ticket.method === request.method;
     if (!isValid || !owner || !page || !isSame(ticket.owner, owner)) return refusal();
-    return findService('LocalFile')._respondPreview?.(request, new URL(page).origin) ?? refusal();
+    return this.previews?.respond(request, new URL(page).origin) ?? refusal();
   }
 
   dropTicketsOf(ended: LocalIpcContext): void {

@@ -6,7 +6,6 @@ import { JsonStore } from '../class/storage/json_store';
 import { common } from '../common/common';
 import { App } from '../services/app';
 import { RecordingShell, type RecordingWindow } from '../shell/recording';
-import type { Core } from './core';
 import { MainWindow } from './main_window';
 
 const PAGE = 'http://localhost:3008/';
@@ -18,7 +17,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   common.mainWindow = null;
-  common.core = null;
+  common.windowControl = null;
   common.trayAvailable = false;
   rmSync(folder, { recursive: true });
 });
@@ -39,7 +38,7 @@ async function openWindow(situation: Situation = {}) {
   common.trayAvailable = tray;
   const shell = new RecordingShell({ userData: folder, platform });
   const mainWindow = new MainWindow(shell, async () => PAGE);
-  common.core = { window: mainWindow } as Core;
+  common.windowControl = mainWindow;
   await mainWindow.ensure();
   const window = shell.windows[0] as RecordingWindow;
   if (pageReady) App.setClosePromptReady(true);

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { readFixedLook } from '../class/settings/fixed_look';
 import { common, requireHandle, sendToPage } from '../common/common';
 import type { CancelableEvent, Shell, ShellFacts, ShellWindow, WindowOptions } from '../shell/types';
+import type { RuntimeInfo, WindowControl } from '../types/window_control';
 import { prepareLocalIpcContext } from './local_ipc_context';
 
 /** What the close button does: end the program, or keep it running out of sight. */
@@ -11,19 +12,11 @@ const BACKGROUND = 1;
 
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
 
-export interface RuntimeInfo {
-  platform: string;
-  trayAvailable: boolean;
-  closeAction: CloseAction;
-  /** What keeping the program in the background does to the window. */
-  backgroundFallback: 'hide' | 'minimize';
-}
-
 /**
  * The one window, made again whenever it is needed, and the talk with its page about closing: the
  * page may ask the user first, and may hold an unload back while it has unsaved work.
  */
-export class MainWindow {
+export class MainWindow implements WindowControl {
   private isQuitting = false;
   private pendingUnload: { window: ShellWindow; action: 'quit' | 'reload' } | null = null;
   private closeRequestPending = false;
@@ -89,7 +82,6 @@ export class MainWindow {
     if (!ready) this.cancelClose();
   }
 
-  /** Goes on, once, with the quit or reload that the page itself has held back. */
   resumeUnload(): void {
     const pending = this.pendingUnload;
     this.pendingUnload = null;

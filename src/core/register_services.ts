@@ -8,11 +8,6 @@ type Operation = (...args: unknown[]) => unknown;
 
 let classes: ServiceClass[] = [];
 
-/** A service by its name, once the services are loaded. */
-export function findServiceClass(name: string): ServiceClass | undefined {
-  return classes.find((service) => service.name === name);
-}
-
 /** Every service class, file by file; a file that cannot be loaded is left out. */
 export async function loadServices(): Promise<void> {
   const found: ServiceClass[] = [];

@@ -15,25 +15,25 @@ export class App extends ServiceBase {
 
   /** Takes no argument, so that the page cannot pass over the question. */
   static requestClose(): void {
-    requireHandle('core').window.requestClose();
+    requireHandle('windowControl').requestClose();
   }
 
   static confirmClose(): void {
-    requireHandle('core').window.confirmClose();
+    requireHandle('windowControl').confirmClose();
   }
 
   static cancelClose(): void {
-    requireHandle('core').window.cancelClose();
+    requireHandle('windowControl').cancelClose();
   }
 
   static resumeUnload(...args: unknown[]) {
     if (args.length > 0) return App.err('无效的窗口卸载请求。', 'LOCAL_REQUEST_INVALID');
-    requireHandle('core').window.resumeUnload();
+    requireHandle('windowControl').resumeUnload();
     return App.ok();
   }
 
   static setClosePromptReady(ready: boolean): void {
-    requireHandle('core').window.setClosePromptReady(ready);
+    requireHandle('windowControl').setClosePromptReady(ready);
   }
 
   static quit(): void {
@@ -41,10 +41,10 @@ export class App extends ServiceBase {
   }
 
   static exit(): void {
-    requireHandle('core').window.exit();
+    requireHandle('windowControl').exit();
   }
 
   static get() {
-    return answer(() => requireHandle('core').window.getRuntimeInfo());
+    return answer(() => requireHandle('windowControl').getRuntimeInfo());
   }
 }

@@ -1,10 +1,8 @@
-import { assertLocalIpcContext } from '../class/local/caller';
-import { LocalProfileError, localProfileErrorCode, requireLocalPlatform } from '../class/local/checks';
+import { LocalProfileError, localProfileErrorCode } from '../class/local/checks';
 import { localTerminalErrorLog } from '../class/local/error_log';
-import { LocalTerminalProfiles } from '../class/local_terminal/profiles/profiles';
-import type { LocalTerminalAgentContext } from '../class/local_terminal/session';
-import { LocalTerminalSessions } from '../class/local_terminal/sessions';
-import { common, requireHandle, sendToPage } from '../common/common';
+import { localTerminalProfiles } from '../class/local_terminal/profiles/profiles';
+import { localTerminalSessions } from '../class/local_terminal/sessions';
+import { requireHandle } from '../common/common';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type {
   LocalTerminalDisconnectParams,
@@ -14,25 +12,22 @@ import type {
 import { answerLocal, type Surplus } from './answer_local';
 import { ServiceBase } from './base';
 
-/** This machine's shells and the terminals in them. Everything is made by the first call that needs it. */
+/** This machine's shells and the terminals in them. */
 export class LocalTerminal extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
-  static _profiles: LocalTerminalProfiles | undefined;
-  static _store: unknown;
-  static _sessions: LocalTerminalSessions | undefined;
   static _selectingPath = false;
 
   static listProfiles(context: LocalIpcContext, ...surplus: Surplus) {
-    return run(context, surplus, '读取终端配置', (check) => LocalTerminal._domain().list(check));
+    return run(context, surplus, '读取终端配置', (check) => localTerminalProfiles().list(check));
   }
 
   static detectProfiles(context: LocalIpcContext, ...surplus: Surplus) {
-    return run(context, surplus, '检测 Shell', (check) => LocalTerminal._domain().list(check, true));
+    return run(context, surplus, '检测 Shell', (check) => localTerminalProfiles().list(check, true));
   }
 
   static createProfile(context: LocalIpcContext, params: LocalTerminalProfileParams, ...surplus: Surplus) {
-    return run(context, surplus, '创建终端配置', (check) => LocalTerminal._domain().create(params, check));
+    return run(context, surplus, '创建终端配置', (check) => localTerminalProfiles().create(params, check));
   }
 
   static updateProfile(
@@ -42,16 +37,16 @@ export class LocalTerminal extends ServiceBase {
     ...surplus: Surplus
   ) {
     return run(context, surplus, '更新终端配置', (check) =>
-      LocalTerminal._domain().update(id, params, check),
+      localTerminalProfiles().update(id, params, check),
     );
   }
 
   static deleteProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
-    return run(context, surplus, '删除终端配置', (check) => LocalTerminal._domain().remove(id, check));
+    return run(context, surplus, '删除终端配置', (check) => localTerminalProfiles().remove(id, check));
   }
 
   static setDefaultProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
-    return run(context, surplus, '设置默认 Shell', (check) => LocalTerminal._domain().setDefault(id, check));
+    return run(context, surplus, '设置默认 Shell', (check) => localTerminalProfiles().setDefault(id, check));
   }
 
   /** Null when the person has chosen nothing. */
@@ -61,12 +56,12 @@ export class LocalTerminal extends ServiceBase {
 
   /** Answers as soon as the start is accepted; its events tell how it goes on, and may come first. */
   static start(context: LocalIpcContext, params: LocalTerminalStartParams, ...surplus: Surplus) {
-    return run(context, surplus, '启动终端', () => LocalTerminal._sessionDomain().start(context, params));
+    return run(context, surplus, '启动终端', () => localTerminalSessions().start(context, params));
   }
 
   static startFromDirectory(context: LocalIpcContext, params: LocalTerminalStartParams, ...surplus: Surplus) {
     return run(context, surplus, '从目录启动终端', () =>
-      LocalTerminal._sessionDomain().start(context, params, true),
+      localTerminalSessions().start(context, params, true),
     );
   }
 
@@ -76,22 +71,22 @@ export class LocalTerminal extends ServiceBase {
     ...surplus: Surplus
   ) {
     return run(context, surplus, '切换终端目录', () =>
-      LocalTerminal._sessionDomain().changeDirectory(context, params),
+      localTerminalSessions().changeDirectory(context, params),
     );
   }
 
   static listSessions(context: LocalIpcContext, ...surplus: Surplus) {
-    return run(context, surplus, '读取终端会话', () => LocalTerminal._sessionDomain().listSessions(context));
+    return run(context, surplus, '读取终端会话', () => localTerminalSessions().listSessions(context));
   }
 
   static getSessionContext(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
     return run(context, surplus, '读取会话状态', () =>
-      LocalTerminal._sessionDomain().getSessionContext(context, sessionId),
+      localTerminalSessions().getSessionContext(context, sessionId),
     );
   }
 
   static input(context: LocalIpcContext, params: { sessionId: string; data: string }, ...surplus: Surplus) {
-    return run(context, surplus, '写入终端', () => LocalTerminal._sessionDomain().input(context, params));
+    return run(context, surplus, '写入终端', () => localTerminalSessions().input(context, params));
   }
 
   static resize(
@@ -99,16 +94,12 @@ export class LocalTerminal extends ServiceBase {
     params: { sessionId: string; rows: number; cols: number },
     ...surplus: Surplus
   ) {
-    return run(context, surplus, '调整终端尺寸', () =>
-      LocalTerminal._sessionDomain().resize(context, params),
-    );
+    return run(context, surplus, '调整终端尺寸', () => localTerminalSessions().resize(context, params));
   }
 
   /** Answers once the terminal's end is confirmed. */
   static disconnect(context: LocalIpcContext, params: LocalTerminalDisconnectParams, ...surplus: Surplus) {
-    return run(context, surplus, '关闭终端', () =>
-      LocalTerminal._sessionDomain().disconnect(context, params),
-    );
+    return run(context, surplus, '关闭终端', () => localTerminalSessions().disconnect(context, params));
   }
 
   static acknowledgeOutput(
@@ -117,51 +108,8 @@ export class LocalTerminal extends ServiceBase {
     ...surplus: Surplus
   ) {
     return run(context, surplus, '确认终端输出', () =>
-      LocalTerminal._sessionDomain().acknowledgeOutput(context, params),
+      localTerminalSessions().acknowledgeOutput(context, params),
     );
-  }
-
-  static async _getDeviceId(context: LocalIpcContext): Promise<string> {
-    const check = () => assertLocalIpcContext(context);
-    check();
-    const deviceId = await LocalTerminal._domain().getDeviceId(check);
-    check();
-    return deviceId;
-  }
-
-  /** What an agent needs to know of a terminal that it is to work in. */
-  static _captureAgentContext(context: LocalIpcContext, sessionId: string): LocalTerminalAgentContext {
-    assertLocalIpcContext(context);
-    return LocalTerminal._sessionDomain().captureAgentContext(context, sessionId);
-  }
-
-  static async _cleanupOwner(context: LocalIpcContext): Promise<void> {
-    await LocalTerminal._sessions?.cleanupOwner(context);
-  }
-
-  static async _shutdown(): Promise<void> {
-    await LocalTerminal._sessions?.shutdown();
-  }
-
-  static _domain(): LocalTerminalProfiles {
-    const store = common.deviceStore;
-    if (!store) throw new LocalProfileError('LOCAL_STATE_INVALID');
-    if (!LocalTerminal._profiles || LocalTerminal._store !== store) {
-      const platform = requireLocalPlatform(process.platform);
-      LocalTerminal._profiles = new LocalTerminalProfiles({ store, platform });
-      LocalTerminal._store = store;
-    }
-    return LocalTerminal._profiles;
-  }
-
-  static _sessionDomain(): LocalTerminalSessions {
-    LocalTerminal._sessions ??= new LocalTerminalSessions({
-      profiles: LocalTerminal._domain(),
-      assertCurrent: assertLocalIpcContext,
-      // The session has just made sure that its document is there.
-      emit: (_context, event) => sendToPage('local_terminal', event),
-    });
-    return LocalTerminal._sessions;
   }
 }
 

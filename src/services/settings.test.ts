@@ -7,19 +7,14 @@ import { IdGenerator } from '../class/id_generator';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { common, requireHandle } from '../common/common';
-import { Core } from '../core/core';
+import { MainWindow } from '../core/main_window';
 import { APP_ENTITIES } from '../entity';
 import { CloudSync } from '../entity/cloud_sync';
 import { RecordingShell } from '../shell/recording';
 import { Settings } from './settings';
 
-const maintainHistory = vi.fn();
-const startSync = vi.fn();
-const stopSync = vi.fn();
-vi.mock('../core/domain_services', async (original) => ({
-  ...(await original<object>()),
-  findService: () => ({ _maintainHistory: maintainHistory, startSync, stopSync }),
-}));
+const timer = vi.hoisted(() => ({ start: vi.fn(), stop: vi.fn() }));
+vi.mock('../class/cloud/schedule', () => ({ syncTimer: () => timer }));
 
 let userData = '';
 beforeEach(() => {
@@ -46,7 +41,7 @@ function open(platform: 'linux' | 'darwin' | 'win32', document = {}) {
   common.idGen = new IdGenerator(6);
   const shell = new RecordingShell({ userData, platform });
   common.shell = shell;
-  common.core = new Core(shell);
+  common.windowControl = new MainWindow(shell, async () => '');
   return shell;
 }
 
@@ -132,7 +127,6 @@ test.each([
     requireHandle('deviceStore').get('startupPage'),
   ]).toEqual(before);
   expect(queued()).toEqual([]);
-  expect(maintainHistory).not.toHaveBeenCalled();
 });
 
 test('without the device document its settings say so', async () => {
@@ -186,21 +180,13 @@ test('what belongs to this machine never waits for the others', async () => {
   expect(await Settings.getSync()).toMatchObject({
     data: { enabled: 1, cron: { expr: '0 */3 * * *', type: 'NH' } },
   });
-  expect([startSync.mock.calls.length, stopSync.mock.calls.length]).toEqual([2, 0]);
+  expect([timer.start.mock.calls.length, timer.stop.mock.calls.length]).toEqual([2, 0]);
 
-  startSync.mockImplementationOnce(() => {
+  timer.start.mockImplementationOnce(() => {
     throw new Error('cron表达式错误');
   });
   expect(await Settings.setSync(1)).toEqual({ ok: false, error: 'cron表达式错误' });
   expect(stored('cloud.sync.enabled')).toBe(0);
-});
-
-test('a new rule for the history is applied without keeping the page waiting', async () => {
-  const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  maintainHistory.mockRejectedValueOnce(new Error('busy'));
-  expect(await Settings.setAgentHistoryMaxConversations(1000)).toEqual({ ok: true, data: null });
-  expect(maintainHistory).toHaveBeenCalledOnce();
-  await vi.waitFor(() => expect(error).toHaveBeenCalledWith('Agent history maintenance failed', 'busy'));
 });
 
 test('the login item stands before the setting does', async () => {

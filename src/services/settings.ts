@@ -19,14 +19,13 @@ import {
 import type { TerminalThemeSettings } from '../class/settings/terminal_theme';
 import { readTerminalTheme, writeTerminalTheme } from '../class/settings/terminal_theme_preferences';
 import { common, requireHandle } from '../common/common';
-import { findService } from '../core/domain_services';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
 /** What the person has set. Whatever the page changes through `set` reaches their other devices too. */
 export class Settings extends ServiceBase {
   static get() {
-    return answer(() => readAppSettings(requireHandle('core').window.getRuntimeInfo()));
+    return answer(() => readAppSettings(requireHandle('windowControl').getRuntimeInfo()));
   }
 
   static set(key: string, value: unknown) {
@@ -121,11 +120,11 @@ export class Settings extends ServiceBase {
   }
 
   static setSync(value: number) {
-    return answer(() => setSync(value, findService('Cloud')));
+    return answer(() => setSync(value));
   }
 
   static setSyncCron(expr: string, type: string) {
-    return answer(() => setSyncCron(expr, type, findService('Cloud')));
+    return answer(() => setSyncCron(expr, type));
   }
 
   static getShortcuts() {
@@ -192,17 +191,5 @@ async function answerWith<T>(
 }
 
 function changeHistoryRule(...change: Parameters<typeof setAgentHistoryRule>) {
-  return answer(() => {
-    setAgentHistoryRule(...change);
-    void maintainHistory();
-  });
-}
-
-/** Applies the new rule to what is there. Nobody waits for it, and the rule stands whatever becomes of it. */
-async function maintainHistory(): Promise<void> {
-  try {
-    await findService('Agent')._maintainHistory?.();
-  } catch (error) {
-    console.error('Agent history maintenance failed', error instanceof Error ? error.message : error);
-  }
+  return answer(() => setAgentHistoryRule(...change));
 }

@@ -4,8 +4,9 @@ import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/p
 import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
 import { knownHosts } from '../class/host_key/known_hosts';
-
+import { localIpcAuthority } from '../class/local/caller';
 import { requireHandle } from '../common/common';
+import { releaseForQuit } from '../common/quit';
 import { Terminal } from '../entity/terminal';
 import type { HostAccess } from '../types/saved_host';
 import { Ssh } from './ssh';
@@ -37,10 +38,16 @@ beforeEach(async () => {
   };
 });
 afterEach(async () => {
-  await Ssh._disconnectAll();
+  await releaseForQuit();
   await server.close();
   handles.close();
 });
+
+function endDocument(): void {
+  localIpcAuthority.prepare(1, 'http://localhost/');
+  localIpcAuthority.commit(1, 'http://localhost/');
+  localIpcAuthority.invalidate(1);
+}
 
 async function open(): Promise<string> {
   const result = await Ssh.connection(host);
@@ -84,7 +91,7 @@ test('when the page has gone, every session ends, the one still on its way throu
   const waiting = Ssh.connection({ ...host, proxyType: 2, jumpId: 'jump' });
   await until(() => expect(silent.connections).toHaveLength(1));
 
-  await Ssh._disconnectAll();
+  endDocument();
   expect(await waiting).toEqual({ ok: false, error: 'SSH 跳板连接已取消' });
   await new Promise((turn) => setTimeout(turn, 50));
   expect(live.map(statusesOf)).toEqual([

@@ -7,11 +7,11 @@ import { answer, ServiceBase } from './base';
 export class Ssh extends ServiceBase {
   /** Answers with the session's id while the handshake is still running; events may come before it. */
   static connection(params: HostAccess): Promise<ServiceResult<string>> {
-    return answer(async () => (await sshSessions.open(params)).id);
+    return answer(async () => (await sshSessions().open(params)).id);
   }
 
   static connectionById(hostId: string): Promise<ServiceResult<string>> {
-    return answer(async () => (await sshSessions.openSaved(hostId)).id);
+    return answer(async () => (await sshSessions().openSaved(hostId)).id);
   }
 
   /** Logs in once, to see whether the fields are right. */
@@ -21,7 +21,7 @@ export class Ssh extends ServiceBase {
 
   /** What is typed before the shell is open goes nowhere. */
   static input(termId: string, cmd: string): ServiceResult {
-    const session = sshSessions.get(termId);
+    const session = sshSessions().get(termId);
     if (!session) return Ssh.err('未找到连接');
     session.write(cmd);
     return Ssh.ok();
@@ -29,27 +29,23 @@ export class Ssh extends ServiceBase {
 
   /** Without this for each piece of output, a session rests after the first mebibyte. */
   static acknowledgeOutput(termId: string, characters: number): ServiceResult {
-    sshSessions.get(termId)?.acknowledgeOutput(characters);
+    sshSessions().get(termId)?.acknowledgeOutput(characters);
     return Ssh.ok();
   }
 
   /** The terminal's size in character cells and in pixels. */
   static setWindow(termId: string, rows: number, cols: number, width: number, height: number): ServiceResult {
-    const resized = sshSessions.get(termId)?.resize(rows, cols, width, height);
+    const resized = sshSessions().get(termId)?.resize(rows, cols, width, height);
     return resized ? Ssh.ok() : Ssh.err('未找到连接');
   }
 
   static setWindows(rows: number, cols: number, width: number, height: number): ServiceResult {
-    for (const session of sshSessions.all()) session.resize(rows, cols, width, height);
+    for (const session of sshSessions().all()) session.resize(rows, cols, width, height);
     return Ssh.ok();
   }
 
   static disconnect(termId: string): ServiceResult {
-    sshSessions.get(termId)?.disconnect();
+    sshSessions().get(termId)?.disconnect();
     return Ssh.ok();
-  }
-
-  static async _disconnectAll(): Promise<void> {
-    sshSessions.closeAll();
   }
 }

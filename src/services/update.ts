@@ -1,8 +1,6 @@
-import { AppUpdate } from '../class/app_update/app_update';
-import { requireHandle, sendToPage } from '../common/common';
+import { appUpdate } from '../class/app_update/app_update';
+import { requireHandle } from '../common/common';
 import { answer, ServiceBase } from './base';
-
-const appUpdate = new AppUpdate((event) => sendToPage('update', event));
 
 /** The program's versions, and the way to the newest one. */
 export class Update extends ServiceBase {
@@ -11,11 +9,11 @@ export class Update extends ServiceBase {
   }
 
   static versions() {
-    return answer(() => appUpdate.versions());
+    return answer(() => appUpdate().versions());
   }
 
   /** Its steps arrive as `update` events. */
   static start() {
-    return answer(() => appUpdate.start());
+    return answer(() => appUpdate().start());
   }
 }

@@ -12,15 +12,17 @@ import { type Handles, openHandles } from './handles';
 export class Installation {
   private readonly data: Handles;
   private readonly handles: typeof common;
-  account = new CloudAccount();
+  account: CloudAccount;
   readonly events: SyncEvent[] = [];
-  private sync = this.newSync();
+  private sync: RecordSync;
 
   constructor() {
     this.data = openHandles();
     for (const [key, value] of Object.entries(DEFAULT_SETTINGS)) requireHandle('store').set(key, value);
     queueEverything();
     this.handles = { ...common };
+    this.account = new CloudAccount(requireHandle('store'));
+    this.sync = this.newSync();
   }
 
   private use(): void {
@@ -28,16 +30,15 @@ export class Installation {
   }
 
   private newSync(): RecordSync {
-    return new RecordSync(
-      this.account,
-      (event) => this.events.push(event),
-      () => {},
+    return new RecordSync(requireHandle('store'), requireHandle('dataSource'), this.account, (event) =>
+      this.events.push(event),
     );
   }
 
   /** What is only in memory is gone. */
   restart(): void {
-    this.account = new CloudAccount();
+    this.use();
+    this.account = new CloudAccount(requireHandle('store'));
     this.sync = this.newSync();
   }
 

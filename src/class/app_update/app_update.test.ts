@@ -18,7 +18,7 @@ import { create } from 'tar';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../../../test/peers/until';
 import { buildSettings } from '../../common/build_settings';
-import { common } from '../../common/common';
+import { common, requireHandle } from '../../common/common';
 import type { Shell } from '../../shell/types';
 import { type UpdateEvent, UpdateStatus } from '../../types/app_update';
 import { AppUpdate } from './app_update';
@@ -85,7 +85,7 @@ function publish(release: Parameters<typeof signedText>[0], signed = release): v
 const published = () => served.get(`/feed/latest-${platform}.json`) as Parameters<typeof signedText>[0];
 
 async function run(): Promise<UpdateEvent> {
-  updater = new AppUpdate((event) => events.push(event));
+  updater = new AppUpdate(requireHandle('shell'), (event) => events.push(event));
   await updater.start();
   const ends: number[] = [UpdateStatus.DOWNLOADED, UpdateStatus.ERROR, UpdateStatus.NO_AVAILABLE];
   return until(() => {

@@ -1,7 +1,9 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { requireHandle } from '../../common/common';
+import { requireHandle, sendToPage } from '../../common/common';
 import { messageOf } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import type { Shell } from '../../shell/types';
 import { type Release, type UpdateEvent, UpdateStatus } from '../../types/app_update';
 import { CloudCode, requestCloud } from '../cloud/request';
 import { isLaterVersion } from '../version_order';
@@ -17,7 +19,10 @@ export class AppUpdate {
   /** A newer copy lies beside the program and takes its place whenever the program ends. */
   private isPrepared = false;
 
-  constructor(private readonly notify: (event: UpdateEvent) => void) {}
+  constructor(
+    private readonly shell: Shell,
+    private readonly notify: (event: UpdateEvent) => void,
+  ) {}
 
   async versions(): Promise<Release[]> {
     return (await requestCloud<Release[]>({ path: '/client/versions' })).data;
@@ -33,7 +38,7 @@ export class AppUpdate {
     const { version, url } = reply.data ?? {};
     if (reply.code !== CloudCode.success) this.fail(reply.message);
     else if (!url) this.fail('获取更新地址失败');
-    else if (version === requireHandle('shell').facts.version) this.reportNone();
+    else if (version === this.shell.facts.version) this.reportNone();
     else {
       this.running ??= this.run(url).finally(() => {
         this.running = undefined;
@@ -44,7 +49,7 @@ export class AppUpdate {
   private async run(feed: string): Promise<void> {
     try {
       this.notify({ status: UpdateStatus.CHECKING, message: '正在检查更新...' });
-      const { facts } = requireHandle('shell');
+      const { facts } = this.shell;
       const installation = findInstallation(facts.appPath);
       if (!installation) throw new Error('当前程序不是安装版本，无法自动更新。');
       const release = await readFeed(feed, `${facts.platform}-${process.arch}`, installation.publicKey);
@@ -74,7 +79,7 @@ export class AppUpdate {
   /** Unsaved work may hold the quit back; the person then asks for the update once more. */
   private quitForUpdate(): void {
     this.notify({ status: UpdateStatus.DOWNLOADED, message: '更新已下载完成，即将安装...' });
-    setTimeout(() => requireHandle('shell').quit(), QUIT_DELAY_MS);
+    setTimeout(() => this.shell.quit(), QUIT_DELAY_MS);
   }
 
   /** Each figure once: a fast download brings thousands of pieces. */
@@ -96,3 +101,7 @@ export class AppUpdate {
     this.notify({ status: UpdateStatus.ERROR, message });
   }
 }
+
+export const appUpdate = lazy(
+  () => new AppUpdate(requireHandle('shell'), (event) => sendToPage('update', event)),
+);

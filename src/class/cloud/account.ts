@@ -1,6 +1,8 @@
 import { requireHandle } from '../../common/common';
+import { lazy } from '../../common/lazy';
 import { Aes } from '../aes';
 import { CodedError } from '../coded_error';
+import type { JsonStore } from '../storage/json_store';
 import { CloudCode, type CloudReply, isUnauthorized, requestCloud } from './request';
 
 interface TokenPair {
@@ -21,6 +23,8 @@ export class CloudAccount {
   private tokens = NO_TOKENS;
   private renewal: Promise<boolean> | undefined;
 
+  constructor(private readonly store: JsonStore) {}
+
   /** Exchanges the code that the browser handed over for the account's tokens. */
   async login(code: string): Promise<void> {
     const reply = await requestCloud<TokenPair>({ path: '/oauth/token', body: { code } });
@@ -37,7 +41,7 @@ export class CloudAccount {
   logout(): void {
     this.session += 1;
     this.keep(NO_TOKENS);
-    const store = requireHandle('store');
+    const { store } = this;
     store.set(
       'cloud.sync.seenServerSeq',
       Math.max(store.get(POSITION, 0), store.get('cloud.sync.seenServerSeq', 0)),
@@ -51,7 +55,10 @@ export class CloudAccount {
 
   private hasTokens(): boolean {
     if (this.tokens.token && this.tokens.refreshToken) return true;
-    const stored = { token: readToken('cloud.token'), refreshToken: readToken('cloud.refreshToken') };
+    const stored = {
+      token: this.readToken('cloud.token'),
+      refreshToken: this.readToken('cloud.refreshToken'),
+    };
     if (!stored.token || !stored.refreshToken) return false;
     this.tokens = stored;
     return true;
@@ -138,17 +145,19 @@ export class CloudAccount {
 
   private keep({ token, refreshToken }: TokenPair): void {
     this.tokens = { token, refreshToken };
-    const store = requireHandle('store');
+    const { store } = this;
     store.batch(() => {
       store.set('cloud.token', token && Aes.encrypt(token));
       store.set('cloud.refreshToken', refreshToken && Aes.encrypt(refreshToken));
     });
   }
+
+  private readToken(key: string): string {
+    return Aes.decrypt(this.store.get(key)) ?? '';
+  }
 }
 
-function readToken(key: string): string {
-  return Aes.decrypt(requireHandle('store').get(key)) ?? '';
-}
+export const cloudAccount = lazy(() => new CloudAccount(requireHandle('store')));
 
 function signedOut(): Error {
   return new CodedError('请先登录', CloudCode.signedOut);

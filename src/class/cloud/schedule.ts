@@ -1,6 +1,8 @@
 import { Cron } from 'croner';
 import { requireHandle } from '../../common/common';
-import type { RecordSync } from './sync';
+import { lazy } from '../../common/lazy';
+import type { JsonStore } from '../storage/json_store';
+import { type RecordSync, recordSync } from './sync';
 
 const DEFAULT_SYNC = { enabled: 0, cron: { expr: '0 0 * * *' } };
 
@@ -8,11 +10,14 @@ const DEFAULT_SYNC = { enabled: 0, cron: { expr: '0 0 * * *' } };
 export class SyncTimer {
   private job: Cron | undefined;
 
-  constructor(private readonly sync: RecordSync) {}
+  constructor(
+    private readonly store: JsonStore,
+    private readonly sync: RecordSync,
+  ) {}
 
   /** Follows the settings as they are now; times that can't be read leave a running job alone. */
   start(): void {
-    const { enabled, cron } = requireHandle('store').get('cloud.sync', DEFAULT_SYNC);
+    const { enabled, cron } = this.store.get('cloud.sync', DEFAULT_SYNC);
     if (!Cron.validate(cron.expr).valid) throw new Error('cron表达式错误');
     this.stop();
     if (enabled !== 1) return;
@@ -27,3 +32,5 @@ export class SyncTimer {
     this.job = undefined;
   }
 }
+
+export const syncTimer = lazy(() => new SyncTimer(requireHandle('store'), recordSync()));

@@ -1,8 +1,11 @@
-import { requireHandle } from '../../common/common';
+import { requireHandle, sendToPage } from '../../common/common';
 import { messageOf } from '../../common/errors';
+import { lazy } from '../../common/lazy';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import { CodedError } from '../coded_error';
-import type { CloudAccount } from './account';
+import type { AppDatabase } from '../database/open';
+import type { JsonStore } from '../storage/json_store';
+import { type CloudAccount, cloudAccount } from './account';
 import { type CloudChange, forgetSent, noteSent } from './changes';
 import { Merge, retryFailed } from './merge';
 import { markSent, type QueuedChange, queuedChanges } from './queue';
@@ -11,7 +14,6 @@ import { CloudCode, type CloudReply, isUnauthorized } from './request';
 const POSITION = 'cloud.sync.lastServerSeq';
 /** How far the history had been taken over when the person signed out. */
 const SEEN = 'cloud.sync.seenServerSeq';
-const HISTORY_POLICY = 'app.agent.history.';
 
 /** So many changes share one write to the disk; then the program beside it gets its turn. */
 const CHANGES_AT_ONCE = 20;
@@ -26,10 +28,10 @@ export class RecordSync {
   private requireSameAccount = () => {};
 
   constructor(
+    private readonly store: JsonStore,
+    private readonly database: AppDatabase,
     private readonly account: CloudAccount,
     private readonly notify: (event: SyncEvent) => void,
-    /** The rules of the agent's history have come from elsewhere and want to be followed. */
-    private readonly onHistoryPolicy: () => void,
   ) {}
 
   /** Whether it got through; a background run reports to nobody. */
@@ -133,7 +135,7 @@ export class RecordSync {
     if (reply?.code !== CloudCode.success) return;
     const changes = inServerOrder(reply.data.items);
     if (changes.length > 0) await this.takeOver(changes, () => {});
-    else requireHandle('store').set(POSITION, readPosition() + sent);
+    else this.store.set(POSITION, this.readPosition() + sent);
   }
 
   private send({ tableName, extId, action, value }: QueuedChange): Promise<CloudReply> {
@@ -141,7 +143,7 @@ export class RecordSync {
   }
 
   private fetchChanges(): Promise<CloudReply<{ items: CloudChange[] }>> {
-    return this.request('/cloud/sync/pull', { lastSeq: readPosition() });
+    return this.request('/cloud/sync/pull', { lastSeq: this.readPosition() });
   }
 
   private async request<T>(path: string, body: object): Promise<CloudReply<T>> {
@@ -151,23 +153,33 @@ export class RecordSync {
   }
 
   private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
-    const store = requireHandle('store');
+    const { store } = this;
     const merge = new Merge(changes, store.get(SEEN, 0));
     for (let start = 0; start < changes.length; start += CHANGES_AT_ONCE) {
       this.requireSameAccount();
       const batch = changes.slice(start, start + CHANGES_AT_ONCE);
-      requireHandle('dataSource').transaction(() => {
+      this.database.transaction(() => {
         for (const change of batch) onStep(merge.take(change));
       });
-      store.set(POSITION, Math.max(readPosition(), ...batch.map((change) => change.ServerSeq)));
+      store.set(POSITION, Math.max(this.readPosition(), ...batch.map((change) => change.ServerSeq)));
       await new Promise((turn) => setImmediate(turn));
     }
     forgetSent();
     // Once the history before the sign-out has passed, every change from elsewhere counts again.
-    if (store.has(SEEN) && readPosition() >= store.get<number>(SEEN)) store.delete(SEEN);
-    if (changes.some(isHistoryPolicy)) this.onHistoryPolicy();
+    if (store.has(SEEN) && this.readPosition() >= store.get<number>(SEEN)) store.delete(SEEN);
+  }
+
+  private readPosition(): number {
+    return this.store.get<number>(POSITION, 0);
   }
 }
+
+export const recordSync = lazy(
+  () =>
+    new RecordSync(requireHandle('store'), requireHandle('dataSource'), cloudAccount(), (event) =>
+      sendToPage('sync', event),
+    ),
+);
 
 const asCloudChange = ({ tableName, extId, action, value }: QueuedChange) => ({
   TableName: tableName,
@@ -175,11 +187,6 @@ const asCloudChange = ({ tableName, extId, action, value }: QueuedChange) => ({
   Action: action,
   Value: value,
 });
-
-const readPosition = () => requireHandle('store').get<number>(POSITION, 0);
-
-const isHistoryPolicy = ({ TableName, ExtId }: CloudChange) =>
-  TableName === 'config' && ExtId.startsWith(HISTORY_POLICY);
 
 const inServerOrder = (items: CloudChange[] | null) =>
   (items ?? []).toSorted((one, other) => one.ServerSeq - other.ServerSeq);

@@ -1,9 +1,13 @@
+import { sendToPage } from '../../common/common';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
+import { assertLocalIpcContext, onLocalIpcInvalidated } from '../local/caller';
 import { LocalProfileError, requireLocalProfileId } from '../local/checks';
 import { defaultClock } from '../local/clock';
 import { prepareLocalTerminalLaunch } from './profiles/launch';
-import type { LocalTerminalProfiles } from './profiles/profiles';
+import { type LocalTerminalProfiles, localTerminalProfiles } from './profiles/profiles';
 import {
   parseDisconnect,
   parseStartParams,
@@ -211,6 +215,18 @@ export class LocalTerminalSessions {
     return entry;
   }
 }
+
+export const localTerminalSessions = lazy(() => {
+  const sessions = new LocalTerminalSessions({
+    profiles: localTerminalProfiles(),
+    assertCurrent: assertLocalIpcContext,
+    // The session has just made sure that its document is there.
+    emit: (_context, event) => sendToPage('local_terminal', event),
+  });
+  onLocalIpcInvalidated((ended) => sessions.cleanupOwner(ended));
+  onQuit(() => sessions.shutdown());
+  return sessions;
+});
 
 function requireRoom({ intents }: Owner): void {
   if (intents.size >= INTENT_LIMIT) throw new LocalProfileError('LOCAL_REQUEST_INVALID');

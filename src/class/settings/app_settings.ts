@@ -1,12 +1,11 @@
 /** The settings under `app`: what the page reads of them, and the one way in which it writes them. */
 import { requireHandle } from '../../common/common';
 import type { AppSettings } from '../../types/app_settings';
+import type { RuntimeInfo } from '../../types/window_control';
 import { addQueue } from '../cloud/queue';
 import { CodedError } from '../coded_error';
 import { getLockAccount } from '../lock_screen/lock_screen';
 import { isSshKeepAliveInterval, normalizeSshKeepAliveInterval } from '../ssh/keepalive';
-
-type RuntimeInfo = AppSettings['runtime'] & Pick<AppSettings['system'], 'closeAction'>;
 
 const KEEPALIVE_INTERVAL = 'app.terminal.keepAlive.interval';
 const KEEPALIVE_ENABLED = 'app.terminal.keepAlive.enabled';

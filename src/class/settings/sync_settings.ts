@@ -1,25 +1,21 @@
 /** Whether and when the background sync runs. None of this travels: each installation has its own. */
 import { Cron } from 'croner';
 import { requireHandle } from '../../common/common';
+import { syncTimer } from '../cloud/schedule';
 import type { DEFAULT_SETTINGS } from './defaults';
 
 type SyncSettings = typeof DEFAULT_SETTINGS.cloud.sync;
-
-/** The job itself. `startSync` reads the settings anew, and fails for times that it cannot read. */
-export interface SyncSchedule {
-  startSync?(): unknown;
-  stopSync?(): unknown;
-}
 
 export function getSync(): SyncSettings {
   return requireHandle('store').get<SyncSettings>('cloud.sync');
 }
 
-export async function setSync(value: number, schedule: SyncSchedule): Promise<void> {
+export function setSync(value: number): void {
   const store = requireHandle('store');
   try {
     store.set('cloud.sync.enabled', value);
-    await (value === 1 ? schedule.startSync?.() : schedule.stopSync?.());
+    if (value === 1) syncTimer().start();
+    else syncTimer().stop();
   } catch (error) {
     store.set('cloud.sync.enabled', 0);
     throw error;
@@ -27,12 +23,12 @@ export async function setSync(value: number, schedule: SyncSchedule): Promise<vo
 }
 
 /** The type is the form in which the page edits the expression; only the page reads it. */
-export async function setSyncCron(expr: string, type: string, schedule: SyncSchedule): Promise<void> {
+export function setSyncCron(expr: string, type: string): void {
   if (!Cron.validate(expr).valid) throw new Error('cron表达式字符串验证失败');
   const store = requireHandle('store');
   store.batch(() => {
     store.set('cloud.sync.cron.expr', expr);
     store.set('cloud.sync.cron.type', type);
   });
-  await schedule.startSync?.();
+  syncTimer().start();
 }

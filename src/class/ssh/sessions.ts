@@ -1,12 +1,21 @@
 import { messageOf } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
 import type { HostAccess } from '../../types/saved_host';
+import { onLocalIpcInvalidated } from '../local/caller';
 import { logIn } from './connection';
 import { PERSON, prepareConnection, requireAddress } from './prepare';
 import { SessionList } from './session_list';
 import { TerminalSession } from './terminal_session';
 
 /** The interactive terminal sessions. */
-export const sshSessions = new SessionList(TerminalSession);
+export const sshSessions = lazy(() => {
+  const sessions = new SessionList(TerminalSession);
+  // No page is left that could show them.
+  onLocalIpcInvalidated(() => sessions.closeAll());
+  onQuit(() => sessions.closeAll());
+  return sessions;
+});
 
 /** One login, to see whether it works. */
 export async function testLogin(fields: HostAccess): Promise<string> {

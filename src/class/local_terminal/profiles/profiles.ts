@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { common } from '../../../common/common';
+import { lazy } from '../../../common/lazy';
 import type { LocalProfile, LocalTerminalState, StoredLocalProfile } from '../../../types/local_profile';
 import type {
   LocalProfileAvailability,
@@ -256,6 +258,12 @@ export class LocalTerminalProfiles {
     }
   }
 }
+
+export const localTerminalProfiles = lazy(() => {
+  const store = common.deviceStore;
+  if (!store) throw new LocalProfileError('LOCAL_STATE_INVALID');
+  return new LocalTerminalProfiles({ store, platform: requireLocalPlatform(process.platform) });
+});
 
 const newState = (): LocalTerminalState => ({
   schemaVersion: 1,

@@ -1,0 +1,18 @@
+import type { AppSettings } from './app_settings';
+
+/** Where the program runs, and what its close button does there. */
+export type RuntimeInfo = AppSettings['runtime'] & Pick<AppSettings['system'], 'closeAction'>;
+
+/** What the page may ask of its window: mostly its half of the talk about closing. */
+export interface WindowControl {
+  requestClose(): void;
+  /** The person has been asked. */
+  confirmClose(): void;
+  cancelClose(): void;
+  /** Goes on, once, with the quit or reload that the page itself has held back. */
+  resumeUnload(): void;
+  /** Whether the page can ask; until then the close button acts at once. */
+  setClosePromptReady(ready: boolean): void;
+  exit(): void;
+  getRuntimeInfo(): RuntimeInfo;
+}
