@@ -4,7 +4,8 @@ import { messageOf } from '../../common/errors';
 import { CloudSync } from '../../entity/cloud_sync';
 import { type Change, type CloudChange, findOwn, forgetFailed, noteFailed, takeFailed } from './changes';
 import { addQueue, isPending, queuedActions, queuedChanges } from './queue';
-import { findRecord, restoreChange, type SyncedRecord } from './restore';
+import { restoreChange } from './restore';
+import { findRecord, type SyncedRecord } from './synced_records';
 
 /**
  * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two

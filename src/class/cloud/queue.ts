@@ -4,19 +4,8 @@ import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
+import type { SyncedTable } from './synced_records';
 
-export type SyncedTable =
-  | 'config'
-  | 'command'
-  | 'command_group'
-  | 'proxy'
-  | 'terminal'
-  | 'terminal_group'
-  | 'terminal_credential'
-  | 'ftp_connection'
-  | 'ftp_group'
-  | 'ai_provider'
-  | 'ai_model';
 export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
 export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;

@@ -3,7 +3,7 @@ import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { localTime } from '../../entity/base';
 import type { Transaction } from './open';
 
-type Entity = SQLiteTable & { id: SQLiteColumn; createdTime: SQLiteColumn; updatedTime: SQLiteColumn };
+export type Entity = SQLiteTable & { id: SQLiteColumn; createdTime: SQLiteColumn; updatedTime: SQLiteColumn };
 type Times = 'createdTime' | 'updatedTime';
 
 /** Saves a new row with both its times. Plain statements leave the times alone, on purpose. */

@@ -7,14 +7,13 @@ import { type HostFields, HostRoute, HostSystem, type SavedHost } from '../../ty
 import { addQueue } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
+import { LAST_POSITION } from '../ordered_tree/tree';
 import { forgetDeletedHosts } from './forget';
 import { groupOrTop, readGroup, toGroup } from './groups';
 import { checkLogin, checkRoute, requireAddress } from './host_checks';
 import { hostsOf, nextSort, placeInList, renumberList } from './order';
 
 const DEFAULT_ICON = 'server';
-/** Stands for "last" in a move, and travels to other devices as it is. */
-export const LAST_POSITION = Number.MAX_SAFE_INTEGER;
 
 /** Callers may send a whole saved host back; the rest of it is not theirs to set. */
 const GIVEN_FIELDS = [

@@ -36,8 +36,28 @@ export function subtreeIds(tx: Transaction, groups: GroupTable, id: string): str
   return rows.map((row) => row.id);
 }
 
+/** Stands for "last" in a move, and travels to other devices as it is. */
+export const LAST_POSITION = Number.MAX_SAFE_INTEGER;
+
+/**
+ * Two devices may each have put one group below the other. Every device opens the ring at the same group,
+ * which goes to the top level. Gives the parent that the moved group gets.
+ */
+export function openRing(
+  tx: Transaction,
+  groups: GroupTable,
+  id: string,
+  parentId: string | null | undefined,
+  moveToTop: (group: string) => void,
+): string | null | undefined {
+  const [first] = ringOf(tx, groups, id, parentId ?? '').toSorted();
+  if (first === id) return '';
+  if (first !== undefined) moveToTop(first);
+  return parentId;
+}
+
 /** The groups of the ring that would close if the group went below this parent; mostly there is none. */
-export function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: string): string[] {
+function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: string): string[] {
   const below = subtreeIds(tx, groups, id);
   if (!below.includes(parentId)) return [];
   return below.filter((group) => subtreeIds(tx, groups, group).includes(parentId));

@@ -1,0 +1,81 @@
+import { requireHandle } from '../../common/common';
+import { TermGroup } from '../../entity/term_group';
+import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
+import type { CredentialFields, HostFields } from '../../types/saved_host';
+import { oldestFirst, parentGroupsFirst, type SyncedKind } from '../cloud/synced_kind';
+import { LAST_POSITION, openRing } from '../ordered_tree/tree';
+import { parentsFirst } from '../parents_first';
+import { addCredential, deleteCredential, updateCredential } from './credentials';
+import { addGroup, deleteGroup, moveGroup, renameGroup } from './groups';
+import { addHost, deleteHost, moveHost, updateHost } from './hosts';
+
+interface GroupFields {
+  name: string;
+  parentId?: string | null;
+}
+
+interface Move {
+  targetGroupId: string | null;
+  targetSort: number;
+  type: 'terminal' | 'group';
+}
+
+export const syncedHosts: SyncedKind = {
+  entity: Terminal,
+  list(tx) {
+    const hosts = tx.select().from(Terminal).all();
+    const placed = hosts.map((host) => ({ ...host, groupId: host.groupId ?? '0' }));
+    // Hosts may jump through each other; that must not stop the others.
+    return parentsFirst(
+      placed,
+      (host) => host.id,
+      (host) => host.jumpId,
+      'cut rings',
+    );
+  },
+  restore: {
+    insert: (id, fields: HostFields) => void addHost(fields, id, true),
+    update: (id, fields: HostFields) => updateHost(id, fields, true),
+    delete: (id) => deleteHost(id, true),
+    move: (id, { type, targetGroupId, targetSort }: Move) => {
+      if (type === 'group') moveGroup(id, freeParent(id, targetGroupId), targetSort, true);
+      else moveHost(id, targetGroupId, targetSort, true);
+    },
+  },
+};
+
+export const syncedHostGroups: SyncedKind = {
+  entity: TermGroup,
+  list: parentGroupsFirst(TermGroup),
+  restore: {
+    insert: (id, { name, parentId }: GroupFields) => addGroup(parentId, name, id, true),
+    update: (id, { name }: GroupFields) => renameGroup(id, name, true),
+    delete: (id) => deleteGroup(id, true),
+  },
+};
+
+export const syncedCredentials: SyncedKind = {
+  entity: TerminalCredential,
+  list: oldestFirst(TerminalCredential),
+  restore: {
+    insert: (id, fields: CredentialFields) => addCredential(ownFields(fields), id, true),
+    update: (id, fields: CredentialFields) => updateCredential(id, ownFields(fields), true),
+    delete: (id) => deleteCredential(id, true),
+  },
+};
+
+const freeParent = (id: string, parentId: string | null) =>
+  openRing(requireHandle('dataSource'), TermGroup, id, parentId, (group) =>
+    moveGroup(group, null, LAST_POSITION, true),
+  );
+
+/** A queued record carries its times too, which are not the sender's to set. */
+const ownFields = (fields: CredentialFields): CredentialFields => ({
+  name: fields.name,
+  auType: fields.auType,
+  user: fields.user,
+  pass: fields.pass,
+  privateKey: fields.privateKey,
+  passphrase: fields.passphrase,
+});

@@ -1,0 +1,6 @@
+import type { SyncedKind } from '../cloud/synced_kind';
+import { restoreSetting } from './app_settings';
+
+export const syncedSettings: SyncedKind = {
+  restore: { config: (id, { value }: { value: unknown }) => restoreSetting(id, value) },
+};
