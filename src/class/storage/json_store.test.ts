@@ -33,8 +33,9 @@ test('values live on dotted paths, and nobody outside changes them', () => {
 });
 
 test('what cannot be written changes nothing', () => {
-  const store = new JsonStore({ file, defaults: { app: { count: 1 } } });
+  const store = new JsonStore({ file, defaults: { app: { count: 1, list: [1] } } });
   expect(() => store.set('app.count', undefined)).toThrow(TypeError);
+  expect(() => store.set('app.list.0', 2)).toThrow(TypeError);
   expect(() => store.set('app.__proto__.polluted', 1)).toThrow(TypeError);
   expect(() =>
     store.batch(() => {
@@ -44,7 +45,7 @@ test('what cannot be written changes nothing', () => {
   ).toThrow('half way');
   rmSync(folder, { recursive: true });
   expect(() => store.set('app.count', 3)).toThrow('ENOENT');
-  expect(store.get('app')).toEqual({ count: 1 });
+  expect(store.get('app')).toEqual({ count: 1, list: [1] });
 });
 
 test('a file that is complete is read and not written, a damaged one keeps its bytes', () => {

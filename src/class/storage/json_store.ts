@@ -95,6 +95,8 @@ export class JsonStore {
     let parent = next;
     for (const key of keys) {
       const child = parent[key];
+      // A list is kept and replaced whole, since nothing in it has a path.
+      if (Array.isArray(child)) throw new TypeError(`"${path}" leads into a list`);
       const copy = isPlainRecord(child) ? { ...child } : {};
       parent[key] = copy;
       parent = copy;
