@@ -10,8 +10,14 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        // Some talk to real servers, on a machine that may be busy.
-        test: { name: 'unit', include: ['src/**/*.test.ts'], testTimeout: 20_000, hookTimeout: 20_000 },
+        test: {
+          name: 'unit',
+          include: ['src/**/*.test.ts'],
+          globalSetup: 'test/native_program.ts',
+          // Some talk to real servers, on a machine that may be busy.
+          testTimeout: 20_000,
+          hookTimeout: 20_000,
+        },
       },
       {
         extends: true,

@@ -1,4 +1,4 @@
-// Builds the main process, its bridge into the page, and the page, side by side.
+// Builds the main process, its helper program, its bridge into the page, and the page, side by side.
 import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,6 +9,7 @@ import { writeServiceList } from './service_list.mjs';
 
 const PARTS = [
   { configFile: 'vite.main.config.ts', folder: 'main' },
+  { configFile: 'vite.native.config.ts', folder: 'main' },
   { configFile: 'vite.bridge.config.ts', folder: 'main' },
   { configFile: 'vite.config.ts', folder: 'web' },
 ];

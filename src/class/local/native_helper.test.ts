@@ -1,0 +1,91 @@
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canHang, hungFolder } from '../../../test/peers/hung_folder';
+import { identityOf } from '../../../test/peers/native_identity';
+import { until } from '../../../test/peers/until';
+import { NativeHelper } from './native_helper';
+
+let folder = '';
+let helper = new NativeHelper();
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-native-'));
+  helper = new NativeHelper();
+  writeFileSync(join(folder, 'old'), 'text');
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** The helper processes of this test file that still exist. */
+function processes(): number[] {
+  const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').split(' ').map(Number);
+  return children.filter((pid) => pid && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('native.cjs'));
+}
+
+const request = (name: string, newName: string) => {
+  const path = join(folder, name);
+  return { path, target: join(folder, newName), expected: identityOf(path) };
+};
+const { signal } = new AbortController();
+
+test('one process serves call after call, gets nothing of our environment and stands in no folder', async () => {
+  const others = processes();
+  await helper.change('rename', request('old', 'new'), { signal });
+  await helper.change('rename', request('new', 'old'), { signal });
+  const [pid, ...more] = processes().filter((process) => !others.includes(process));
+  expect(more).toEqual([]);
+  const environment = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').filter(Boolean);
+  const names = environment.map((line) => line.split('=')[0]);
+  expect(names.filter((name) => !name?.startsWith('NODE_CHANNEL_'))).toEqual(['PATH', 'LANG', 'LC_ALL']);
+  expect(readlinkSync(`/proc/${pid}/cwd`)).toBe('/');
+});
+
+test.runIf(canHang())(
+  'a call in a hung folder holds up nobody, and is over when its process has gone',
+  async () => {
+    await helper.change('rename', request('old', 'new'), { signal });
+    const [pid = 0] = processes().slice(-1);
+    const hung = await hungFolder();
+    try {
+      const settled = vi.fn();
+      const inHungFolder = { ...request('new', 'old'), path: join(hung.path, 'file') };
+      const stuck = helper.change('rename', inHungFolder, { signal, silenceMs: 1000 }).catch(settled);
+      await helper.change('rename', request('new', 'old'), { signal });
+      // It has been killed, but the system has not let go of its call.
+      await until(() => expect(readFileSync(`/proc/${pid}/status`, 'utf8')).toMatch(/ShdPnd:\s+0*100$/m));
+      expect(settled).not.toBeCalled();
+      hung.end();
+      await stuck;
+      expect(settled.mock.lastCall).toMatchObject([{ code: 'LOCAL_OPERATION_OUTCOME_UNKNOWN' }]);
+      expect(processes()).not.toContain(pid);
+    } finally {
+      hung.end();
+    }
+  },
+);
+
+test('what a call answers when it is stopped depends on how far it had come', async () => {
+  await helper.change('rename', request('old', 'new'), { signal });
+  const [pid = 0] = processes().slice(-1);
+  const call = new AbortController();
+  // Stopped, it can't answer; the request lies before it.
+  process.kill(pid, 'SIGSTOP');
+  const canceled = helper.change('rename', request('new', 'old'), { signal: call.signal });
+  // While it waits, the next one starts a process of its own.
+  await helper.change('rename', request('new', 'newer'), { signal });
+  call.abort();
+  await expect(canceled).rejects.toMatchObject({ code: 'LOCAL_OPERATION_OUTCOME_UNKNOWN' });
+  expect(processes()).not.toContain(pid);
+
+  const [next = 0] = processes().slice(-1);
+  process.kill(next, 'SIGSTOP');
+  const died = helper.change('rename', request('newer', 'old'), { signal });
+  process.kill(next, 'SIGKILL');
+  await expect(died).rejects.toMatchObject({ code: 'LOCAL_OPERATION_OUTCOME_UNKNOWN' });
+
+  const before = processes();
+  await expect(
+    helper.change('rename', request('newer', 'old'), { signal: call.signal }),
+  ).rejects.toMatchObject({ code: 'LOCAL_OPERATION_CANCELED' });
+  expect(processes()).toEqual(before);
+});

@@ -1,0 +1,133 @@
+import type { ChangingOperations, ReadingOperations } from '../../native/operations';
+import type { LocalErrorCode } from '../../types/local_error_code';
+import { type Input, NativeProcess, NativeProcessGone, type OnNews, type Output } from './native_process';
+import { LocalFileError } from './path';
+
+/** An operation that says nothing for so long hangs, as one does in a network folder that has gone. */
+const SILENCE_LIMIT_MS = 10_000;
+/** A start takes 50 to 100 ms, which a person who goes from folder to folder should meet once. */
+const IDLE_MS = 30_000;
+const MAX_IDLE = 4;
+
+export interface NativeCall {
+  signal: AbortSignal;
+  /** Gets what the operation tells on its way. */
+  onNews?: OnNews;
+  /**
+   * What a cancel does to an operation that runs: its process is killed, or, for work that must not be
+   * parted, it is asked to stop where it may. One that hangs is killed in any case.
+   */
+  onCancel?: 'kill' | 'ask';
+  silenceMs?: number;
+}
+
+/** What a call fails with when its process was stopped, or died, with the operation in hand. */
+interface StopCodes {
+  canceled: LocalErrorCode;
+  timedOut: LocalErrorCode;
+  died: LocalErrorCode;
+}
+
+const READING: StopCodes = {
+  canceled: 'LOCAL_OPERATION_CANCELED',
+  timedOut: 'LOCAL_OPERATION_TIMEOUT',
+  died: 'LOCAL_FILE_UNSUPPORTED',
+};
+const CHANGING: StopCodes = {
+  canceled: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
+  timedOut: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
+  died: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
+};
+
+/**
+ * The processes of the helper program. Each running operation has one of its own, so that one that hangs
+ * or is killed takes nobody with it; one that is idle serves again, and ends after a while.
+ *
+ * A call settles when its operation can do nothing any more: after a kill, when the process has gone.
+ */
+export class NativeHelper {
+  readonly #idle = new Map<NativeProcess, NodeJS.Timeout>();
+
+  read<N extends keyof ReadingOperations>(operation: N, input: Input<N>, call: NativeCall) {
+    return this.#run(operation, input, call, READING);
+  }
+
+  change<N extends keyof ChangingOperations>(operation: N, input: Input<N>, call: NativeCall) {
+    return this.#run(operation, input, call, CHANGING);
+  }
+
+  /** Whether the helper can work on this machine at all. */
+  async isAvailable(): Promise<boolean> {
+    const process = this.take();
+    const loaded = await process.loaded;
+    if (loaded) this.giveBack(process);
+    return loaded;
+  }
+
+  /** A process for somebody who has several things to ask, until it is given back or killed. */
+  take(): NativeProcess {
+    const process = [...this.#idle.keys()].find((idle) => idle.isAlive) ?? new NativeProcess();
+    this.#forget(process);
+    process.keepProgramOpen(true);
+    return process;
+  }
+
+  /** It holds nothing any more. */
+  giveBack(process: NativeProcess): void {
+    process.keepProgramOpen(false);
+    if (!process.isAlive) return;
+    if (this.#idle.size >= MAX_IDLE) {
+      process.dismiss();
+      return;
+    }
+    const end = setTimeout(() => {
+      this.#forget(process);
+      process.dismiss();
+    }, IDLE_MS);
+    this.#idle.set(process, end.unref());
+    void process.gone.then(() => this.#forget(process));
+  }
+
+  #forget(process: NativeProcess): void {
+    clearTimeout(this.#idle.get(process));
+    this.#idle.delete(process);
+  }
+
+  async #run<N extends keyof (ReadingOperations & ChangingOperations)>(
+    operation: N,
+    input: Input<N>,
+    { signal, onNews, onCancel = 'kill', silenceMs = SILENCE_LIMIT_MS }: NativeCall,
+    codes: StopCodes,
+  ): Promise<Output<N>> {
+    if (signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
+    const process = this.take();
+    let isAsked = false;
+    const stopped: { code?: LocalErrorCode } = {};
+    const stop = (reason: 'canceled' | 'timedOut') => {
+      stopped.code ??= (isAsked ? codes : READING)[reason];
+      void process.kill();
+    };
+    const silence = setTimeout(() => stop('timedOut'), silenceMs);
+    const cancel = () => (isAsked && onCancel === 'ask' ? process.cancel() : stop('canceled'));
+    signal.addEventListener('abort', cancel, { once: true });
+    try {
+      if (!(await process.loaded)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      isAsked = true;
+      const output = await process.ask(operation, input, (news) => {
+        silence.refresh();
+        onNews?.(news);
+      });
+      if (!stopped.code) return output;
+    } catch (error) {
+      if (!stopped.code) throw error instanceof NativeProcessGone ? new LocalFileError(codes.died) : error;
+    } finally {
+      clearTimeout(silence);
+      signal.removeEventListener('abort', cancel);
+      if (!stopped.code) this.giveBack(process);
+    }
+    await process.gone;
+    throw new LocalFileError(stopped.code);
+  }
+}
+
+export const nativeHelper = new NativeHelper();

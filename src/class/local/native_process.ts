@@ -1,0 +1,122 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { homedir, tmpdir } from 'node:os';
+import { join, win32 } from 'node:path';
+import type { Reply, Request } from '../../native/messages';
+import type { NativeOperations, OperationName } from '../../native/operations';
+import { resolveWindowsPowerShellLocation } from '../windows_powershell';
+import { LocalFileError } from './path';
+
+/** Beside the main process in every build; tests name the one that they have made. */
+const PROGRAM: string = import.meta.env.VITE_NATIVE_PROGRAM ?? join(import.meta.dirname, 'native.cjs');
+
+export type Input<N extends OperationName> = Parameters<NativeOperations[N]>[0];
+export type Output<N extends OperationName> = Awaited<ReturnType<NativeOperations[N]>>;
+export type OnNews = (news: never) => void;
+
+/** The process ended before it answered. */
+export class NativeProcessGone extends Error {}
+
+/**
+ * One process of the helper program, for one operation at a time. What it holds open for a folder goes
+ * with it, at the latest.
+ */
+export class NativeProcess {
+  readonly #child: ChildProcess;
+  #onReply: ((reply: Reply) => void) | null = null;
+
+  /** Whether it has all that its operations need; false when it ended before. */
+  readonly loaded: Promise<boolean>;
+  /** Settles when the process no longer exists and all that it said has been heard. */
+  readonly gone: Promise<void>;
+
+  constructor() {
+    this.#child = spawn(process.execPath, [PROGRAM], {
+      ...surroundings(),
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      windowsHide: true,
+    });
+    this.#child.on('message', (reply: Reply) => this.#onReply?.(reply));
+    // Each failure ends the process, and its end is what counts.
+    this.#child.on('error', () => undefined);
+    this.gone = Promise.all([this.#ended('close'), this.#ended('disconnect')]).then(() => undefined);
+    const ready = new Promise<boolean>((resolve) => {
+      this.#onReply = () => resolve(true);
+    });
+    this.loaded = Promise.race([ready, this.gone.then(() => false)]);
+  }
+
+  get isAlive(): boolean {
+    return this.#child.connected;
+  }
+
+  /** Fails with a `LocalFileError`, with a system's error by its code, or with `NativeProcessGone`. */
+  ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews): Promise<Output<N>> {
+    const answer = new Promise<Output<N>>((resolve, reject) => {
+      this.#onReply = (reply) => {
+        if ('news' in reply) onNews?.(reply.news as never);
+        else if ('value' in reply) resolve(reply.value as Output<N>);
+        else reject(errorOf(reply));
+      };
+      void this.gone.then(() => reject(new NativeProcessGone()));
+    });
+    this.#send({ operation, input });
+    return answer;
+  }
+
+  /** Lets the running operation end in order. It answers, perhaps that it was done already. */
+  cancel(): void {
+    this.#send({ cancel: true });
+  }
+
+  /** Ends it at once, also when it hangs: it is gone when the system lets go of its last call. */
+  kill(): Promise<void> {
+    this.#child.kill('SIGKILL');
+    this.keepProgramOpen(false);
+    return this.gone;
+  }
+
+  /** Lets it end by itself when it has nothing in hand. */
+  dismiss(): void {
+    if (this.#child.connected) this.#child.disconnect();
+  }
+
+  /** Only who waits for it has a reason to keep the main process from ending. */
+  keepProgramOpen(keep: boolean): void {
+    const how = keep ? 'ref' : 'unref';
+    this.#child[how]();
+    this.#child.channel?.[how]();
+  }
+
+  #send(request: Request): void {
+    // A failed one says that the process has ended, which is heard anyway.
+    if (this.#child.connected) this.#child.send(request, () => undefined);
+  }
+
+  #ended(event: 'close' | 'disconnect'): Promise<unknown> {
+    return new Promise((resolve) => this.#child.once(event, resolve));
+  }
+}
+
+/** Nothing of what this program was started with reaches the helper. */
+function surroundings(): { cwd: string; env: NodeJS.ProcessEnv } {
+  if (process.platform !== 'win32')
+    return { cwd: '/', env: { PATH: '/usr/bin:/bin', LANG: 'C', LC_ALL: 'C' } };
+  const location = resolveWindowsPowerShellLocation(process.env.SystemRoot ?? process.env.WINDIR);
+  if (!location) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  const { systemRoot } = location;
+  const env = {
+    SystemRoot: systemRoot,
+    WINDIR: systemRoot,
+    USERPROFILE: homedir(),
+    TEMP: tmpdir(),
+    TMP: tmpdir(),
+    PATH: win32.join(systemRoot, 'System32'),
+  };
+  return { cwd: systemRoot, env };
+}
+
+function errorOf(reply: Reply): Error {
+  if (!('code' in reply)) return new Error('fault' in reply ? reply.fault : 'An answer without a question.');
+  if (reply.code.startsWith('LOCAL_')) return new LocalFileError(reply.code as LocalFileError['code']);
+  return Object.assign(new Error(reply.code), { code: reply.code });
+}

@@ -1,0 +1,39 @@
+/**
+ * What the helper program can do. A new operation joins with a line here and one in the table of each
+ * platform; the main process calls it by its name through `class/local/native_helper`.
+ *
+ * An operation fails with a `LocalFileError`, or with the system's own error, whose code (such as
+ * "EEXIST") the caller reads. It makes synchronous calls: it has its process for itself.
+ */
+import type { LocalFileNativeIdentity } from '../types/local_file_identity';
+
+export interface RenameRequest {
+  /** Full path of the node. The folder on the way to it may be one that the program holds open. */
+  path: string;
+  /** Only its last name counts: the node stays in its folder. */
+  target: string;
+  expected: LocalFileNativeIdentity;
+}
+
+/** They change nothing, so that a process that was stopped over one leaves nothing open. */
+export interface ReadingOperations {
+  /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */
+  windowsAttributes(paths: string[]): (number | string)[];
+}
+
+/** When their process was stopped, nobody can tell whether the change was made. */
+export interface ChangingOperations {
+  /** Gives exactly the expected node a new name that nothing has yet. */
+  rename(request: RenameRequest): void;
+}
+
+export type NativeOperations = ReadingOperations & ChangingOperations;
+export type OperationName = keyof NativeOperations;
+
+/** For an operation that takes long. */
+export interface Progress<News = never> {
+  /** Settles when the program has taken the news; a cancel is heard meanwhile. */
+  tell(news: News): Promise<void>;
+  /** Fires when the program would like the operation to stop, or has gone. */
+  readonly canceled: AbortSignal;
+}

@@ -1,0 +1,29 @@
+/** Calls that Node doesn't offer. A failed one throws as Node's own would: with the error's name as its code. */
+import { getSystemErrorName } from 'node:util';
+import koffi from 'koffi';
+
+const isLinux = process.platform === 'linux';
+const library = koffi.load(null);
+
+const fchdir = library.func('int fchdir(int folder)');
+// Never run on macOS.
+const renameWithFlags = library.func(
+  `int ${isLinux ? 'renameat2' : 'renameatx_np'}(int from, const char *name, int to, const char *newName, unsigned int flags)`,
+);
+
+const NO_REPLACE = isLinux ? 1 : 4;
+
+/** Bare names then lead into this folder, whatever has become of its path. */
+export function standIn(folder: number): void {
+  check(fchdir(folder));
+}
+
+export function renameNoReplace(from: number, name: string, to: number, newName: string): void {
+  check(renameWithFlags(from, name, to, newName, NO_REPLACE));
+}
+
+function check(result: number): void {
+  if (result === 0) return;
+  const code = getSystemErrorName(-koffi.errno());
+  throw Object.assign(new Error(code), { code });
+}

@@ -1,0 +1,124 @@
+/** Never run: the calls of Windows that Node doesn't offer, each on a handle. */
+import koffi from 'koffi';
+
+const kernel = koffi.load('kernel32.dll');
+
+const CreateFile = kernel.func(
+  'intptr_t __stdcall CreateFileW(const char16_t *name, uint32_t access, uint32_t share, void *security, uint32_t creation, uint32_t flags, void *template)',
+);
+const CloseHandle = kernel.func('int __stdcall CloseHandle(intptr_t handle)');
+const GetInformation = kernel.func(
+  'int __stdcall GetFileInformationByHandle(intptr_t handle, _Out_ uint8_t *information)',
+);
+const GetInformationOf = kernel.func(
+  'int __stdcall GetFileInformationByHandleEx(intptr_t handle, int kind, _Out_ uint8_t *information, uint32_t size)',
+);
+const SetInformationOf = kernel.func(
+  'int __stdcall SetFileInformationByHandle(intptr_t handle, int kind, uint8_t *information, uint32_t size)',
+);
+const GetFileAttributes = kernel.func('uint32_t __stdcall GetFileAttributesW(const char16_t *name)');
+const GetLastError = kernel.func('uint32_t __stdcall GetLastError()');
+
+/** To ask for; each handle has only the rights that it names. */
+export const ACCESS = { readAttributes: 0x80, writeAttributes: 0x100, delete: 0x10000, read: 0x80000000 };
+/** What others may do to the node while the handle is open. */
+export const SHARE = { read: 1, write: 2, delete: 4 };
+
+const OPEN_EXISTING = 3;
+/** Also opens folders, and a link or junction as itself. */
+const BACKUP_SEMANTICS_AND_REPARSE_POINT = 0x02200000;
+const KIND = { basic: 0, rename: 3, disposition: 4 };
+const BASIC_SIZE = 40;
+
+/** The names that Node has for these errors; every other one is "not supported". */
+const ERRORS = new Map([
+  [2, 'ENOENT'],
+  [3, 'ENOENT'],
+  [5, 'EACCES'],
+  [17, 'EXDEV'],
+  [32, 'EBUSY'],
+  [80, 'EEXIST'],
+  [112, 'ENOSPC'],
+  [183, 'EEXIST'],
+]);
+
+export interface NodeInformation {
+  attributes: number;
+  device: string;
+  inode: string;
+  modifiedNs: string;
+  size: string;
+  links: number;
+}
+
+export const ATTRIBUTE = { readOnly: 1, hidden: 2, system: 4, directory: 0x10, reparsePoint: 0x400 };
+const NO_ATTRIBUTES = 0xffffffff;
+
+export type Handle = number;
+
+/** By default nobody can rename, delete or replace the node while it is open. */
+export function open(path: string, access: number, share = SHARE.read | SHARE.write): Handle {
+  const handle = Number(
+    CreateFile(path, access, share, null, OPEN_EXISTING, BACKUP_SEMANTICS_AND_REPARSE_POINT, null),
+  );
+  if (handle === -1) throw lastError();
+  return handle;
+}
+
+/** Of the node itself, when it is a link. */
+export function attributes(path: string): number {
+  const word = GetFileAttributes(path);
+  if (word === NO_ATTRIBUTES) throw lastError();
+  return word;
+}
+
+export function close(handle: Handle): void {
+  CloseHandle(handle);
+}
+
+export function information(handle: Handle): NodeInformation {
+  const bytes = Buffer.alloc(52);
+  check(GetInformation(handle, bytes));
+  return {
+    attributes: bytes.readUInt32LE(0),
+    modifiedNs: nanoseconds(bytes.readBigInt64LE(20)),
+    device: String(bytes.readUInt32LE(28)),
+    size: String((BigInt(bytes.readUInt32LE(32)) << 32n) | BigInt(bytes.readUInt32LE(36))),
+    links: bytes.readUInt32LE(40),
+    inode: String((BigInt(bytes.readUInt32LE(44)) << 32n) | BigInt(bytes.readUInt32LE(48))),
+  };
+}
+
+/** When anything about the node last changed, its name and rights included. */
+export function changedNs(handle: Handle): string {
+  return nanoseconds(basicInformation(handle).readBigInt64LE(24));
+}
+
+/** Through its handle, so that no other node can take the name's place in between. */
+export function renameNoReplace(handle: Handle, target: string): void {
+  const name = Buffer.from(target, 'utf16le');
+  const bytes = Buffer.alloc(20 + name.length + 2);
+  bytes.writeUInt32LE(name.length, 16);
+  name.copy(bytes, 20);
+  check(SetInformationOf(handle, KIND.rename, bytes, bytes.length));
+}
+
+function basicInformation(handle: Handle): Buffer {
+  const bytes = Buffer.alloc(BASIC_SIZE);
+  check(GetInformationOf(handle, KIND.basic, bytes, bytes.length));
+  return bytes;
+}
+
+/** From a hundred nanoseconds since 1601. */
+function nanoseconds(ticks: bigint): string {
+  return String((ticks - 116_444_736_000_000_000n) * 100n);
+}
+
+function check(result: number): void {
+  if (result === 0) throw lastError();
+}
+
+function lastError(): Error & { code: string } {
+  const code = ERRORS.get(GetLastError()) ?? 'ENOTSUP';
+  return Object.assign(new Error(code), { code });
+}
