@@ -5,12 +5,15 @@ interface PendingCall {
   reject(error: Error): void;
 }
 
+type Listener = (payload: unknown) => void;
+
 /** The document's one ordered stream to the main process. Calls made before it is open wait for it. */
 export class Connection {
   private socket: WebSocket | undefined;
   private readonly outbox: Message[] = [];
   private readonly calls = new Map<number, PendingCall>();
-  private readonly listeners = new Map<string, ((payload: unknown) => void)[]>();
+  /** A list is replaced and never changed, so that an event goes to those who listened when it came. */
+  private readonly listeners = new Map<string, readonly Listener[]>();
   private lastCall = 0;
   private inbox: Message[] = [];
   private readonly nextTask = new MessageChannel();
@@ -51,10 +54,18 @@ export class Connection {
     });
   }
 
-  listen(channel: string, callback: (payload: unknown) => void): void {
-    const present = this.listeners.get(channel);
-    if (present) present.push(callback);
-    else this.listeners.set(channel, [callback]);
+  /** Gives back the way to stop listening. */
+  listen(channel: string, callback: Listener): () => void {
+    // One of its own, so that the same callback may listen twice.
+    const listener: Listener = (payload) => callback(payload);
+    const present = () => this.listeners.get(channel) ?? [];
+    this.listeners.set(channel, [...present(), listener]);
+    return () => {
+      this.listeners.set(
+        channel,
+        present().filter((one) => one !== listener),
+      );
+    };
   }
 
   private giveUp(): void {
@@ -112,7 +123,7 @@ export class Connection {
 }
 
 /** One failing listener must not keep an event from the others. */
-function notify(listener: (payload: unknown) => void, payload: unknown): void {
+function notify(listener: Listener, payload: unknown): void {
   try {
     listener(payload);
   } catch (error) {

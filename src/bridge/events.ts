@@ -4,7 +4,7 @@ import type { HostKeyNotice } from '../types/host_key';
 import type { LocalTerminalEvent } from '../types/local_terminal';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 
-/** The page's subscription objects and the channel each one listens on. */
+/** The page's way to hear of each channel: any number may listen, and each may stop again. */
 export const EVENT_BRIDGES = {
   local_terminal_callbacks: 'local_terminal',
   local_transfer_callbacks: 'local_transfer',
@@ -52,5 +52,8 @@ export type WindowEvent =
 export type EventPayload<C extends EventChannel> = C extends keyof EventPayloads ? EventPayloads[C] : unknown;
 
 export type PageEventBridges = {
-  [K in EventBridgeName]: { on(callback: (payload: EventPayload<(typeof EVENT_BRIDGES)[K]>) => void): void };
+  [K in EventBridgeName]: {
+    /** Gives back the way to stop listening. */
+    on(callback: (payload: EventPayload<(typeof EVENT_BRIDGES)[K]>) => void): () => void;
+  };
 };

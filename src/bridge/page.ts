@@ -83,7 +83,7 @@ function addPageObjects(setup: BridgeSetup, connection: Connection): void {
     );
   }
   for (const [name, channel] of Object.entries(EVENT_BRIDGES)) {
-    page[name] = { on: (callback: (payload: unknown) => void) => connection.listen(channel, callback) };
+    page[name] = { on: connection.listen.bind(connection, channel) };
   }
   page.utils = pageUtils(setup, connection);
 }

@@ -116,7 +116,7 @@ interface Script extends Required<Pick<FrameOptions, 'platform' | 'frameless' | 
 /** Runs in the page ahead of its own scripts. */
 function playMainProcess({ services, events, platform, frameless, answers, storage }: Script): void {
   for (const [key, value] of Object.entries(storage)) localStorage.setItem(key, value);
-  const listeners = new Map<string, ((payload: unknown) => void)[]>();
+  const listeners = new Map(events.map((name) => [name, new Set<(payload: unknown) => void>()]));
   const main: Window['main'] = {
     answers,
     calls: [],
@@ -139,8 +139,10 @@ function playMainProcess({ services, events, platform, frameless, answers, stora
       },
     );
   const bridge = (name: string) => ({
-    on: (listener: (payload: unknown) => void) =>
-      listeners.set(name, [...(listeners.get(name) ?? []), listener]),
+    on: (listener: (payload: unknown) => void) => {
+      listeners.get(name)?.add(listener);
+      return () => listeners.get(name)?.delete(listener);
+    },
   });
   Object.assign(window, {
     main,

@@ -11,11 +11,18 @@ const localTerminal = {
   acknowledgeOutput: vi.fn(async () => done),
   disconnect: vi.fn(),
 };
-/** All terminals of the page hear every event. */
+/** Reaches the terminal that listens. */
 let emit: (event: LocalTerminalEvent) => void;
 vi.stubGlobal('window', {
   localTerminal,
-  local_terminal_callbacks: { on: (listener: typeof emit) => (emit = listener) },
+  local_terminal_callbacks: {
+    on: (listener: typeof emit) => {
+      emit = listener;
+      return () => {
+        emit = () => {};
+      };
+    },
+  },
 });
 
 const size = { rows: 24, cols: 80 };

@@ -4,7 +4,6 @@ import type { ServiceResult } from '../../../types/service_result';
 import { failedResult } from '../../failure';
 import type { TerminalSize } from '../session/transport';
 import { inputPackets } from './input_packets';
-import { localTerminalEventHub } from './local_terminal_events';
 
 /** What the service takes as a number of rows or columns. */
 const MAX_CELLS = 1000;
@@ -58,7 +57,7 @@ export class LocalTerminalSessionClient {
   readonly state = shallowReactive(initialState('idle'));
   private run: Run | undefined;
   private destroyed = false;
-  private readonly unsubscribe = localTerminalEventHub.subscribe((event) => this.receive(event));
+  private readonly unsubscribe = window.local_terminal_callbacks.on((event) => this.receive(event));
 
   /** `draw` is done when the terminal has taken the text. */
   constructor(private readonly draw: (text: string) => Promise<void>) {}

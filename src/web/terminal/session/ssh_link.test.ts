@@ -16,13 +16,15 @@ const ssh = {
   setWindow: vi.fn(async () => ({ ok: true })),
   acknowledgeOutput: vi.fn(),
 };
-/** All links of the page hear every event, as they do from the bridge. */
+/** Reaches the link that listens. */
 let emit: (event: SshEvent) => void;
-vi.stubGlobal('window', {
-  ssh,
-  ssh_callbacks: { on: (listener: typeof emit) => (emit = listener) },
-  monitoring_callbacks: { on() {} },
-});
+const on = (listener: typeof emit) => {
+  emit = listener;
+  return () => {
+    emit = () => {};
+  };
+};
+vi.stubGlobal('window', { ssh, ssh_callbacks: { on } });
 
 const params = { host: 'first' } as HostAccess;
 let screen: string;

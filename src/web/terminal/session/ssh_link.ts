@@ -4,7 +4,7 @@ import { errorText } from '../../failure';
 import { t } from '../../locales';
 import { useTerminalStore } from '../../stores/terminal';
 import { showErrorToast } from '../../widgets/toasts';
-import { isAuthFailurePayload, subscribeSsh } from './ssh_events';
+import { isAuthFailurePayload } from './auth_failure';
 import type { TerminalSize, TerminalTransport } from './transport';
 
 /** What the link needs of its terminal. */
@@ -64,7 +64,7 @@ export class SshLink implements TerminalTransport {
     this.connected = false;
     this.authFailed = false;
     this.stopListening();
-    this.stopListening = subscribeSsh((event) => this.receive(event));
+    this.stopListening = window.ssh_callbacks.on((event) => this.receive(event));
     this.onStatus(sshStatus.CONNECTING);
     const answer = await this.open();
     if (attempt !== this.attempt) {

@@ -1,0 +1,44 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { expect, test, vi } from 'vitest';
+import { WebSocket, WebSocketServer } from 'ws';
+import { Connection } from './connection';
+import { encodeMessages } from './wire';
+
+vi.stubGlobal('WebSocket', WebSocket);
+
+test('an event reaches everybody who listened when it came, and nobody who has stopped', async () => {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  await once(server, 'listening');
+  const connected = once(server, 'connection');
+  const connection = new Connection();
+  await connection.open(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const [socket] = (await connected) as [WebSocket];
+
+  const heard: string[] = [];
+  const listen = (name: string, channel = 'ssh') =>
+    connection.listen(channel, (payload) => heard.push(`${name} ${payload}`));
+  const same = (payload: unknown) => heard.push(`same ${payload}`);
+  const stopOnce = connection.listen('ssh', () => {
+    stopOnce();
+    listen('late');
+  });
+  const stopFirst = listen('first');
+  connection.listen('ssh', same);
+  const stopSame = connection.listen('ssh', same);
+  listen('elsewhere', 'sync');
+
+  const send = async (payload: string) => {
+    const [frame = ''] = encodeMessages([['event', 'ssh', payload]]);
+    socket.send(frame);
+    await vi.waitFor(() => expect(heard.at(-1)).toContain(payload));
+    return heard.splice(0).join(', ');
+  };
+  expect(await send('a')).toBe('first a, same a, same a');
+  stopFirst();
+  stopSame();
+  stopSame();
+  expect(await send('b')).toBe('same b, late b');
+  socket.terminate();
+  server.close();
+});
