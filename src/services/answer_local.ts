@@ -1,4 +1,4 @@
-import { assertLocalIpcContext } from '../class/local/caller';
+import { callerSignal } from '../class/local/caller';
 import { LocalProfileError } from '../class/local/checks';
 import type { LocalErrorCode } from '../types/local_error_code';
 import type { LocalIpcContext } from '../types/local_ipc_context';
@@ -29,23 +29,19 @@ export async function answerLocal<T>(
   context: LocalIpcContext,
   surplus: readonly unknown[],
   { failed, gone, codeOf, log }: LocalFailures,
-  work: (check: () => void) => T | Promise<T>,
+  work: (signal: AbortSignal) => T | Promise<T>,
 ): Promise<ServiceResult<Answer<T>>> {
-  const check = () => assertLocalIpcContext(context);
+  let signal: AbortSignal | undefined;
   try {
-    check();
+    signal = callerSignal(context);
     if (surplus.length > 0) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
-    const data = await work(check);
-    check();
+    const data = await work(signal);
+    signal.throwIfAborted();
     return { ok: true, data: (data ?? null) as Answer<T> };
   } catch (error) {
     const code = codeOf(error);
     log?.(error, code);
-    try {
-      check();
-    } catch {
-      return { ok: false, error: gone, code: 'LOCAL_CALLER_FORBIDDEN' };
-    }
+    if (!signal || signal.aborted) return { ok: false, error: gone, code: 'LOCAL_CALLER_FORBIDDEN' };
     return { ok: false, error: failed, code };
   }
 }

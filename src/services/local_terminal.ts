@@ -19,15 +19,15 @@ export class LocalTerminal extends ServiceBase {
   static _selectingPath = false;
 
   static listProfiles(context: LocalIpcContext, ...surplus: Surplus) {
-    return run(context, surplus, '读取终端配置', (check) => localTerminalProfiles().list(check));
+    return run(context, surplus, '读取终端配置', (signal) => localTerminalProfiles().list(signal));
   }
 
   static detectProfiles(context: LocalIpcContext, ...surplus: Surplus) {
-    return run(context, surplus, '检测 Shell', (check) => localTerminalProfiles().list(check, true));
+    return run(context, surplus, '检测 Shell', (signal) => localTerminalProfiles().list(signal, true));
   }
 
   static createProfile(context: LocalIpcContext, params: LocalTerminalProfileParams, ...surplus: Surplus) {
-    return run(context, surplus, '创建终端配置', (check) => localTerminalProfiles().create(params, check));
+    return run(context, surplus, '创建终端配置', (signal) => localTerminalProfiles().create(params, signal));
   }
 
   static updateProfile(
@@ -36,22 +36,24 @@ export class LocalTerminal extends ServiceBase {
     params: LocalTerminalProfileParams,
     ...surplus: Surplus
   ) {
-    return run(context, surplus, '更新终端配置', (check) =>
-      localTerminalProfiles().update(id, params, check),
+    return run(context, surplus, '更新终端配置', (signal) =>
+      localTerminalProfiles().update(id, params, signal),
     );
   }
 
   static deleteProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
-    return run(context, surplus, '删除终端配置', (check) => localTerminalProfiles().remove(id, check));
+    return run(context, surplus, '删除终端配置', (signal) => localTerminalProfiles().remove(id, signal));
   }
 
   static setDefaultProfile(context: LocalIpcContext, id: string, ...surplus: Surplus) {
-    return run(context, surplus, '设置默认 Shell', (check) => localTerminalProfiles().setDefault(id, check));
+    return run(context, surplus, '设置默认 Shell', (signal) =>
+      localTerminalProfiles().setDefault(id, signal),
+    );
   }
 
   /** Null when the person has chosen nothing. */
   static selectProfilePath(context: LocalIpcContext, kind: 'executable' | 'directory', ...surplus: Surplus) {
-    return run(context, surplus, '选择终端路径', (check) => selectPath(kind, check));
+    return run(context, surplus, '选择终端路径', () => selectPath(kind));
   }
 
   /** Answers as soon as the start is accepted; its events tell how it goes on, and may come first. */
@@ -119,7 +121,7 @@ function run<T>(
   context: LocalIpcContext,
   surplus: Surplus,
   operation: string,
-  work: (check: () => void) => T | Promise<T>,
+  work: (signal: AbortSignal) => T | Promise<T>,
 ) {
   const failures = {
     failed: FAILED,
@@ -132,10 +134,9 @@ function run<T>(
 }
 
 /** One dialog at a time, whoever asks. */
-async function selectPath(kind: unknown, check: () => void): Promise<string | null> {
+async function selectPath(kind: unknown): Promise<string | null> {
   if ((kind !== 'executable' && kind !== 'directory') || LocalTerminal._selectingPath)
     throw new LocalProfileError('LOCAL_REQUEST_INVALID');
-  check();
   LocalTerminal._selectingPath = true;
   try {
     const folders = kind === 'directory';
@@ -143,7 +144,6 @@ async function selectPath(kind: unknown, check: () => void): Promise<string | nu
     const filters = programs ? [{ name: 'Executable', extensions: ['exe'] }] : [];
     const title = folders ? '选择目录' : '选择可执行文件';
     const [path] = await requireHandle('shell').chooseFiles({ title, folders, filters });
-    check();
     return path ?? null;
   } finally {
     LocalTerminal._selectingPath = false;

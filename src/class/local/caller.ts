@@ -1,7 +1,8 @@
 /**
- * The page document that may act on this machine, as the local domains see it: each checks its caller
- * before every effect, and releases what a document held when that document has ended.
+ * The page document that may act on this machine, as the local domains see it: what it asks for ends with
+ * its signal, and what it held is released when it has gone.
  */
+import { setMaxListeners } from 'node:events';
 import { common } from '../../common/common';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { CodedError } from '../coded_error';
@@ -10,9 +11,13 @@ import { LocalIpcAuthority } from './ipc_authority';
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;
 
 const handlers = new Set<InvalidationHandler>();
+/** By generation, from the first call that asked for its signal. */
+const documents = new Map<string, AbortController>();
 
 /** Fed with the window's navigation by `core/local_ipc_context`; everybody else uses the functions below. */
 export const localIpcAuthority = new LocalIpcAuthority((ended) => {
+  documents.get(ended.rendererGenerationId)?.abort(new LocalCallerError());
+  documents.delete(ended.rendererGenerationId);
   for (const handler of handlers) void notify(handler, ended);
 });
 
@@ -39,6 +44,23 @@ export function assertLocalIpcContext(context: unknown): void {
     throw new LocalCallerError();
   const { id, mainFrame } = window.contents;
   if (!localIpcAuthority.isCurrent(context, id, mainFrame.url)) throw new LocalCallerError();
+}
+
+/**
+ * Aborted with a `LocalCallerError` at the moment the document goes, ahead of every clean-up. Throws when
+ * it has gone already.
+ */
+export function callerSignal(context: LocalIpcContext): AbortSignal {
+  assertLocalIpcContext(context);
+  const { rendererGenerationId } = context;
+  let document = documents.get(rendererGenerationId);
+  if (!document) {
+    document = new AbortController();
+    // Whatever the document has open may listen.
+    setMaxListeners(0, document.signal);
+    documents.set(rendererGenerationId, document);
+  }
+  return document.signal;
 }
 
 function isRecord(value: unknown): value is LocalIpcContext {

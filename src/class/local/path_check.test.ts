@@ -13,9 +13,9 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-const current = () => undefined;
+const caller = new AbortController().signal;
 const check = (name: string, kind: 'executable' | 'directory') =>
-  checkLocalProfilePath(join(folder, name), kind, 'linux', current);
+  checkLocalProfilePath(join(folder, name), kind, 'linux', caller);
 
 test('only what exists and may be used passes, by its real path', async () => {
   expect(await check('link', 'executable')).toBe(join(folder, 'run'));
@@ -34,7 +34,7 @@ const drive: LocalPathFileSystem = {
 };
 
 test('Windows starts programs only, never scripts', async () => {
-  const run = (path: string) => checkLocalProfilePath(path, 'executable', 'win32', current, drive);
+  const run = (path: string) => checkLocalProfilePath(path, 'executable', 'win32', caller, drive);
   expect(await run('C:\\a.EXE')).toBe('C:\\a.EXE');
   await expect(run('C:\\a.cmd')).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
 });
@@ -47,14 +47,13 @@ test('a dead drive ends at the limit or is told as one, and a caller that has go
     refused('ENOTCONN'),
     refused('UNKNOWN'),
   ]) {
-    const looking = checkLocalProfilePath('/a', 'executable', 'linux', current, { ...drive, realpath }, 1);
+    const looking = checkLocalProfilePath('/a', 'executable', 'linux', caller, { ...drive, realpath }, 1);
     await expect(looking).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });
   }
 
-  let calls = 0;
-  const gone = () => {
-    calls += 1;
-    if (calls > 1) throw new Error('gone');
-  };
-  await expect(checkLocalProfilePath('/missing', 'executable', 'linux', gone)).rejects.toThrow('gone');
+  const page = new AbortController();
+  const hanging = { ...drive, stat: () => new Promise<never>(() => undefined) };
+  const looking = checkLocalProfilePath('/a', 'executable', 'linux', page.signal, hanging);
+  page.abort(new Error('gone'));
+  await expect(looking).rejects.toThrow('gone');
 });

@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
 import { LocalProfileError, requireLocalAbsolutePath } from './checks';
+import { withDeadline } from './deadline';
 import { sharedPathCalls } from './shared_path_calls';
 
 export interface LocalPathFileSystem {
@@ -14,38 +15,32 @@ export type LocalPathKind = 'executable' | 'directory' | 'file';
 
 const CHECK_TIMEOUT_MS = 5000;
 
-/**
- * The real path of a program, file or folder that exists and may be used. The calling document may go
- * while the disk is asked, so `assertCurrent` stands after every wait and ahead of every failure.
- */
+/** The real path of a program, file or folder that exists and may be used. */
 export async function checkLocalProfilePath(
   input: unknown,
   kind: LocalPathKind,
   platform: LocalPlatform,
-  assertCurrent: () => void,
+  signal: AbortSignal,
   fileSystem = sharedPathCalls,
   timeoutMs = CHECK_TIMEOUT_MS,
 ): Promise<string> {
-  assertCurrent();
+  signal.throwIfAborted();
   const requested = requireLocalAbsolutePath(input, platform);
-  const ask = async <T>(operation: Promise<T>): Promise<T> => {
-    const answer = await boundedFileOperation(operation, timeoutMs);
-    assertCurrent();
-    return answer;
-  };
+  const ask = <T>(look: () => Promise<T>) => withDeadline(signal, timeoutMs, look);
   try {
-    const real = requireLocalAbsolutePath(await ask(fileSystem.realpath(requested)), platform);
-    const entry = await ask(fileSystem.stat(real));
+    const real = requireLocalAbsolutePath(await ask(() => fileSystem.realpath(requested)), platform);
+    const entry = await ask(() => fileSystem.stat(real));
     const mustBeProgram = kind === 'executable' && platform === 'win32';
     const fits =
       kind === 'directory'
         ? entry.isDirectory()
         : entry.isFile() && (!mustBeProgram || [requested, real].every(isWindowsProgram));
     if (!fits) throw new LocalProfileError('LOCAL_PATH_INVALID');
-    await ask(fileSystem.access(real, accessMode(kind, platform)));
+    await ask(() => fileSystem.access(real, accessMode(kind, platform)));
     return real;
   } catch (error) {
-    assertCurrent();
+    // Whoever has gone learns nothing of the disk.
+    signal.throwIfAborted();
     if (error instanceof LocalProfileError) throw error;
     throw new LocalProfileError(pathCheckCode(error), { cause: error });
   }
@@ -92,18 +87,5 @@ export function pathCheckCode(error: unknown): LocalErrorCode {
       return 'LOCAL_PATH_INVALID';
     default:
       return 'LOCAL_INTERNAL_ERROR';
-  }
-}
-
-/** A call on a dead network drive never returns; its late outcome is dropped. */
-export async function boundedFileOperation<T>(operation: Promise<T>, timeoutMs: number): Promise<T> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new LocalProfileError('LOCAL_OPERATION_TIMEOUT')), timeoutMs);
-  });
-  try {
-    return await Promise.race([operation, limit]);
-  } finally {
-    clearTimeout(timer);
   }
 }

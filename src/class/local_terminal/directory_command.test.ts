@@ -74,26 +74,24 @@ test('a command prompt takes a line of exactly its limit', () => {
 });
 
 test('the shell is sent to the real folder, and to nothing else', async () => {
-  const current = () => undefined;
+  const caller = new AbortController().signal;
   mkdirSync(join(folder, 'real'));
   symlinkSync('real', join(folder, 'link'));
   writeFileSync(join(folder, 'file'), '');
-  const prepare = (name: string) => prepareLocalDirectoryCommand(bash, join(folder, name), current);
+  const prepare = (name: string) => prepareLocalDirectoryCommand(bash, join(folder, name), caller);
   expect(await prepare('link')).toBe(`command cd '${join(folder, 'real')}'\r`);
   await expect(prepare('file')).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
   await expect(prepare('file/below')).rejects.toMatchObject({ code: 'LOCAL_PATH_INVALID' });
   const missing = prepare('missing');
   await expect(missing).rejects.toMatchObject({ code: 'LOCAL_FILE_NOT_FOUND' });
-  await expect(prepareLocalDirectoryCommand(bash, basename(folder), current)).rejects.toMatchObject({
+  await expect(prepareLocalDirectoryCommand(bash, basename(folder), caller)).rejects.toMatchObject({
     code: 'LOCAL_PATH_INVALID',
   });
 });
 
 test('a caller that has gone gets its own error, and no command', async () => {
-  let calls = 0;
-  const gone = () => {
-    calls += 1;
-    if (calls > 1) throw new Error('gone');
-  };
-  await expect(prepareLocalDirectoryCommand(bash, folder, gone)).rejects.toThrow('gone');
+  const page = new AbortController();
+  const command = prepareLocalDirectoryCommand(bash, folder, page.signal);
+  page.abort(new Error('gone'));
+  await expect(command).rejects.toThrow('gone');
 });

@@ -4,9 +4,9 @@ import { posix, win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
 import { LocalProfileError } from '../local/checks';
+import { untilAborted } from '../local/deadline';
 import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import { sharedPathCalls } from '../local/shared_path_calls';
-import type { CallerCheck } from './pty/types';
 
 /** The shell as it was started; the profile may have changed since. */
 export interface RunningShell {
@@ -22,32 +22,26 @@ const MAX_CMD_LENGTH = 8191;
 const POSIX_SHELLS = new Set(['sh', 'bash', 'dash', 'zsh', 'ksh', 'ksh93']);
 const POWERSHELLS = new Set(['powershell.exe', 'pwsh.exe', 'pwsh']);
 
-/**
- * The command for the real path of a folder that exists and may be entered. The file system can take
- * any time, so the caller is asked again after every step and ahead of every failure.
- */
+/** The command for the real path of a folder that exists and may be entered. */
 export async function prepareLocalDirectoryCommand(
   selected: RunningShell,
   value: unknown,
-  assertCurrent: CallerCheck,
+  signal: AbortSignal,
   fileSystem = sharedPathCalls,
 ): Promise<string> {
-  assertCurrent();
+  const ask = <T>(look: Promise<T>) => untilAborted(signal, look);
   try {
     const directory = normalizeLocalFilePath(value, selected.platform);
     // A shell or a name that is refused anyway costs no access to the disk.
     buildLocalDirectoryCommand(selected, directory);
-    const real = normalizeLocalFilePath(await fileSystem.realpath(directory), selected.platform);
-    assertCurrent();
-    const entry = await fileSystem.stat(real);
-    assertCurrent();
+    const real = normalizeLocalFilePath(await ask(fileSystem.realpath(directory)), selected.platform);
+    const entry = await ask(fileSystem.stat(real));
     if (!entry.isDirectory()) throw new LocalProfileError('LOCAL_PATH_INVALID');
     const enter = selected.platform === 'win32' ? constants.R_OK : constants.R_OK | constants.X_OK;
-    await fileSystem.access(real, enter);
-    assertCurrent();
+    await ask(fileSystem.access(real, enter));
     return buildLocalDirectoryCommand(selected, real);
   } catch (error) {
-    assertCurrent();
+    signal.throwIfAborted();
     if (error instanceof LocalProfileError) throw error;
     // Without its cause: the system's text names the folder.
     throw new LocalProfileError(directoryErrorCode(error));

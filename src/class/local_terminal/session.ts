@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type {
   LocalTerminalEvent,
   LocalTerminalEventDetail,
@@ -19,19 +18,10 @@ import { outputPackets } from './output_packets';
 import { OutputReceipts } from './output_receipts';
 import type { LocalTerminalProfileLease } from './profiles/profiles';
 import { spawnLocalTerminalPty } from './pty/pty';
-import type {
-  CallerCheck,
-  Disposable,
-  LocalTerminalExit,
-  LocalTerminalLaunch,
-  LocalTerminalPty,
-} from './pty/types';
+import type { Disposable, LocalTerminalExit, LocalTerminalLaunch, LocalTerminalPty } from './pty/types';
 
 export interface SessionDependencies {
-  /** Throws unless the page document is still the current one. */
-  assertCurrent(context: LocalIpcContext): void;
-  /** Throws when the event can't reach that document. */
-  emit(context: LocalIpcContext, event: LocalTerminalEvent): void;
+  emit(event: LocalTerminalEvent): void;
   clock?: TerminalClock;
   spawn?: typeof spawnLocalTerminalPty;
   prepareDirectory?: typeof prepareLocalDirectoryCommand;
@@ -74,7 +64,8 @@ export class LocalTerminalSession {
   private suppressEvents = false;
 
   constructor(
-    private readonly context: LocalIpcContext,
+    /** Aborted when the page that started the terminal has gone. */
+    private readonly caller: AbortSignal,
     params: LocalTerminalStartParams,
     private readonly lease: LocalTerminalProfileLease,
     private readonly launch: LocalTerminalLaunch,
@@ -118,12 +109,12 @@ export class LocalTerminalSession {
   }
 
   /** Starts the shell. Never fails: whatever happens is told by the session's events. */
-  async open(assertCurrent: CallerCheck): Promise<void> {
+  async open(signal: AbortSignal): Promise<void> {
     const spawn = this.dependencies.spawn ?? spawnLocalTerminalPty;
     try {
       this.send({ type: 'status', state: 'opening' });
-      assertCurrent();
-      const pty = await spawn(this.launch, { rows: this.state.rows, cols: this.state.cols }, assertCurrent);
+      signal.throwIfAborted();
+      const pty = await spawn(this.launch, { rows: this.state.rows, cols: this.state.cols });
       this.pty = pty;
       this.listeners = [
         pty.onData((text) => this.output(text)),
@@ -135,7 +126,7 @@ export class LocalTerminalSession {
         pty.kill(true, this.discardOutput);
         return;
       }
-      assertCurrent();
+      signal.throwIfAborted();
       this.cancelStartDeadline();
       this.state.state = 'running';
       pty.resize(this.state.cols, this.state.rows);
@@ -172,16 +163,14 @@ export class LocalTerminalSession {
   }
 
   /** Types a command into the shell; whether it went there shows when its folder is next read. */
-  changeDirectory(directory: unknown): Promise<void> {
+  async changeDirectory(directory: unknown): Promise<void> {
+    this.requireRunning();
     const prepare = this.dependencies.prepareDirectory ?? prepareLocalDirectoryCommand;
     const { platform, executable } = this.launch;
     const { shell } = this.state;
     return this.directoryChange.run(
-      () => {
-        this.dependencies.assertCurrent(this.context);
-        this.requireRunning();
-      },
-      (check) => prepare({ platform, shell, executable }, directory, check),
+      this.caller,
+      (signal) => prepare({ platform, shell, executable }, directory, signal),
       (command) => this.input(command),
     );
   }
@@ -371,11 +360,11 @@ export class LocalTerminalSession {
     if (this.suppressEvents) return;
     const { deviceId, sessionId, requestId } = this.state;
     try {
-      this.dependencies.assertCurrent(this.context);
+      this.caller.throwIfAborted();
       this.state.sequence += 1;
       const { sequence } = this.state;
       const timestamp = this.clock.now();
-      this.dependencies.emit(this.context, {
+      this.dependencies.emit({
         ...detail,
         deviceId,
         sessionId,

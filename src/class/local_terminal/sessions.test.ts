@@ -82,7 +82,10 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
   const clock = new ManualClock();
   const ptys: ScriptedPty[] = [];
   const events: LocalTerminalEvent[] = [];
-  const gone = new Set<string>();
+  const pages = new Map<string, AbortController>();
+  /** The page's document goes. */
+  const leave = () =>
+    pages.get(OWNER.rendererGenerationId)?.abort(new LocalProfileError('LOCAL_CALLER_FORBIDDEN'));
   const release = vi.fn();
   const dependencies: SessionsDependencies = {
     clock,
@@ -99,10 +102,13 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
       ptys.push(new ScriptedPty());
       return ptys.at(-1) as ScriptedPty;
     },
-    assertCurrent(context) {
-      if (gone.has(context.rendererGenerationId)) throw new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
+    callerSignal({ rendererGenerationId }) {
+      const page = pages.get(rendererGenerationId) ?? new AbortController();
+      page.signal.throwIfAborted();
+      pages.set(rendererGenerationId, page);
+      return page.signal;
     },
-    emit: (_, event) => void events.push(event),
+    emit: (event) => void events.push(event),
     ...change,
   };
   const sessions = new LocalTerminalSessions(dependencies);
@@ -119,7 +125,7 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
     clock,
     ptys,
     events,
-    gone,
+    leave,
     release,
     request,
     /** A terminal whose shell runs. */
@@ -307,7 +313,7 @@ test('a terminal that comes after its start was called off is ended unheard', as
 
 test('a start that hangs fails at its deadline, a cancelled one at once, and neither starts anything', async () => {
   let aborted = 0;
-  const prepare: SessionsDependencies['prepare'] = (_profile, _folder, _check, signal) => {
+  const prepare: SessionsDependencies['prepare'] = (_profile, _folder, signal) => {
     signal.addEventListener('abort', () => (aborted += 1));
     return new Promise(() => undefined);
   };
@@ -330,12 +336,12 @@ test('a start that hangs fails at its deadline, a cancelled one at once, and nei
 });
 
 test('a document that has gone hears nothing more, and its terminals end with it', async () => {
-  const { open, sessions, events, gone, release, clock } = setUp();
+  const { open, sessions, events, leave, release, clock } = setUp();
   const { pty, sessionId } = await open();
   const other = { ...OWNER, rendererGenerationId: 'b' };
   expect(() => sessions.getSessionContext(other, sessionId)).toThrow('LOCAL_CALLER_FORBIDDEN');
 
-  gone.add(OWNER.rendererGenerationId);
+  leave();
   const first = sessions.cleanupOwner(OWNER);
   const failed = expect(first).rejects.toEqual(code('LOCAL_OPERATION_TIMEOUT'));
   await clock.pass(2000);
@@ -350,9 +356,9 @@ test('a document that has gone hears nothing more, and its terminals end with it
 });
 
 test('a terminal whose events reach nobody ends itself', async () => {
-  const { open, gone } = setUp();
+  const { open, leave } = setUp();
   const { pty } = await open();
-  gone.add(OWNER.rendererGenerationId);
+  leave();
   pty.print('hello?');
   expect(pty.calls).toEqual(['resume', 'kill forced']);
 });

@@ -3,7 +3,7 @@ import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
-import { assertLocalIpcContext, onLocalIpcInvalidated } from '../local/caller';
+import { callerSignal, onLocalIpcInvalidated } from '../local/caller';
 import { LocalProfileError, requireLocalProfileId } from '../local/checks';
 import { defaultClock } from '../local/clock';
 import { prepareLocalTerminalLaunch } from './profiles/launch';
@@ -20,6 +20,8 @@ import { type LocalTerminalAgentContext, LocalTerminalSession, type SessionDepen
 import { StartIntent } from './start_intent';
 
 export interface SessionsDependencies extends SessionDependencies {
+  /** Aborted when that document goes; throws when it has gone already. */
+  callerSignal(context: LocalIpcContext): AbortSignal;
   profiles: Pick<LocalTerminalProfiles, 'captureForSession'>;
   prepare?: typeof prepareLocalTerminalLaunch;
 }
@@ -33,6 +35,8 @@ const CANCELLED = 'cancelled';
 /** One life of a page document, with the terminals that it started. */
 interface Owner {
   context: LocalIpcContext;
+  /** Aborted when the document goes. */
+  signal: AbortSignal;
   intents: Map<string, StartIntent | typeof CANCELLED>;
   /** The document has gone; what is left of it is being closed. */
   invalidated: boolean;
@@ -64,7 +68,7 @@ export class LocalTerminalSessions {
     if (present && present.fingerprint !== fingerprint) throw new LocalProfileError('LOCAL_REQUEST_CONFLICT');
     if (present) return present.result;
     requireRoom(owner);
-    const intent = new StartIntent(fingerprint, this.dependencies.clock ?? defaultClock);
+    const intent = new StartIntent(fingerprint, owner.signal, this.dependencies.clock ?? defaultClock);
     owner.intents.set(params.requestId, intent);
     void this.launch(owner, intent, params, fromHostDirectory);
     return intent.result;
@@ -151,26 +155,20 @@ export class LocalTerminalSessions {
     params: LocalTerminalStartParams,
     fromHostDirectory: boolean,
   ): Promise<void> {
-    const { context } = owner;
-    const { profiles, prepare = prepareLocalTerminalLaunch, assertCurrent } = this.dependencies;
-    const check = () => {
-      assertCurrent(context);
-      if (owner.invalidated) throw new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
-      if (intent.failure) throw new LocalProfileError(intent.failure);
-    };
+    const { profiles, prepare = prepareLocalTerminalLaunch } = this.dependencies;
+    const { signal } = intent;
     try {
-      const lease = await profiles.captureForSession(params.profileId, check);
+      const lease = await profiles.captureForSession(params.profileId, signal);
       intent.lease = lease;
-      check();
+      signal.throwIfAborted();
       // A folder of this machine means nothing inside a distribution.
       if (fromHostDirectory && lease.profile.shell === 'wsl')
         throw new LocalProfileError('LOCAL_PATH_INVALID');
       intent.stage = 'launch-prepare';
-      const { signal } = intent.controller;
-      const launch = await prepare(lease.profile, params.workingDirectory, check, signal);
-      check();
+      const launch = await prepare(lease.profile, params.workingDirectory, signal);
+      signal.throwIfAborted();
       const session = new LocalTerminalSession(
-        context,
+        owner.signal,
         params,
         lease,
         launch,
@@ -179,7 +177,7 @@ export class LocalTerminalSessions {
       );
       this.sessions.set(session.id, { owner, intent, session });
       intent.accept(session);
-      await session.open(check);
+      await session.open(signal);
     } catch (error) {
       intent.fail(error);
     }
@@ -197,12 +195,12 @@ export class LocalTerminalSessions {
 
   /** Every call of the page comes through here ahead of all else. */
   private owner(context: LocalIpcContext): Owner {
-    this.dependencies.assertCurrent(context);
+    const signal = this.dependencies.callerSignal(context);
     const key = ownerKey(context);
     const present = this.owners.get(key);
     if (this.shuttingDown || present?.invalidated) throw new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
     if (present) return present;
-    const owner: Owner = { context: { ...context }, intents: new Map(), invalidated: false };
+    const owner: Owner = { context: { ...context }, signal, intents: new Map(), invalidated: false };
     this.owners.set(key, owner);
     return owner;
   }
@@ -219,9 +217,8 @@ export class LocalTerminalSessions {
 export const localTerminalSessions = lazy(() => {
   const sessions = new LocalTerminalSessions({
     profiles: localTerminalProfiles(),
-    assertCurrent: assertLocalIpcContext,
-    // The session has just made sure that its document is there.
-    emit: (_context, event) => sendToPage('local_terminal', event),
+    callerSignal,
+    emit: (event) => sendToPage('local_terminal', event),
   });
   onLocalIpcInvalidated((ended) => sessions.cleanupOwner(ended));
   onQuit(() => sessions.shutdown());

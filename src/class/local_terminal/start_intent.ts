@@ -13,8 +13,8 @@ const START_TIMEOUT_MS = 10_000;
 /** One request for a terminal, and its one outcome for everybody who asks with the same request. */
 export class StartIntent {
   readonly result: Promise<LocalTerminalSnapshot>;
-  /** A step that hangs hears of the end of its start here. */
-  readonly controller = new AbortController();
+  /** Ends every step of the start when it is cancelled, takes too long, or its document has gone. */
+  readonly signal: AbortSignal;
   /** What the start is doing, for the error log. */
   stage = 'profile-capture';
   lease: LocalTerminalProfileLease | undefined;
@@ -22,6 +22,7 @@ export class StartIntent {
   /** The first reason to stop, which no later one replaces. */
   failure: LocalErrorCode | undefined;
   readonly cancelDeadline: () => void;
+  private readonly controller = new AbortController();
   private readonly startedAt: number;
   /** Gone once there is an outcome. */
   private outcome: { resolve(snapshot: LocalTerminalSnapshot): void; reject(error: Error): void } | undefined;
@@ -29,8 +30,10 @@ export class StartIntent {
   constructor(
     /** Equal for equal requests. */
     readonly fingerprint: string,
+    caller: AbortSignal,
     private readonly clock: TerminalClock,
   ) {
+    this.signal = AbortSignal.any([caller, this.controller.signal]);
     this.result = new Promise((resolve, reject) => {
       this.outcome = { resolve, reject };
     });

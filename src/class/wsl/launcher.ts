@@ -3,7 +3,8 @@ import { open } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import { LocalProfileError } from '../local/checks';
-import { boundedFileOperation, checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
+import { withDeadline } from '../local/deadline';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
 import { sharedPathCalls } from '../local/shared_path_calls';
 
 const PATH_TIMEOUT_MS = 5000;
@@ -29,13 +30,13 @@ export async function checkLauncher(
   launcher: string,
   systemRoot: string,
   arch: string,
-  assertCurrent: () => void,
+  signal: AbortSignal,
   dependencies: LauncherDependencies,
 ): Promise<void> {
   const { fileSystem = sharedPathCalls, readMachine = readExecutableMachine } = dependencies;
   const { pathTimeoutMs = PATH_TIMEOUT_MS } = dependencies;
   const check = (path: string, kind: 'executable' | 'directory', files: LocalPathFileSystem) =>
-    checkLocalProfilePath(path, kind, 'win32', assertCurrent, files, pathTimeoutMs);
+    checkLocalProfilePath(path, kind, 'win32', signal, files, pathTimeoutMs);
   const native = systemLauncher(systemRoot);
   const aliased = launcher !== native;
   try {
@@ -44,11 +45,10 @@ export async function checkLauncher(
     const files = aliased ? throughAlias(fileSystem, native, launcher) : fileSystem;
     const real = await check(launcher, 'executable', files);
     if (!isSamePath(real, launcher) && !isSamePath(real, native)) throw invalidLauncher();
-    const machine = await boundedFileOperation(readMachine(launcher), pathTimeoutMs);
-    assertCurrent();
+    const machine = await withDeadline(signal, pathTimeoutMs, () => readMachine(launcher));
     if (!acceptedMachines(arch, aliased).includes(machine)) throw invalidLauncher();
   } catch (error) {
-    assertCurrent();
+    signal.throwIfAborted();
     throw launcherError(error);
   }
 }
@@ -73,7 +73,7 @@ function acceptedMachines(arch: string, aliased: boolean): number[] {
 
 function launcherError(error: unknown): LocalProfileError {
   if (!(error instanceof LocalProfileError)) return invalidLauncher(error);
-  if (error.code === 'LOCAL_CALLER_FORBIDDEN' || error.code.startsWith('LOCAL_WSL_')) return error;
+  if (error.code.startsWith('LOCAL_WSL_')) return error;
   const code = FAILURE_CODES.get(error.code) ?? 'LOCAL_WSL_LAUNCHER_INVALID';
   return new LocalProfileError(code, { cause: error });
 }

@@ -25,7 +25,7 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-const current = () => undefined;
+const caller = new AbortController().signal;
 const children: ChildProcess[] = [];
 beforeEach(() => void children.splice(0));
 
@@ -69,7 +69,7 @@ function windows(scripts: string[], links: Record<string, string | null> = {}) {
 }
 
 const discover = (scripts: string[], change: Partial<LocalWslDependencies> = {}) =>
-  discoverLocalWsl(current, { ...windows(scripts).dependencies, ...change });
+  discoverLocalWsl(caller, { ...windows(scripts).dependencies, ...change });
 const print = (text: string) => `printf '${text.replaceAll('\r', '\\r').replaceAll('\n', '\\n')}'`;
 const GOOD = [print('Ubuntu\r\n'), print(TABLE)];
 const failed = (code: string, executable: string | null = LAUNCHER) => ({
@@ -80,7 +80,7 @@ const failed = (code: string, executable: string | null = LAUNCHER) => ({
 
 test('two queries of a proved launcher give the distributions, and get nothing of our environment', async () => {
   const { dependencies, starts } = windows(GOOD);
-  expect(await discoverLocalWsl(current, dependencies)).toEqual({
+  expect(await discoverLocalWsl(caller, dependencies)).toEqual({
     status: 'ready',
     executable: LAUNCHER,
     distributions: [{ name: 'Ubuntu', version: 2, isDefault: true }],
@@ -154,20 +154,16 @@ test('a launcher that hangs and refuses to end delays nobody', async () => {
 
 test('a page that goes ends its own search alone, with its own error', async () => {
   const gone = new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
-  let present = true;
-  const assertCurrent = vi.fn(() => {
-    if (!present) throw gone;
-  });
-  const search = discoverLocalWsl(assertCurrent, windows(['exec sleep 9']).dependencies);
+  const page = new AbortController();
+  const search = discoverLocalWsl(page.signal, windows(['exec sleep 9']).dependencies);
   const other = discover([`sleep 0.3; ${GOOD[0]}`, GOOD[1] ?? '']);
   await until(() => expect(children).toHaveLength(2));
-  present = false;
+  page.abort(gone);
+  expect(children.map(({ killed }) => killed)).toEqual([true, false]);
   await expect(search).rejects.toBe(gone);
-  const calls = assertCurrent.mock.calls.length;
   expect(await other).toMatchObject({ status: 'ready' });
-  expect(assertCurrent).toHaveBeenCalledTimes(calls);
   expect(children.map(({ killed }) => killed)).toEqual([true, false, false]);
-  await expect(discoverLocalWsl(assertCurrent, { platform: 'linux' })).rejects.toBe(gone);
+  await expect(discoverLocalWsl(page.signal, { platform: 'linux' })).rejects.toBe(gone);
 });
 
 test('only the launcher of the system itself is started', async () => {
@@ -190,7 +186,7 @@ test('only the launcher of the system itself is started', async () => {
   ];
   for (const [code, change, links] of cases) {
     const { dependencies, starts } = windows(GOOD, links);
-    const answer = await discoverLocalWsl(current, { ...dependencies, ...change });
+    const answer = await discoverLocalWsl(caller, { ...dependencies, ...change });
     expect(answer, JSON.stringify([change, links])).toEqual(failed(`LOCAL_WSL_${code}`, null));
     expect(starts).toEqual([]);
   }
@@ -200,7 +196,7 @@ test('only the launcher of the system itself is started', async () => {
     links[LAUNCHER] = user;
     return dependencies.query(...start);
   };
-  expect(await discoverLocalWsl(current, { ...dependencies, query })).toEqual(
+  expect(await discoverLocalWsl(caller, { ...dependencies, query })).toEqual(
     failed('LOCAL_WSL_LAUNCHER_INVALID', null),
   );
   expect(starts).toHaveLength(1);
@@ -209,14 +205,14 @@ test('only the launcher of the system itself is started', async () => {
 test('a 32-bit program reaches the launcher of a 64-bit system by its alias', async () => {
   const wide = windows(GOOD, { [ALIAS]: LAUNCHER });
   const change = { arch: 'ia32', readMachine: async () => ARM64 };
-  expect(await discoverLocalWsl(current, { ...wide.dependencies, ...change })).toMatchObject({
+  expect(await discoverLocalWsl(caller, { ...wide.dependencies, ...change })).toMatchObject({
     status: 'ready',
     executable: ALIAS,
   });
   expect(wide.read).not.toContain(LAUNCHER);
 
   const narrow = (machine: number) =>
-    discoverLocalWsl(current, {
+    discoverLocalWsl(caller, {
       ...windows(GOOD, { [ALIAS]: null }).dependencies,
       arch: 'ia32',
       readMachine: async () => machine,

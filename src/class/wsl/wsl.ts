@@ -2,10 +2,14 @@ import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_w
 import { LocalProfileError } from '../local/checks';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../local/diagnostics';
 import { localTerminalErrorLog } from '../local/error_log';
+import type { ProcessOutput } from '../local/run_process';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import { checkLauncher, type LauncherDependencies, sysnativeLauncher, systemLauncher } from './launcher';
 import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './listing';
-import { type QueryDependencies, type QueryResult, runQuery } from './query';
+import { type QueryDependencies, runQuery } from './query';
+
+/** Far above what 256 distributions take; a launcher that prints more is not telling of any. */
+const OUTPUT_LIMIT = 256 * 1024;
 
 /** What stands between a search and the machine. */
 export interface LocalWslDependencies extends LauncherDependencies, QueryDependencies {
@@ -20,21 +24,20 @@ const failures = new WeakMap<LocalWslDiscovery, Error>();
 
 /**
  * Finds the distributions that Windows can run, as they are now and without starting any. Every failure
- * is an answer; only the caller's own error is thrown.
+ * is an answer; only the signal's reason is thrown.
  */
 export async function discoverLocalWsl(
-  assertCurrent: () => void,
+  signal: AbortSignal,
   dependencies: LocalWslDependencies = {},
 ): Promise<LocalWslDiscovery> {
-  assertCurrent();
+  signal.throwIfAborted();
   const { platform = process.platform } = dependencies;
   if (platform !== 'win32') return { status: 'unsupported' };
-  const search = new WslSearch(assertCurrent, dependencies);
+  const search = new WslSearch(signal, dependencies);
   try {
     return await search.run();
   } catch (error) {
-    assertCurrent();
-    if (error instanceof LocalProfileError && error.code === 'LOCAL_CALLER_FORBIDDEN') throw error;
+    signal.throwIfAborted();
     return unavailable(error, search);
   }
 }
@@ -75,10 +78,11 @@ class WslSearch {
   /** What the error log is to know of a failure from here on. */
   context: LocalTerminalDiagnosticContext = {};
   private readonly arch: string;
-  private readonly budget = { bytes: 0 };
+  /** What the queries may still print. */
+  private bytesLeft = OUTPUT_LIMIT;
 
   constructor(
-    private readonly assertCurrent: () => void,
+    private readonly signal: AbortSignal,
     private readonly dependencies: LocalWslDependencies,
   ) {
     this.arch = dependencies.arch ?? process.arch;
@@ -112,7 +116,7 @@ class WslSearch {
   private async check(launcher: string, root: string): Promise<string> {
     this.enter('wsl-launcher-check');
     this.executable = null;
-    await checkLauncher(launcher, root, this.arch, this.assertCurrent, this.dependencies);
+    await checkLauncher(launcher, root, this.arch, this.signal, this.dependencies);
     this.executable = launcher;
     return launcher;
   }
@@ -141,11 +145,11 @@ class WslSearch {
     launcher: string,
     mode: '--quiet' | '--verbose',
     root: string,
-  ): Promise<{ result: QueryResult; stdout: string; stderr: string }> {
+  ): Promise<{ result: ProcessOutput; stdout: string; stderr: string }> {
     this.enter(mode === '--quiet' ? 'wsl-list-quiet' : 'wsl-list-verbose');
-    const result = await runQuery(launcher, mode, root, this.assertCurrent, this.dependencies, this.budget);
+    const result = await runQuery(launcher, mode, root, this.signal, this.dependencies, this.bytesLeft);
+    this.bytesLeft -= result.stdout.length + result.stderr.length;
     this.context = result.diagnostics;
-    this.assertCurrent();
     return { result, stdout: decodeOutput(result.stdout), stderr: decodeOutput(result.stderr) };
   }
 

@@ -22,8 +22,7 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-const current = () => undefined;
-const signal = () => new AbortController().signal;
+const caller = new AbortController().signal;
 const profile = (change: Partial<StoredLocalProfile> = {}): StoredLocalProfile => ({
   id: 'p',
   source: 'custom',
@@ -44,7 +43,7 @@ test('a native start uses real paths, and the folder that was asked for alone', 
   symlinkSync("real $(a) '中", join(folder, 'link'));
   const dependencies = { homeDirectory: () => folder };
   const start = (directory: string | null, change = {}) =>
-    prepareLocalTerminalLaunch(profile(change), directory, current, signal(), dependencies);
+    prepareLocalTerminalLaunch(profile(change), directory, caller, dependencies);
   expect(await start(join(folder, 'link'), { directory: '/missing' })).toMatchObject({
     executable: realpathSync('/bin/sh'),
     args: ['', ' a '],
@@ -65,7 +64,7 @@ test('the launcher of WSL starts through its own profiles only', async () => {
     access: async () => undefined,
   };
   const windows = { platform: 'win32', executable: 'C:\\Windows\\WSL.exe' } as const;
-  const start = prepareLocalTerminalLaunch(profile(windows), null, current, signal(), {
+  const start = prepareLocalTerminalLaunch(profile(windows), null, caller, {
     fileSystem,
     environment: { SystemRoot: 'C:\\Windows' },
     homeDirectory: () => 'C:\\Users\\test',
@@ -100,7 +99,7 @@ test('a start in a distribution is checked against what is installed now', async
       distribution: 'Ubuntu 中文',
       ...change,
     });
-    return prepareLocalTerminalLaunch(snapshot, directory, current, signal(), dependencies);
+    return prepareLocalTerminalLaunch(snapshot, directory, caller, dependencies);
   };
   expect(await start("/a' $(b)")).toMatchObject({
     executable,
@@ -119,8 +118,8 @@ test('a start in a distribution is checked against what is installed now', async
   expect(asked).toHaveLength(1);
 });
 
-const resolveIn = (directory: string | null, program = launcher, abort = signal()) =>
-  resolveLocalWslDirectory(program, 'U', directory, folder, { HOME: folder, PATH: '/usr/bin:/bin' }, abort);
+const resolveIn = (directory: string | null, program = launcher, signal = caller) =>
+  resolveLocalWslDirectory(program, 'U', directory, folder, { HOME: folder, PATH: '/usr/bin:/bin' }, signal);
 
 test('a folder inside a distribution is only ever a folder', async () => {
   const evil = join(folder, '-a \' " & $(touch made) `touch made` ;中');
@@ -160,6 +159,6 @@ test('a launcher that fails, floods or hangs ends the start, and tells where it 
   const hanging = resolveIn(null, program('hanging', 'exec sleep 9'), abort.signal);
   const reason = new Error('deadline');
   setTimeout(() => abort.abort(reason), 50);
-  await expect(hanging).rejects.toMatchObject({ code: 'LOCAL_OPERATION_CANCELED' });
+  await expect(hanging).rejects.toBe(reason);
   expect(getLocalTerminalDiagnostics(reason)).toMatchObject({ stage: 'wsl-directory', exitCode: undefined });
 });

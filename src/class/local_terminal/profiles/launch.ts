@@ -4,7 +4,7 @@ import type { LocalProfile, StoredLocalProfile } from '../../../types/local_prof
 import { LocalProfileError, requireLocalWslDirectory } from '../../local/checks';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
 import { discoverLocalWsl, getLocalWslFailure } from '../../wsl/wsl';
-import type { CallerCheck, DiscoverWsl, LocalTerminalLaunch } from '../pty/types';
+import type { LocalTerminalLaunch } from '../pty/types';
 import { buildLocalTerminalEnvironment, type Environment } from './environment';
 import { parseLocalProfile } from './profile_validation';
 import { resolveLocalWslDirectory } from './wsl_directory';
@@ -13,7 +13,7 @@ import { resolveLocalWslDirectory } from './wsl_directory';
 export interface LaunchDependencies {
   homeDirectory?: () => string;
   environment?: Environment;
-  discoverWsl?: DiscoverWsl;
+  discoverWsl?: typeof discoverLocalWsl;
   resolveWslDirectory?: typeof resolveLocalWslDirectory;
   fileSystem?: LocalPathFileSystem;
 }
@@ -25,16 +25,14 @@ export interface LaunchDependencies {
 export async function prepareLocalTerminalLaunch(
   snapshot: StoredLocalProfile,
   explicitDirectory: string | null,
-  assertCurrent: CallerCheck,
   signal: AbortSignal,
   dependencies: LaunchDependencies = {},
 ): Promise<LocalTerminalLaunch> {
   const { id: _id, source: _source, ...fields } = snapshot;
   const profile = parseLocalProfile(fields, snapshot.platform);
-  assertCurrent();
   const home = (dependencies.homeDirectory ?? accountHome)();
   const environment = buildLocalTerminalEnvironment(profile, home, dependencies.environment);
-  const plan = { profile, environment, home, explicitDirectory, assertCurrent, signal, dependencies };
+  const plan = { profile, environment, home, explicitDirectory, signal, dependencies };
   return profile.shell === 'wsl' ? prepareWslLaunch(plan) : prepareNativeLaunch(plan);
 }
 
@@ -46,16 +44,15 @@ interface Plan {
   environment: Record<string, string>;
   home: string;
   explicitDirectory: string | null;
-  assertCurrent: CallerCheck;
   signal: AbortSignal;
   dependencies: LaunchDependencies;
 }
 
 async function prepareNativeLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
-  const { profile, environment, home, explicitDirectory, assertCurrent, dependencies } = plan;
+  const { profile, environment, home, explicitDirectory, signal, dependencies } = plan;
   const { platform } = profile;
   const check = (path: string, kind: 'executable' | 'directory') =>
-    checkLocalProfilePath(path, kind, platform, assertCurrent, dependencies.fileSystem);
+    checkLocalProfilePath(path, kind, platform, signal, dependencies.fileSystem);
   const executable = await check(profile.executable, 'executable');
   if ([executable, profile.executable].some((path) => isWslLauncher(path, platform)))
     throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
@@ -71,9 +68,8 @@ export function isWslLauncher(path: string, platform: string): boolean {
 }
 
 async function prepareWslLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
-  const { profile, environment, explicitDirectory, assertCurrent, signal, dependencies } = plan;
-  const wsl = await (dependencies.discoverWsl ?? discoverLocalWsl)(assertCurrent);
-  assertCurrent();
+  const { profile, environment, explicitDirectory, signal, dependencies } = plan;
+  const wsl = await (dependencies.discoverWsl ?? discoverLocalWsl)(signal);
   if (wsl.status === 'unavailable') throw new LocalProfileError(wsl.code, { cause: getLocalWslFailure(wsl) });
   if (wsl.status === 'unsupported') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
   const { executable } = wsl;
@@ -87,7 +83,6 @@ async function prepareWslLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
   const hostDirectory = environment.SystemRoot ?? '';
   const resolve = dependencies.resolveWslDirectory ?? resolveLocalWslDirectory;
   const found = await resolve(executable, distribution, requested, hostDirectory, environment, signal);
-  assertCurrent();
   const initialDirectory = requireLocalWslDirectory(found);
   const args = ['--distribution', distribution, '--cd', initialDirectory];
   return { executable, args, hostDirectory, initialDirectory, environment, platform: 'win32' };

@@ -3,7 +3,7 @@ import type { LocalPlatform, LocalProfile } from '../../../types/local_profile';
 import type { LocalWslDiscovery } from '../../../types/local_wsl';
 import { LocalProfileError, requireLocalAbsolutePath } from '../../local/checks';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
-import type { CallerCheck, DiscoverWsl } from '../pty/types';
+import type { discoverLocalWsl } from '../../wsl/wsl';
 import { isWslLauncher } from './launch';
 import { parseLocalProfile } from './profile_validation';
 import type { ShellCandidate } from './shell_candidates';
@@ -15,7 +15,7 @@ export interface ProfileMachine {
   pathTimeoutMs?: number;
   homeDirectory?: () => string;
   candidates?: () => ShellCandidate[];
-  discoverWsl?: DiscoverWsl;
+  discoverWsl?: typeof discoverLocalWsl;
 }
 
 /** Equal keys are the same program. */
@@ -34,47 +34,45 @@ export function profileKey(profile: LocalProfile): string {
  * The profile with its real paths, when its program could be started now. Nothing is ever run: a
  * program's file and folder are looked at, and a distribution is looked up in what was found.
  */
-export function checkProfile(
+export async function checkProfile(
   machine: ProfileMachine,
   profile: LocalProfile,
-  assertCurrent: CallerCheck,
+  signal: AbortSignal,
   wsl: LocalWslDiscovery = { status: 'unsupported' },
 ): Promise<LocalProfile> {
   return profile.shell === 'wsl'
-    ? checkWslProfile(machine, profile, assertCurrent, wsl)
-    : checkNativeProfile(machine, profile, assertCurrent);
+    ? checkWslProfile(machine, profile, wsl)
+    : checkNativeProfile(machine, profile, signal);
 }
 
 export function checkPath(
   { platform, fileSystem, pathTimeoutMs }: ProfileMachine,
   path: string,
   kind: 'executable' | 'directory',
-  assertCurrent: CallerCheck,
+  signal: AbortSignal,
 ): Promise<string> {
-  return checkLocalProfilePath(path, kind, platform, assertCurrent, fileSystem, pathTimeoutMs);
+  return checkLocalProfilePath(path, kind, platform, signal, fileSystem, pathTimeoutMs);
 }
 
 async function checkNativeProfile(
   machine: ProfileMachine,
   profile: LocalProfile,
-  assertCurrent: CallerCheck,
+  signal: AbortSignal,
 ): Promise<LocalProfile> {
   const { platform, directory: chosen } = profile;
-  const executable = await checkPath(machine, profile.executable, 'executable', assertCurrent);
+  const executable = await checkPath(machine, profile.executable, 'executable', signal);
   if ([profile.executable, executable].some((path) => isWslLauncher(path, platform)))
     throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
   const home = machine.homeDirectory ?? homedir;
-  const directory = await checkPath(machine, chosen ?? home(), 'directory', assertCurrent);
+  const directory = await checkPath(machine, chosen ?? home(), 'directory', signal);
   return parseLocalProfile({ ...profile, executable, directory: chosen && directory }, platform);
 }
 
-async function checkWslProfile(
+function checkWslProfile(
   { platform }: ProfileMachine,
   profile: LocalProfile,
-  assertCurrent: CallerCheck,
   wsl: LocalWslDiscovery,
-): Promise<LocalProfile> {
-  assertCurrent();
+): LocalProfile {
   if (wsl.status === 'unsupported') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
   if (wsl.status === 'unavailable') throw new LocalProfileError(wsl.code);
   const { executable, distributions } = wsl;

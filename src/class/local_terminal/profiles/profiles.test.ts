@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const current = () => undefined;
+const caller = new AbortController().signal;
 
 /** The device's document, which counts its writes. */
 class MemoryStore {
@@ -37,10 +37,9 @@ const shellFile = (name: string) => {
 };
 
 /** A Linux machine whose shells lie in the test's folder. */
-function machine(names: string[]) {
+function machine(names: string[], homeDirectory = () => folder) {
   const shells = names.map((name) => ({ name, shell: 'posix' as const, executable: shellFile(name) }));
   const store = new MemoryStore();
-  const homeDirectory = () => folder;
   const profiles = new LocalTerminalProfiles({
     store,
     platform: 'linux',
@@ -69,10 +68,10 @@ const defaultOf = ({ profiles }: LocalTerminalProfileList) =>
 
 test('a new device gets its shells once, the first as default, and later looks write nothing', async () => {
   const { store, profiles } = machine(['one', 'two']);
-  const [id, list] = await Promise.all([profiles.getDeviceId(current), profiles.list(current)]);
+  const [id, list] = await Promise.all([profiles.getDeviceId(caller), profiles.list(caller)]);
   expect(list.deviceId).toBe(id);
   expect([names(list), defaultOf(list)]).toEqual([['one', 'two'], ['one']]);
-  expect(await profiles.list(current, true)).toEqual(list);
+  expect(await profiles.list(caller, true)).toEqual(list);
   expect(store.writes).toBe(1);
   expect(Object.keys(store.get())).toEqual(['schemaVersion', 'deviceId', 'profiles', 'defaultProfileId']);
 });
@@ -81,65 +80,65 @@ test('two names of one program are one shell, and a shell that was installed sin
   const { profiles, shells } = machine(['one']);
   symlinkSync('one', join(folder, 'alias'));
   shells.push({ name: 'alias', shell: 'posix', executable: join(folder, 'alias') });
-  expect(names(await profiles.list(current))).toEqual(['one']);
+  expect(names(await profiles.list(caller))).toEqual(['one']);
   shells.push({ name: 'new', shell: 'posix', executable: shellFile('new') });
-  expect(names(await profiles.list(current))).toEqual(['one']);
-  expect(names(await profiles.list(current, true))).toEqual(['one', 'new']);
+  expect(names(await profiles.list(caller))).toEqual(['one']);
+  expect(names(await profiles.list(caller, true))).toEqual(['one', 'new']);
 });
 
 test('what a person has changed stays through a new search', async () => {
   const { profiles } = machine(['one', 'two']);
-  const [first] = (await profiles.list(current)).profiles;
+  const [first] = (await profiles.list(caller)).profiles;
   const changed = custom(first?.executable ?? '', {
     name: 'mine',
     shell: 'posix',
     args: ['-x'],
     enabled: false,
   });
-  const saved = await profiles.update(first?.id, { profile: changed, setAsDefault: false }, current);
+  const saved = await profiles.update(first?.id, { profile: changed, setAsDefault: false }, caller);
   expect(defaultOf(saved)).toEqual(['two']);
-  expect(await profiles.list(current, true)).toEqual(saved);
+  expect(await profiles.list(caller, true)).toEqual(saved);
 });
 
 test('the default goes to the next usable shell, and never to one that cannot start', async () => {
   const { profiles, shells } = machine(['one', 'two']);
   const own = shellFile('own');
-  const created = await profiles.create({ profile: custom(own), setAsDefault: true }, current);
+  const created = await profiles.create({ profile: custom(own), setAsDefault: true }, caller);
   expect([names(created), defaultOf(created)]).toEqual([['one', 'two', 'own'], ['own']]);
   const { id } = created.profiles[2] ?? {};
   rmSync(own);
-  const list = await profiles.list(current);
+  const list = await profiles.list(caller);
   expect(defaultOf(list)).toEqual(['one']);
   expect(list.profiles[2]?.availability).toEqual({ status: 'unavailable', code: 'LOCAL_FILE_NOT_FOUND' });
-  await expect(profiles.setDefault(id, current)).rejects.toMatchObject({ code: 'LOCAL_PROFILE_UNAVAILABLE' });
+  await expect(profiles.setDefault(id, caller)).rejects.toMatchObject({ code: 'LOCAL_PROFILE_UNAVAILABLE' });
   // What has gone can still be switched off.
-  await profiles.update(id, { profile: custom(own, { enabled: false }), setAsDefault: false }, current);
+  await profiles.update(id, { profile: custom(own, { enabled: false }), setAsDefault: false }, caller);
   for (const { executable } of shells) rmSync(executable);
-  expect((await profiles.list(current)).defaultProfileId).toBeNull();
+  expect((await profiles.list(caller)).defaultProfileId).toBeNull();
 });
 
 test('a profile in use stays, and its terminal keeps what it started with', async () => {
   const { profiles } = machine(['one']);
-  const lease = await profiles.captureForSession(null, current);
+  const lease = await profiles.captureForSession(null, caller);
   const { id, executable } = lease.profile;
-  await expect(profiles.remove(id, current)).rejects.toMatchObject({ code: 'LOCAL_PROFILE_IN_USE' });
-  await profiles.update(id, { profile: custom(executable, { name: 'new' }), setAsDefault: false }, current);
+  await expect(profiles.remove(id, caller)).rejects.toMatchObject({ code: 'LOCAL_PROFILE_IN_USE' });
+  await profiles.update(id, { profile: custom(executable, { name: 'new' }), setAsDefault: false }, caller);
   expect(lease.profile.name).toBe('one');
   lease.release();
   lease.release();
-  expect(names(await profiles.remove(id, current))).toEqual([]);
-  await expect(profiles.remove(id, current)).rejects.toMatchObject({ code: 'LOCAL_PROFILE_NOT_FOUND' });
-  await expect(profiles.captureForSession(null, current)).rejects.toMatchObject({
+  expect(names(await profiles.remove(id, caller))).toEqual([]);
+  await expect(profiles.remove(id, caller)).rejects.toMatchObject({ code: 'LOCAL_PROFILE_NOT_FOUND' });
+  await expect(profiles.captureForSession(null, caller)).rejects.toMatchObject({
     code: 'LOCAL_PROFILE_DEFAULT_REQUIRED',
   });
 });
 
 test('saves that are issued at once all count', async () => {
   const { store, profiles } = machine(['one']);
-  await profiles.list(current);
+  await profiles.list(caller);
   const own = shellFile('own');
   const saves = Array.from({ length: 8 }, (_, index) =>
-    profiles.create({ profile: custom(own, { args: [String(index)] }), setAsDefault: true }, current),
+    profiles.create({ profile: custom(own, { args: [String(index)] }), setAsDefault: true }, caller),
   );
   const lists = await Promise.all(saves);
   expect(lists.map(({ profiles }) => profiles.length)).toEqual([2, 3, 4, 5, 6, 7, 8, 9]);
@@ -147,22 +146,25 @@ test('saves that are issued at once all count', async () => {
 });
 
 test('a write that fails, a caller that goes and a dead disk change nothing', async () => {
-  const { store, profiles } = machine(['one']);
-  await profiles.list(current);
+  const page = new AbortController();
+  let looks = Number.POSITIVE_INFINITY;
+  const { store, profiles } = machine(['one'], () => {
+    looks -= 1;
+    if (looks === 0) page.abort(new Error('gone'));
+    return folder;
+  });
+  await profiles.list(caller);
   const before = store.text;
-  const create = (assertCurrent: () => void) =>
-    profiles.create({ profile: custom(shellFile('own')), setAsDefault: true }, assertCurrent);
+  const create = (signal: AbortSignal) =>
+    profiles.create({ profile: custom(shellFile('own')), setAsDefault: true }, signal);
   store.broken = true;
-  await expect(create(current)).rejects.toMatchObject({ code: 'LOCAL_STATE_WRITE_FAILED' });
+  await expect(create(caller)).rejects.toMatchObject({ code: 'LOCAL_STATE_WRITE_FAILED' });
   store.broken = false;
-  let calls = 0;
-  const leaving = () => {
-    calls += 1;
-    if (calls > 12) throw new Error('gone');
-  };
-  await expect(create(leaving)).rejects.toThrow('gone');
+  // The last look ahead of the write.
+  looks = 4;
+  await expect(create(page.signal)).rejects.toThrow('gone');
   expect(store.text).toBe(before);
-  expect(names(await create(current))).toEqual(['one', 'own']);
+  expect(names(await create(caller))).toEqual(['one', 'own']);
 });
 
 test.each(['null', '{}', '{"schemaVersion":2}'])(
@@ -170,8 +172,8 @@ test.each(['null', '{}', '{"schemaVersion":2}'])(
   async (text) => {
     const { store, profiles } = machine(['one']);
     store.text = text;
-    await expect(profiles.list(current, true)).rejects.toMatchObject({ code: 'LOCAL_STATE_INVALID' });
-    await expect(profiles.getDeviceId(current)).rejects.toMatchObject({ code: 'LOCAL_STATE_INVALID' });
+    await expect(profiles.list(caller, true)).rejects.toMatchObject({ code: 'LOCAL_STATE_INVALID' });
+    await expect(profiles.getDeviceId(caller)).rejects.toMatchObject({ code: 'LOCAL_STATE_INVALID' });
     expect(store.text).toBe(text);
   },
 );
@@ -220,21 +222,21 @@ function windows(links: Record<string, string> = {}) {
 
 test('a program that is a link out of its trusted folder is no shell of the system', async () => {
   const pwsh = 'C:\\Program Files\\PowerShell\\7\\pwsh.exe';
-  const sound = await windows().profiles.list(current);
+  const sound = await windows().profiles.list(caller);
   expect(names(sound)).toEqual(['PowerShell', 'CMD', 'WSL · Ubuntu', 'WSL · Debian 中文']);
-  const linked = await windows({ [pwsh]: 'C:\\Users\\test\\Downloads\\pwsh.exe' }).profiles.list(current);
+  const linked = await windows({ [pwsh]: 'C:\\Users\\test\\Downloads\\pwsh.exe' }).profiles.list(caller);
   expect(names(linked)).toEqual(['CMD', 'WSL · Ubuntu', 'WSL · Debian 中文']);
 });
 
 test('a passing failure of WSL keeps a default there, a distribution that has gone does not', async () => {
   const { state, profiles } = windows();
-  const { profiles: found } = await profiles.list(current);
+  const { profiles: found } = await profiles.list(caller);
   const ubuntu = found.find(({ distribution }) => distribution === 'Ubuntu');
-  expect(defaultOf(await profiles.setDefault(ubuntu?.id, current))).toEqual(['WSL · Ubuntu']);
+  expect(defaultOf(await profiles.setDefault(ubuntu?.id, caller))).toEqual(['WSL · Ubuntu']);
   state.wsl = { status: 'unavailable', executable: LAUNCHER, code: 'LOCAL_WSL_QUERY_TIMEOUT' };
-  expect(defaultOf(await profiles.list(current))).toEqual(['WSL · Ubuntu']);
+  expect(defaultOf(await profiles.list(caller))).toEqual(['WSL · Ubuntu']);
   state.wsl = ready('Debian 中文');
-  const list = await profiles.list(current);
+  const list = await profiles.list(caller);
   expect(defaultOf(list)).toEqual(['PowerShell']);
   expect(list.profiles.find(({ id }) => id === ubuntu?.id)?.availability).toEqual({
     status: 'unavailable',

@@ -14,10 +14,9 @@ import {
   requireLocalPlatform,
   requireLocalProfileId,
 } from '../../local/checks';
-import type { CallerCheck } from '../pty/types';
 import { checkProfile, executableKey, type ProfileMachine } from './profile_check';
 import { parseLocalProfileParams, parseLocalTerminalState } from './profile_validation';
-import { type Detection, detectShells, endsTransaction, isSameShell, mergeDetected } from './shell_detection';
+import { type Detection, detectShells, isFault, isSameShell, mergeDetected } from './shell_detection';
 
 /** The device's document; a write is on the disk when `set` returns. */
 export interface DeviceStore {
@@ -57,62 +56,62 @@ export class LocalTerminalProfiles {
   }
 
   /** Adds shells that were installed since only when asked to `detect`, or on a new device. */
-  list(assertCurrent: CallerCheck, detect = false): Promise<LocalTerminalProfileList> {
-    return this.serialize(assertCurrent, async () => {
+  list(signal: AbortSignal, detect = false): Promise<LocalTerminalProfileList> {
+    return this.serialize(signal, async () => {
       const state = this.read();
-      const detection = await detectShells(this.dependencies, assertCurrent);
+      const detection = await detectShells(this.dependencies, signal);
       const next = state ?? newState();
       if (!state || detect) mergeDetected(next.profiles, detection.profiles);
-      return this.commit(next, detection, assertCurrent);
+      return this.commit(next, detection, signal);
     });
   }
 
-  getDeviceId(assertCurrent: CallerCheck): Promise<string> {
-    return this.serialize(assertCurrent, async () => {
-      const { deviceId } = this.read() ?? (await this.initialize(assertCurrent));
+  getDeviceId(signal: AbortSignal): Promise<string> {
+    return this.serialize(signal, async () => {
+      const { deviceId } = this.read() ?? (await this.initialize(signal));
       return deviceId;
     });
   }
 
-  create(value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
-    return this.save(null, value, assertCurrent);
+  create(value: unknown, signal: AbortSignal): Promise<LocalTerminalProfileList> {
+    return this.save(null, value, signal);
   }
 
-  async update(id: unknown, value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
-    return this.save(requireLocalProfileId(id), value, assertCurrent);
+  async update(id: unknown, value: unknown, signal: AbortSignal): Promise<LocalTerminalProfileList> {
+    return this.save(requireLocalProfileId(id), value, signal);
   }
 
-  async remove(value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
+  async remove(value: unknown, signal: AbortSignal): Promise<LocalTerminalProfileList> {
     const id = requireLocalProfileId(value);
-    return this.serialize(assertCurrent, async () => {
+    return this.serialize(signal, async () => {
       const state = this.readExisting();
       const profile = findProfile(state, id);
       if (this.leases.has(id)) throw new LocalProfileError('LOCAL_PROFILE_IN_USE');
       state.profiles = state.profiles.filter((other) => other !== profile);
-      return this.commit(state, await detectShells(this.dependencies, assertCurrent), assertCurrent);
+      return this.commit(state, await detectShells(this.dependencies, signal), signal);
     });
   }
 
-  async setDefault(value: unknown, assertCurrent: CallerCheck): Promise<LocalTerminalProfileList> {
+  async setDefault(value: unknown, signal: AbortSignal): Promise<LocalTerminalProfileList> {
     const id = requireLocalProfileId(value);
-    return this.serialize(assertCurrent, async () => {
+    return this.serialize(signal, async () => {
       const state = this.readExisting();
       findProfile(state, id);
-      return this.commit(state, await detectShells(this.dependencies, assertCurrent), assertCurrent, id);
+      return this.commit(state, await detectShells(this.dependencies, signal), signal, id);
     });
   }
 
   /** A copy of the profile, or of the default one, for one terminal. The start itself checks it again. */
-  async captureForSession(id: string | null, assertCurrent: CallerCheck): Promise<LocalTerminalProfileLease> {
+  async captureForSession(id: string | null, signal: AbortSignal): Promise<LocalTerminalProfileLease> {
     let lease: LocalTerminalProfileLease | undefined;
     try {
-      return await this.serialize(assertCurrent, async () => {
-        const state = this.read() ?? (await this.initialize(assertCurrent));
+      return await this.serialize(signal, async () => {
+        const state = this.read() ?? (await this.initialize(signal));
         const wanted = id ?? state.defaultProfileId;
         if (wanted === null) throw new LocalProfileError('LOCAL_PROFILE_DEFAULT_REQUIRED');
         const profile = findProfile(state, wanted);
         if (!profile.enabled) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
-        assertCurrent();
+        signal.throwIfAborted();
         lease = this.lease(state.deviceId, profile);
         return lease;
       });
@@ -139,18 +138,17 @@ export class LocalTerminalProfiles {
   private async save(
     id: string | null,
     value: unknown,
-    assertCurrent: CallerCheck,
+    signal: AbortSignal,
   ): Promise<LocalTerminalProfileList> {
     const { profile, setAsDefault } = parseLocalProfileParams(value, this.dependencies.platform);
-    return this.serialize(assertCurrent, async () => {
+    return this.serialize(signal, async () => {
       const stored = id === null ? this.read() : this.readExisting();
       const present = stored && id !== null ? findProfile(stored, id) : null;
-      const detection = await detectShells(this.dependencies, assertCurrent);
+      const detection = await detectShells(this.dependencies, signal);
       const checked =
         present && savesUnchecked(present, profile)
           ? profile
-          : await checkProfile(this.dependencies, profile, assertCurrent, detection.wsl);
-      assertCurrent();
+          : await checkProfile(this.dependencies, profile, signal, detection.wsl);
       if (setAsDefault && !profile.enabled) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
 
       const state = stored ?? newState();
@@ -159,27 +157,27 @@ export class LocalTerminalProfiles {
       const saved = { ...checked, id: savedId, source };
       if (present) state.profiles = state.profiles.map((other) => (other === present ? saved : other));
       else state.profiles.push(saved);
-      return this.commit(state, detection, assertCurrent, setAsDefault ? savedId : null);
+      return this.commit(state, detection, signal, setAsDefault ? savedId : null);
     });
   }
 
   /** Runs one operation after another; none fails because an earlier one did. */
-  private serialize<T>(assertCurrent: CallerCheck, operation: () => Promise<T>): Promise<T> {
+  private serialize<T>(signal: AbortSignal, operation: () => Promise<T>): Promise<T> {
     const turn = this.queue.then(async () => {
-      assertCurrent();
+      signal.throwIfAborted();
       const result = await operation();
-      assertCurrent();
+      signal.throwIfAborted();
       return result;
     });
     this.queue = turn.catch(() => undefined);
     return turn;
   }
 
-  private async initialize(assertCurrent: CallerCheck): Promise<LocalTerminalState> {
+  private async initialize(signal: AbortSignal): Promise<LocalTerminalState> {
     const state = newState();
-    const detection = await detectShells(this.dependencies, assertCurrent);
+    const detection = await detectShells(this.dependencies, signal);
     mergeDetected(state.profiles, detection.profiles);
-    await this.commit(state, detection, assertCurrent);
+    await this.commit(state, detection, signal);
     return state;
   }
 
@@ -207,15 +205,14 @@ export class LocalTerminalProfiles {
   private async commit(
     state: LocalTerminalState,
     { profiles: detected, wsl }: Detection,
-    assertCurrent: CallerCheck,
+    signal: AbortSignal,
     explicitDefault: string | null = null,
   ): Promise<LocalTerminalProfileList> {
     const { platform, store } = this.dependencies;
     state.profiles = inOrder(state.profiles, detected);
     const profiles: LocalTerminalProfileEntry[] = [];
     for (const profile of state.profiles) {
-      const availability = await this.availabilityOf(profile, wsl, assertCurrent);
-      assertCurrent();
+      const availability = await this.availabilityOf(profile, wsl, signal);
       const { args, allowlist } = profile;
       profiles.push({
         ...profile,
@@ -228,7 +225,7 @@ export class LocalTerminalProfiles {
     state.defaultProfileId = chooseDefault(state.defaultProfileId, explicitDefault, profiles, wsl);
     for (const profile of profiles) profile.isDefault = profile.id === state.defaultProfileId;
 
-    assertCurrent();
+    signal.throwIfAborted();
     const next = storedForm(state);
     if (JSON.stringify(next) !== JSON.stringify(this.readStored())) {
       try {
@@ -244,16 +241,16 @@ export class LocalTerminalProfiles {
   private async availabilityOf(
     profile: StoredLocalProfile,
     wsl: LocalWslDiscovery,
-    assertCurrent: CallerCheck,
+    signal: AbortSignal,
   ): Promise<LocalProfileAvailability> {
     if (!profile.enabled) return { status: 'unavailable', code: 'LOCAL_PROFILE_UNAVAILABLE' };
     const { id: _id, source: _source, ...fields } = profile;
     try {
-      await checkProfile(this.dependencies, fields, assertCurrent, wsl);
+      await checkProfile(this.dependencies, fields, signal, wsl);
       return { status: 'available' };
     } catch (error) {
-      assertCurrent();
-      if (endsTransaction(error)) throw error;
+      signal.throwIfAborted();
+      if (isFault(error)) throw error;
       return { status: 'unavailable', code: localProfileErrorCode(error) };
     }
   }

@@ -4,7 +4,6 @@ import type { LocalProfile, StoredLocalProfile } from '../../../types/local_prof
 import type { LocalWslDiscovery } from '../../../types/local_wsl';
 import { localProfileErrorCode } from '../../local/checks';
 import { discoverLocalWsl } from '../../wsl/wsl';
-import type { CallerCheck } from '../pty/types';
 import { checkPath, checkProfile, executableKey, type ProfileMachine, profileKey } from './profile_check';
 import { parseLocalProfile } from './profile_validation';
 import { detectedArguments, platformCandidates, profileName, type ShellCandidate } from './shell_candidates';
@@ -16,19 +15,16 @@ export interface Detection {
 }
 
 /** Finds this machine's shells and distributions as they are now, without starting any. */
-export async function detectShells(machine: ProfileMachine, assertCurrent: CallerCheck): Promise<Detection> {
+export async function detectShells(machine: ProfileMachine, signal: AbortSignal): Promise<Detection> {
   const { platform } = machine;
   const found = new Map<string, LocalProfile>();
   for (const candidate of (machine.candidates ?? (() => platformCandidates(platform)))()) {
-    assertCurrent();
-    const profile = await detectShell(machine, candidate, assertCurrent);
+    const profile = await detectShell(machine, candidate, signal);
     // Two names of one program are one shell, called as the first.
     if (profile && !found.has(profileKey(profile))) found.set(profileKey(profile), profile);
   }
   const discover = machine.discoverWsl ?? discoverLocalWsl;
-  const wsl: LocalWslDiscovery =
-    platform === 'win32' ? await discover(assertCurrent) : { status: 'unsupported' };
-  assertCurrent();
+  const wsl: LocalWslDiscovery = platform === 'win32' ? await discover(signal) : { status: 'unsupported' };
   return { profiles: [...found.values(), ...distributionProfiles(wsl)], wsl };
 }
 
@@ -36,29 +32,29 @@ export async function detectShells(machine: ProfileMachine, assertCurrent: Calle
 async function detectShell(
   machine: ProfileMachine,
   candidate: ShellCandidate,
-  assertCurrent: CallerCheck,
+  signal: AbortSignal,
 ): Promise<LocalProfile | null> {
   const { platform } = machine;
   const { name, shell, executable, trustedRoot } = candidate;
   try {
     const args = detectedArguments(candidate, platform);
     const profile = detectedProfile({ name, platform, shell, executable, args, environment: 'inherit' });
-    const checked = await checkProfile(machine, profile, assertCurrent);
+    const checked = await checkProfile(machine, profile, signal);
     if (trustedRoot === undefined) return checked;
-    const realRoot = await checkPath(machine, trustedRoot, 'directory', assertCurrent);
+    const realRoot = await checkPath(machine, trustedRoot, 'directory', signal);
     // A link may lead anywhere, also to another program below the same folder.
     const expected = win32.join(realRoot, win32.relative(trustedRoot, executable));
     return checked.executable.toLowerCase() === expected.toLowerCase() ? checked : null;
   } catch (error) {
-    assertCurrent();
-    if (endsTransaction(error)) throw error;
+    signal.throwIfAborted();
+    if (isFault(error)) throw error;
     return null;
   }
 }
 
-/** Neither a caller that has gone nor a fault of the program may pass for a missing shell. */
-export function endsTransaction(error: unknown): boolean {
-  return ['LOCAL_CALLER_FORBIDDEN', 'LOCAL_INTERNAL_ERROR'].includes(localProfileErrorCode(error));
+/** A mistake of the program, which may not pass for a missing shell. */
+export function isFault(error: unknown): boolean {
+  return localProfileErrorCode(error) === 'LOCAL_INTERNAL_ERROR';
 }
 
 function distributionProfiles(wsl: LocalWslDiscovery): LocalProfile[] {

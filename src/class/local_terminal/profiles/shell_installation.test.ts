@@ -38,13 +38,13 @@ const disk: InstallationFileSystem = {
   access: (path, mode) => access(host(path), mode),
   readDirectory: async (folder, limit) => (await readdir(host(folder))).sort().slice(0, limit),
 };
-const current = () => undefined;
+const caller = new AbortController().signal;
 const inspect = (
   kind: string,
   change: Partial<InstallationFileSystem> = {},
   directory = 'C:\\Git',
   limit?: number,
-) => inspectLocalShellInstallation({ kind, directory }, 'win32', current, { ...disk, ...change }, limit);
+) => inspectLocalShellInstallation({ kind, directory }, 'win32', caller, { ...disk, ...change }, limit);
 
 test('one folder is an installation of either kind, with the environments that hold programs', async () => {
   for (const file of ['mingw64\\bin\\readme.txt', 'ucrt64\\bin\\a.txt', 'ucrt64\\bin\\GCC.EXE'])
@@ -83,20 +83,17 @@ test('what says nothing about the installation passes on unchanged', async () =>
   await expect(inspect('cygwin')).rejects.toThrow('LOCAL_REQUEST_INVALID');
   await expect(inspect('msys2', {}, '%ProgramFiles%\\Git')).rejects.toThrow('LOCAL_PATH_INVALID');
   const request = { kind: 'msys2', directory: '/' };
-  await expect(inspectLocalShellInstallation(request, 'linux', current)).rejects.toThrow('UNSUPPORTED');
-  let present = true;
+  await expect(inspectLocalShellInstallation(request, 'linux', caller)).rejects.toThrow('UNSUPPORTED');
+  const page = new AbortController();
   const gone = new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
-  const assertCurrent = () => {
-    if (!present) throw gone;
-  };
   const leave = async () => {
-    present = false;
+    page.abort(gone);
     throw new Error('late');
   };
   const search = inspectLocalShellInstallation(
     { kind: 'msys2', directory: 'C:\\Git' },
     'win32',
-    assertCurrent,
+    page.signal,
     {
       ...disk,
       readDirectory: leave,
@@ -119,13 +116,13 @@ test('a profile starts only with the Bash, the environment and the folders that 
         executable: `C:\\Git\\${program}`,
         startup: { kind, msys2: { environment }, pathEntries },
       },
-      current,
+      caller,
       disk,
     );
   await check('msys2', 'usr\\bin\\bash.exe', 'UCRT64', ['C:\\Git\\etc']);
   await check('git-bash', 'bin\\bash.exe', 'UCRT64');
   await check('other', 'any.exe', 'UCRT64', ['C:\\Git']);
-  await checkLocalShellStartup({ platform: 'win32', executable: '' }, () => expect.unreachable());
+  await checkLocalShellStartup({ platform: 'win32', executable: '' }, caller);
   for (const [start, code] of [
     [() => check('git-bash', 'usr\\bin\\bash.exe', 'UCRT64'), 'LOCAL_SHELL_INSTALLATION_INVALID'],
     [() => check('msys2', 'usr\\bin\\bash.exe', 'CLANG64'), 'LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE'],

@@ -11,8 +11,8 @@ import {
   requireLocalPlatform,
   requireLocalRecord,
 } from '../../local/checks';
+import { withDeadline } from '../../local/deadline';
 import {
-  boundedFileOperation,
   checkLocalProfilePath,
   type LocalPathFileSystem,
   type LocalPathKind,
@@ -55,25 +55,17 @@ const UNUSABLE: ReadonlySet<LocalErrorCode> = new Set<LocalErrorCode>([
 export async function inspectLocalShellInstallation(
   request: unknown,
   platform: string,
-  assertCurrent: () => void,
+  signal: AbortSignal,
   fileSystem: InstallationFileSystem = sharedPathCalls,
   timeoutMs = STEP_TIMEOUT_MS,
 ): Promise<LocalShellInstallation> {
-  assertCurrent();
   const { kind, directory } = requireLocalRecord(request, ['kind', 'directory'], 'LOCAL_REQUEST_INVALID');
   if (platform !== 'win32') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
   if (kind !== 'git-bash' && kind !== 'msys2') throw new LocalProfileError('LOCAL_REQUEST_INVALID');
   const requested = requireLocalAbsolutePath(directory, platform);
   try {
-    const root = await checkLocalProfilePath(
-      requested,
-      'directory',
-      platform,
-      assertCurrent,
-      fileSystem,
-      timeoutMs,
-    );
-    const installation = new Installation(root, assertCurrent, fileSystem, timeoutMs);
+    const root = await checkLocalProfilePath(requested, 'directory', platform, signal, fileSystem, timeoutMs);
+    const installation = new Installation(root, signal, fileSystem, timeoutMs);
     await installation.check('etc\\profile', 'file');
     await installation.check('usr\\bin\\msys-2.0.dll', 'file');
     const shell = await installation.check('usr\\bin\\bash.exe', 'executable');
@@ -82,7 +74,7 @@ export async function inspectLocalShellInstallation(
     const executable = await installation.check('bin\\bash.exe', 'executable');
     return { directory: root, executable, environments: [] };
   } catch (error) {
-    assertCurrent();
+    signal.throwIfAborted();
     if (error instanceof LocalProfileError && UNUSABLE.has(error.code)) throw invalidInstallation(error);
     throw error;
   }
@@ -91,7 +83,7 @@ export async function inspectLocalShellInstallation(
 /** Checks what a profile needs beside its program, as it is now. */
 export async function checkLocalShellStartup(
   profile: { platform: string; executable: string; startup?: LocalShellStartup },
-  assertCurrent: () => void,
+  signal: AbortSignal,
   fileSystem: InstallationFileSystem = sharedPathCalls,
   timeoutMs = STEP_TIMEOUT_MS,
 ): Promise<void> {
@@ -104,7 +96,7 @@ export async function checkLocalShellStartup(
     const found = await inspectLocalShellInstallation(
       request,
       profile.platform,
-      assertCurrent,
+      signal,
       fileSystem,
       timeoutMs,
     );
@@ -114,22 +106,21 @@ export async function checkLocalShellStartup(
   }
   const platform = requireLocalPlatform(profile.platform);
   for (const folder of pathEntries)
-    await checkLocalProfilePath(folder, 'directory', platform, assertCurrent, fileSystem, timeoutMs);
-  assertCurrent();
+    await checkLocalProfilePath(folder, 'directory', platform, signal, fileSystem, timeoutMs);
 }
 
 class Installation {
   constructor(
     private readonly root: string,
-    private readonly assertCurrent: () => void,
+    private readonly signal: AbortSignal,
     private readonly fileSystem: InstallationFileSystem,
     private readonly timeoutMs: number,
   ) {}
 
   async check(relative: string, kind: LocalPathKind): Promise<string> {
-    const { assertCurrent, fileSystem, timeoutMs } = this;
+    const { signal, fileSystem, timeoutMs } = this;
     const expected = win32.join(this.root, relative);
-    const real = await checkLocalProfilePath(expected, kind, 'win32', assertCurrent, fileSystem, timeoutMs);
+    const real = await checkLocalProfilePath(expected, kind, 'win32', signal, fileSystem, timeoutMs);
     if (!isSamePath(real, expected)) throw invalidInstallation();
     return real;
   }
@@ -139,20 +130,18 @@ class Installation {
     for (const name of LOCAL_MSYS2_ENVIRONMENTS) {
       if (name === 'MSYS' || (await this.hasEnvironment(`${name.toLowerCase()}\\bin`))) found.push(name);
     }
-    this.assertCurrent();
     return found;
   }
 
   private async hasEnvironment(folder: string): Promise<boolean> {
     try {
       const names = await this.readEntries(await this.check(folder, 'directory'));
-      this.assertCurrent();
       const program = names.find((name) => /^[^\\/]*\.(?:exe|dll)$/i.test(name));
       if (program === undefined) return false;
       await this.check(win32.join(folder, program), 'file');
       return true;
     } catch (error) {
-      this.assertCurrent();
+      this.signal.throwIfAborted();
       const code = error instanceof LocalProfileError ? error.code : undefined;
       if (code && (UNUSABLE.has(code) || code === 'LOCAL_SHELL_INSTALLATION_INVALID')) return false;
       throw error;
@@ -161,9 +150,10 @@ class Installation {
 
   private async readEntries(folder: string): Promise<string[]> {
     const { fileSystem, timeoutMs } = this;
+    const read = (signal: AbortSignal) =>
+      fileSystem.readDirectory?.(folder, MAX_ENTRIES) ?? firstEntries(folder, signal);
     try {
-      const names = fileSystem.readDirectory?.(folder, MAX_ENTRIES) ?? firstEntries(folder, timeoutMs);
-      return await boundedFileOperation(names, timeoutMs);
+      return await withDeadline(this.signal, timeoutMs, read);
     } catch (error) {
       if (error instanceof LocalProfileError) throw error;
       throw new LocalProfileError(pathCheckCode(error), { cause: error });
@@ -172,12 +162,11 @@ class Installation {
 }
 
 /** Stops by itself when nobody waits any more. */
-async function firstEntries(folder: string, timeoutMs: number): Promise<string[]> {
-  const end = performance.now() + timeoutMs;
+async function firstEntries(folder: string, signal: AbortSignal): Promise<string[]> {
   const names: string[] = [];
   for await (const { name } of await opendir(folder)) {
     names.push(name);
-    if (names.length >= MAX_ENTRIES || performance.now() > end) break;
+    if (names.length >= MAX_ENTRIES || signal.aborted) break;
   }
   return names;
 }

@@ -47,7 +47,7 @@ async function startShell(args = ['--norc', '--noprofile']) {
     environment: { HOME: folder, PATH: '/usr/bin:/bin', PS1: '> ', TERM: 'xterm-256color' },
     platform: 'linux' as const,
   };
-  const pty = await spawnLocalTerminalPty(launch, { rows: 24, cols: 80 }, () => undefined);
+  const pty = await spawnLocalTerminalPty(launch, { rows: 24, cols: 80 });
   open.add(pty);
   const seen = { text: '', exits: [] as LocalTerminalExit[], errors: [] as unknown[] };
   pty.onData((text) => {

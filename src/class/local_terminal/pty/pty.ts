@@ -6,7 +6,7 @@
 import { LocalProfileError } from '../../local/checks';
 import { requireConptyLibrary } from './conpty_library';
 import { PosixPty } from './posix_pty';
-import type { CallerCheck, LocalTerminalLaunch, LocalTerminalPty } from './types';
+import type { LocalTerminalLaunch, LocalTerminalPty } from './types';
 import { loadUnixLibrary } from './unix_terminal';
 import { startWindowsPty } from './windows_pty';
 
@@ -18,10 +18,8 @@ export interface TerminalSize {
 export async function spawnLocalTerminalPty(
   launch: LocalTerminalLaunch,
   size: TerminalSize,
-  assertCurrent: CallerCheck,
 ): Promise<LocalTerminalPty> {
   const start = prepareStart(launch, size);
-  assertCurrent();
   try {
     return start();
   } catch (cause) {

@@ -1,14 +1,5 @@
 /** What the pieces of a local terminal hand to each other within the main process. */
 import type { LocalPlatform } from '../../../types/local_profile';
-import type { LocalWslDiscovery } from '../../../types/local_wsl';
-
-/**
- * Throws the caller's own error once its document has gone or its request is over. It stands before
- * and after every wait, and right ahead of every effect; its error passes on unchanged.
- */
-export type CallerCheck = () => void;
-
-export type DiscoverWsl = (assertCurrent: CallerCheck) => Promise<LocalWslDiscovery>;
 
 /** All that is needed to start one terminal's program, checked for this start alone. */
 export interface LocalTerminalLaunch {

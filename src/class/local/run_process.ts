@@ -1,0 +1,96 @@
+import type { ChildProcess } from 'node:child_process';
+import type { LocalErrorCode } from '../../types/local_error_code';
+import { LocalProfileError } from './checks';
+import { withDeadline } from './deadline';
+import {
+  annotateLocalTerminalError,
+  type LocalTerminalDiagnosticContext,
+  LocalTerminalProcessDiagnostics,
+} from './diagnostics';
+import { retireProcess } from './retire_process';
+
+export interface ProcessLimits {
+  /** What the error log calls this run. */
+  stage: string;
+  timeoutMs: number;
+  /** For both outputs together. */
+  maxBytes: number;
+  /** How each failure is told. */
+  codes: { timeout: LocalErrorCode; flood: LocalErrorCode; broken: LocalErrorCode };
+}
+
+export interface ProcessOutput {
+  /** Null when a signal has ended the process. */
+  code: number | null;
+  stdout: Buffer;
+  stderr: Buffer;
+  /** What the error log may know of the run. */
+  diagnostics: LocalTerminalDiagnosticContext;
+}
+
+/**
+ * All that a process prints until it has ended. When it breaks a limit, or its caller goes, it is given
+ * up at once, also if it refuses to end. Each failure tells the error log how far the process came.
+ */
+export async function runProcess(
+  start: () => ChildProcess,
+  caller: AbortSignal,
+  limits: ProcessLimits,
+): Promise<ProcessOutput> {
+  const { stage, timeoutMs, codes } = limits;
+  const diagnostics = new LocalTerminalProcessDiagnostics(stage, timeoutMs);
+  const run = async (signal: AbortSignal) => read(launch(start, diagnostics), diagnostics, signal, limits);
+  return withDeadline(caller, timeoutMs, run, codes.timeout);
+}
+
+function launch(start: () => ChildProcess, diagnostics: LocalTerminalProcessDiagnostics): ChildProcess {
+  try {
+    return start();
+  } catch (error) {
+    throw error instanceof Error ? annotateLocalTerminalError(error, diagnostics.snapshot()) : error;
+  }
+}
+
+function read(
+  child: ChildProcess,
+  diagnostics: LocalTerminalProcessDiagnostics,
+  signal: AbortSignal,
+  { maxBytes, codes }: ProcessLimits,
+): Promise<ProcessOutput> {
+  return new Promise((resolve, reject) => {
+    const kept = { stdout: [] as Uint8Array[], stderr: [] as Uint8Array[] };
+    let bytes = 0;
+    const giveUp = (error: Error) => {
+      stopListening();
+      retireProcess(child);
+      reject(annotateLocalTerminalError(error, diagnostics.snapshot()));
+    };
+    const receive = (stream: 'stdout' | 'stderr', chunk: unknown) => {
+      if (!(chunk instanceof Uint8Array)) return giveUp(new LocalProfileError(codes.broken));
+      diagnostics.receive(stream, chunk);
+      bytes += chunk.length;
+      if (bytes > maxBytes) return giveUp(new LocalProfileError(codes.flood));
+      kept[stream].push(chunk);
+    };
+    const onOutput = (chunk: unknown) => receive('stdout', chunk);
+    const onErrorOutput = (chunk: unknown) => receive('stderr', chunk);
+    const onError = (cause: Error) => giveUp(new LocalProfileError(codes.broken, { cause }));
+    const onAbort = () => giveUp(signal.reason);
+    const onClose = (code: number | null, endedBy: string | null) => {
+      stopListening();
+      const [stdout, stderr] = [Buffer.concat(kept.stdout), Buffer.concat(kept.stderr)];
+      resolve({ code, stdout, stderr, diagnostics: diagnostics.snapshot(code, endedBy) });
+    };
+    const sources = [child, child.stdout, child.stderr];
+    const stopListening = () => {
+      signal.removeEventListener('abort', onAbort);
+      for (const source of sources) source?.off('error', onError);
+      child.off('close', onClose).stdout?.off('data', onOutput);
+      child.stderr?.off('data', onErrorOutput);
+    };
+    signal.addEventListener('abort', onAbort);
+    for (const source of sources) source?.on('error', onError);
+    child.on('close', onClose).stdout?.on('data', onOutput);
+    child.stderr?.on('data', onErrorOutput);
+  });
+}
