@@ -2,6 +2,7 @@ import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './App.vue';
 import { kitLocale, lastLocale, setLocale } from './locales';
+import { guardUnload } from './open_parts';
 import { router } from './router';
 import { useCloudAccountStore } from './stores/cloud_account';
 import { useMonitorStore } from './stores/monitor';
@@ -30,5 +31,6 @@ void texts.then(() => {
   app.mount('#app');
   account.startAccountStateMonitoring();
 });
+window.addEventListener('beforeunload', guardUnload);
 // The last event of a document. An unload that was only asked about may still be refused.
 window.addEventListener('pagehide', account.stopAccountStateMonitoring, { once: true });

@@ -191,6 +191,41 @@ describe('tabs', () => {
     await expect.poll(shown).toEqual(['', 'remote']);
   });
 
+  test('unsaved work keeps its server, this machine and the page, until the person gives it up', async () => {
+    await start();
+    await page.evaluate(() => {
+      window.openServers('web', 'db');
+      window.stores.terminal.activateLocalResource();
+      window.mayLeave = false;
+      for (const owner of ['terminal:web', 'terminal:db', 'local']) window.openUnsavedWork(owner);
+    });
+    await close('web');
+    await button('Close local terminal').click();
+    const open = () =>
+      page.evaluate(() => {
+        const { localResourceOpened, serverList } = window.stores.terminal;
+        return [localResourceOpened, ...serverList.map(({ name }) => name)];
+      });
+    expect(await open()).toEqual([true, 'web', 'db']);
+    await page.evaluate(() => void Object.assign(window, { mayLeave: true }));
+    await close('web');
+    await expect.poll(open).toEqual([true, 'db']);
+
+    page.on('dialog', (veto) => veto.dismiss());
+    const reload = (mayLeave: boolean) =>
+      page.evaluate((answer) => {
+        window.mayLeave = answer;
+        location.reload();
+      }, mayLeave);
+    await reload(false);
+    await expect.poll(() => callsOf('app')).toContain('app.cancelClose');
+    await reload(true);
+    await expect.poll(() => callsOf('app')).toContain('app.resumeUnload');
+    expect(await open()).toEqual([true, 'db']);
+    await reload(true);
+    await page.waitForFunction(() => window.mayLeave === undefined);
+  });
+
   test('a web console is on screen only with its own route, and leaves its place to its neighbour', async () => {
     await start({ route: '/panel' });
     await page.evaluate(() => {

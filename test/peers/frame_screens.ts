@@ -1,6 +1,7 @@
 /** Small screens in place of the real ones, so that the page's frame can be tested with all that may ever join it. */
-import { type Component, defineComponent, h, onUnmounted } from 'vue';
+import { type Component, defineComponent, h } from 'vue';
 import FtpView from '../../src/web/ftp/FtpView.vue';
+import { registerOpenPart } from '../../src/web/open_parts';
 import PanelViewHost from '../../src/web/panels/PanelViewHost.vue';
 import type * as registry from '../../src/web/screens';
 import type { LeavablePage } from '../../src/web/settings/use_section';
@@ -10,7 +11,6 @@ import { useConfigStore } from '../../src/web/stores/config';
 import { useFtpStore } from '../../src/web/stores/ftp';
 import { usePanelStore } from '../../src/web/stores/panel';
 import { useTerminalStore } from '../../src/web/stores/terminal';
-import { registerLocalWorkspaceClose } from '../../src/web/terminal/local_workspace_close';
 import TerminalListView from '../../src/web/terminal/TerminalListView.vue';
 import ToolboxView from '../../src/web/toolbox/ToolboxView.vue';
 
@@ -28,9 +28,11 @@ declare global {
   interface Window {
     /** For tests to set and read. */
     stores: Stores;
-    /** What the next question whether a settings section may be left is answered with. */
+    /** What the next question whether unsaved work may be left is answered with. */
     mayLeave: boolean;
     openServers(...names: string[]): void;
+    /** On a server, by its key, or on this machine. */
+    openUnsavedWork(resourceKey: string): void;
   }
 }
 
@@ -61,6 +63,20 @@ window.openServers = (...names) => {
   }));
 };
 
+window.openUnsavedWork = (resourceKey) => {
+  let unsaved = true;
+  registerOpenPart({
+    resourceKey,
+    tabId: '',
+    hasUnsaved: () => unsaved,
+    prepareClose: async () => window.mayLeave,
+    async finishClose(committed) {
+      if (committed) unsaved = false;
+      return true;
+    },
+  });
+};
+
 /** As if it came from a file of its own. */
 function load(component: Component): () => Promise<{ default: Component }> {
   return async () => ({ default: component, [Symbol.toStringTag]: 'Module' });
@@ -75,7 +91,6 @@ function screen(name: string, root = 'div'): () => Promise<{ default: Component 
         window.stores = Object.fromEntries(
           Object.entries(stores).map(([key, open]) => [key, open()]),
         ) as Stores;
-        if (name === 'Terminal') onUnmounted(registerLocalWorkspaceClose(async () => true));
         return () => h(root, h('input', { 'aria-label': name }));
       },
     }),

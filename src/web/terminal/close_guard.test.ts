@@ -1,10 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  isSessionClosing,
-  registerFileSession,
-  registerUnsavedWork,
-  TransferCloseGuard,
-} from './close_guard';
+import { isSessionClosing, registerOpenPart } from '../open_parts';
+import { TransferCloseGuard } from './close_guard';
 
 const mocks = vi.hoisted(() => ({ confirmDialog: vi.fn(), showErrorToast: vi.fn() }));
 vi.mock('../widgets/confirm_dialog', () => ({ confirmDialog: mocks.confirmDialog }));
@@ -25,13 +21,13 @@ beforeEach(() => {
   calls.length = 0;
   Object.assign(answers, { prepare: true, disconnect: true });
   vi.clearAllMocks();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   const others = ['listTransferSources', 'controlTransfer', 'removeTransfer', 'prepareTransferRetry'];
   others.push('retryTransfer', 'openTransferLocal', 'getTransferRemoteLocation');
   others.push('checkDownloadConflictForPaths');
   const rest = Object.fromEntries(others.map((name) => [name, () => {}]));
   vi.stubGlobal('window', { sftp: { ...rest, ...sftp }, sftp_transfer_callbacks: {} });
-  vi.stubGlobal('document', { activeElement: null });
-  vi.stubGlobal('HTMLElement', class {});
+  vi.stubGlobal('document', { body: {} });
   sftp.resolveTransferSource.mockResolvedValue({ ok: true, data: { sourceId: 's' } });
   sftp.listTransferTasks.mockResolvedValue({
     ok: true,
@@ -47,7 +43,7 @@ beforeEach(() => {
   mocks.confirmDialog.mockResolvedValue(true);
   const part = { resourceKey: 'web', tabId: 'tab' };
   leave.push(
-    registerFileSession({
+    registerOpenPart({
       ...part,
       getTermId: () => 'session',
       async disconnect() {
@@ -56,7 +52,7 @@ beforeEach(() => {
         return answers.disconnect;
       },
     }),
-    registerUnsavedWork({
+    registerOpenPart({
       ...part,
       async prepareClose() {
         calls.push('prepare');

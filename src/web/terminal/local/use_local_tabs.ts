@@ -1,10 +1,9 @@
 import { computed, onUnmounted, ref, shallowReactive } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../../types/local_terminal';
-import { t } from '../../locales';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { TAB_NAME_LENGTH } from '../../stores/terminal';
-import { confirmDialog } from '../../widgets/confirm_dialog';
 import type { SplitDirection } from '../layout/pane_tree';
+import { requestLocalWorkspaceClose } from '../local_workspace_close';
 import { nextInFront } from '../tabs/next_in_front';
 import type { TabView } from '../tabs/tab_view';
 import { profileLabel } from './use_local_profiles';
@@ -17,9 +16,7 @@ interface LocalPane {
 
 /** What a pane's component offers. */
 interface PaneView {
-  close(): Promise<boolean>;
   directory(): string | null;
-  isBusy(): boolean;
 }
 
 /** The tabs of this machine's terminals, and what runs in their panes. */
@@ -29,9 +26,6 @@ export function useLocalTabs() {
   const activeTabId = ref('');
   const panes = shallowReactive<Partial<Record<string, LocalPane>>>({});
   const views = new Map<string, PaneView>();
-  /** The panes whose shells are being ended; nothing else changes meanwhile. */
-  const closingPanes = ref<string[]>([]);
-  const closing = computed(() => closingPanes.value.length > 0);
 
   const tabViews = computed(() =>
     tabs.value.map(
@@ -74,24 +68,16 @@ export function useLocalTabs() {
     if (tab) tab.name = name.slice(0, TAB_NAME_LENGTH);
   }
 
-  /** Asks where programs still run. False when the person keeps them, or a shell could not be ended. */
-  async function endShells(paneIds: string[], names: string[]): Promise<boolean> {
-    if (closing.value) return false;
-    const isBusy = paneIds.some((paneId) => views.get(paneId)?.isBusy());
-    if (isBusy && !(await confirmEnd(names.join(', '), paneIds.length))) return false;
-    closingPanes.value = paneIds;
-    const ended = await Promise.all(paneIds.map((paneId) => views.get(paneId)?.close() ?? true));
-    closingPanes.value = [];
-    return ended.every(Boolean);
+  /** A tab with several panes can't speak for one of them. */
+  function nameOf(tabId: string, paneId: string): string {
+    const tab = layouts.listPaneIds(tabId).length === 1 && tabs.value.find(({ id }) => id === tabId);
+    return (tab ? tab.name : panes[paneId]?.profile.name) ?? '';
   }
 
-  async function close(tabIds: string[]): Promise<boolean> {
-    const paneIds = tabIds.flatMap(layouts.listPaneIds);
-    const names = tabs.value.filter(({ id }) => tabIds.includes(id)).map(({ name }) => name);
-    if (!(await endShells(paneIds, names))) return false;
-    for (const paneId of paneIds) delete panes[paneId];
+  async function close(tabIds: string[]): Promise<void> {
+    if (!(await requestLocalWorkspaceClose({ tabIds }))) return;
+    for (const paneId of tabIds.flatMap(layouts.listPaneIds)) delete panes[paneId];
     drop(tabIds);
-    return true;
   }
 
   function drop(tabIds: string[]): void {
@@ -101,9 +87,10 @@ export function useLocalTabs() {
   }
 
   async function closePane(tabId: string, paneId: string): Promise<void> {
-    const name = panes[paneId]?.profile.name ?? '';
     if (layouts.listPaneIds(tabId).length < 2) await close([tabId]);
-    else if ((await endShells([paneId], [name])) && layouts.removePane(tabId, paneId)) delete panes[paneId];
+    else if ((await requestLocalWorkspaceClose({ paneId })) && layouts.removePane(tabId, paneId)) {
+      delete panes[paneId];
+    }
   }
 
   /** Turns a pane into a tab of its own. */
@@ -123,22 +110,13 @@ export function useLocalTabs() {
     activeTabId,
     panes,
     keepView,
-    closing,
-    closingPanes,
     open,
     split,
     rename,
+    nameOf,
     close,
     closePane,
     drop,
     detach,
   };
-}
-
-function confirmEnd(names: string, count: number): Promise<boolean> {
-  const txt =
-    count === 1
-      ? t('localWorkspace.terminal.confirmPaneClose', { name: names })
-      : t('localWorkspace.terminal.confirmTabsClose', { names, count });
-  return confirmDialog({ txt, keyboard: true }).catch(() => false);
 }

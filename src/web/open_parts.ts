@@ -1,0 +1,187 @@
+import { nextTick, shallowReactive } from 'vue';
+import { failedResult } from './failure';
+import { t } from './locales';
+import type { TextPath } from './locales/paths';
+import { showErrorToast } from './widgets/toasts';
+
+/** Stands where a server's key would, for what is open of this machine. */
+export const THIS_MACHINE = 'local';
+
+/**
+ * Something open on the page that holds a session or a person's work. Whoever answers for all of it registers
+ * it once: closing its tab, its server or this machine, and the window, then all come by here.
+ */
+export interface OpenPart {
+  /** The key of its server, or `THIS_MACHINE`. */
+  readonly resourceKey: string;
+  /** The tab that it stands in now. */
+  readonly tabId: string;
+  /** Of one that can be closed without its tab. */
+  readonly paneId?: string;
+  /** What a question calls it. */
+  readonly name?: string;
+
+  /** Also while it saves. A part without this never holds the window back. */
+  hasUnsaved?(): boolean;
+  /** Asks the person about unsaved work, which then stays as it is; false when it must stay open. */
+  prepareClose?(): Promise<boolean>;
+  /** Closes what was prepared; in the end, whatever happened, it is called with false and lets go of the rest. */
+  finishClose?(committed: boolean): Promise<boolean>;
+
+  /** Of its session on a server, whose transfers end with it; empty while there is none. */
+  getTermId?(): string;
+  /** A program runs in it, which would end with it. */
+  isBusy?(): boolean;
+  /** True once its session has ended. */
+  disconnect?(): Promise<boolean>;
+}
+
+/** Without tabs or a pane it is all that is open of the server or of this machine. */
+export interface ClosingScope {
+  resourceKey: string;
+  tabIds?: string[] | undefined;
+  paneId?: string | undefined;
+}
+
+interface ClosingManner {
+  /** Asks about what the sessions would take with them; false keeps everything. Without this none is ended. */
+  mayEnd?(parts: OpenPart[]): Promise<boolean>;
+  /** The sessions come back at once, so nobody is asked about work. */
+  keepsWork?: boolean;
+  /** The texts that tell what went wrong. */
+  errors: {
+    failed: TextPath;
+    /** A session has not ended; left out where its part shows that itself. */
+    stuck?: TextPath;
+    /** Prepared work could not be let go of. */
+    held: TextPath;
+  };
+}
+
+const openParts = new Set<OpenPart>();
+const closing = shallowReactive(new Set<OpenPart>());
+
+/** Gives the way to leave again. */
+export function registerOpenPart(part: OpenPart): () => void {
+  openParts.add(part);
+  return () => openParts.delete(part);
+}
+
+export function isPartClosing(part: OpenPart): boolean {
+  return closing.has(part);
+}
+
+/** Something of the server, or of this machine, is being closed; nothing else of it can be meanwhile. */
+export function isServerClosing(resourceKey: string): boolean {
+  return [...closing].some((part) => part.resourceKey === resourceKey);
+}
+
+/** By its id, as transfers know a session. */
+export function isSessionClosing(termId: string): boolean {
+  const isIt = (part: OpenPart) => part.getTermId?.() === termId && isServerClosing(part.resourceKey);
+  return termId !== '' && [...openParts].some(isIt);
+}
+
+/** True when all that is meant has closed and may go off the page. */
+export async function closeParts(
+  { resourceKey, tabIds, paneId }: ClosingScope,
+  manner: ClosingManner,
+): Promise<boolean> {
+  if (isServerClosing(resourceKey)) return false;
+  const isMeant = (part: OpenPart) =>
+    part.resourceKey === resourceKey &&
+    (!tabIds || tabIds.includes(part.tabId)) &&
+    (!paneId || part.paneId === paneId);
+  return closeAll(isMeant, manner);
+}
+
+/** The window waits for the person's decision about unsaved work. */
+let leaving = false;
+
+/**
+ * For `beforeunload`, which comes before the window closes, the program ends or the page reloads. Unsaved work
+ * holds that back until all of it is closed.
+ */
+export function guardUnload(event: Event): void {
+  if (!leaving && ![...openParts].some((part) => part.hasUnsaved?.())) return;
+  event.preventDefault();
+  if (leaving) return;
+  leaving = true;
+  // The program knows of the refusal only by the page's next turn.
+  setTimeout(closeWindow);
+}
+
+async function closeWindow(): Promise<void> {
+  const error = 'sftpFiles.closeError';
+  const closed = await closeAll((part) => part.hasUnsaved !== undefined, {
+    errors: { failed: error, held: error },
+  });
+  leaving = false;
+  const answer = closed ? window.app.resumeUnload() : window.app.cancelClose();
+  const result = await answer.catch(failedResult);
+  if (result?.ok === false) showErrorToast(t(error));
+}
+
+type IsMeant = (part: OpenPart) => boolean;
+
+/** Asks part after part, then ends the sessions, then closes the work; the first no leaves the rest as it is. */
+async function closeAll(isMeant: IsMeant, { mayEnd, keepsWork, errors }: ClosingManner): Promise<boolean> {
+  const parts = findParts(isMeant);
+  if (parts.some(({ resourceKey }) => isServerClosing(resourceKey))) return false;
+  for (const part of parts) closing.add(part);
+  const focused = document.activeElement;
+  const prepared: OpenPart[] = [];
+  let closed = false;
+  try {
+    closed =
+      (keepsWork || (await prepareAll(parts, isMeant, prepared))) &&
+      (!mayEnd || ((await mayEnd(parts)) && (await disconnectAll(parts, errors.stuck)))) &&
+      (await commitAll(prepared));
+  } catch (error) {
+    console.error(error);
+    showErrorToast(t(errors.failed));
+  }
+  const released = await Promise.allSettled(prepared.map((part) => part.finishClose?.(false) ?? true));
+  if (!released.every((one) => one.status === 'fulfilled' && one.value)) {
+    closed = false;
+    showErrorToast(t(errors.held));
+  }
+  for (const part of parts) closing.delete(part);
+  void giveFocusBack(focused);
+  return closed;
+}
+
+const findParts = (isMeant: IsMeant) => [...openParts].filter(isMeant);
+
+/** One after the other, since each may ask something. */
+async function prepareAll(parts: OpenPart[], isMeant: IsMeant, prepared: OpenPart[]): Promise<boolean> {
+  for (const part of parts) {
+    if (part.prepareClose && !(await part.prepareClose())) return false;
+    prepared.push(part);
+    // Who has come meanwhile was not asked.
+    const now = findParts(isMeant);
+    if (now.length !== parts.length || now.some((one, at) => one !== parts[at])) return false;
+  }
+  return true;
+}
+
+async function disconnectAll(parts: OpenPart[], stuck: TextPath | undefined): Promise<boolean> {
+  const ended = await Promise.allSettled(parts.map((part) => part.disconnect?.() ?? true));
+  const failure = ended.find((one) => one.status === 'rejected');
+  if (failure) throw failure.reason;
+  const haveAll = ended.every((one) => one.status === 'fulfilled' && one.value);
+  if (!haveAll && stuck) showErrorToast(t(stuck));
+  return haveAll;
+}
+
+async function commitAll(prepared: OpenPart[]): Promise<boolean> {
+  for (const part of prepared) if (part.finishClose && !(await part.finishClose(true))) return false;
+  return true;
+}
+
+/** A button that was disabled meanwhile has lost it. */
+async function giveFocusBack(focused: Element | null): Promise<void> {
+  await nextTick();
+  const isNowhere = document.activeElement === document.body;
+  if (isNowhere && focused instanceof HTMLElement && focused.isConnected) focused.focus();
+}
