@@ -17,7 +17,10 @@ const HOME = process.cwd();
 
 let running: AbortController | null = null;
 
-void start();
+void start().catch(async (error) => {
+  await say({ fault: String(error) });
+  process.exit(1);
+});
 
 async function start(): Promise<void> {
   const { operations } = await (process.platform === 'win32'

@@ -6,6 +6,7 @@
  * "EEXIST") the caller reads. It makes synchronous calls: it has its process for itself.
  */
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
+import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 
 export interface RenameRequest {
   /** Full path of the node. The folder on the way to it may be one that the program holds open. */
@@ -25,6 +26,8 @@ export interface ReadingOperations {
 export interface ChangingOperations {
   /** Gives exactly the expected node a new name that nothing has yet. */
   rename(request: RenameRequest): void;
+  /** Puts a finished file in a text file's place, or under a name that nothing has yet. */
+  replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;
 }
 
 export type NativeOperations = ReadingOperations & ChangingOperations;

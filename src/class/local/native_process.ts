@@ -24,7 +24,7 @@ export class NativeProcess {
   readonly #child: ChildProcess;
   #onReply: ((reply: Reply) => void) | null = null;
 
-  /** Whether it has all that its operations need; false when it ended before. */
+  /** Whether it has all that its operations need. */
   readonly loaded: Promise<boolean>;
   /** Settles when the process no longer exists and all that it said has been heard. */
   readonly gone: Promise<void>;
@@ -40,7 +40,10 @@ export class NativeProcess {
     this.#child.on('error', () => undefined);
     this.gone = Promise.all([this.#ended('close'), this.#ended('disconnect')]).then(() => undefined);
     const ready = new Promise<boolean>((resolve) => {
-      this.#onReply = () => resolve(true);
+      this.#onReply = (reply) => {
+        if ('fault' in reply) console.error(reply.fault);
+        resolve('ready' in reply);
+      };
     });
     this.loaded = Promise.race([ready, this.gone.then(() => false)]);
   }

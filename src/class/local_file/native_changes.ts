@@ -2,19 +2,17 @@
  * Changes to exactly the node that somebody has looked at. Nothing is replaced, no link is followed, and
  * a change that the system refuses is never tried in a weaker way.
  */
-import { basename } from 'node:path';
-import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import type { LocalPlatform } from '../../types/local_profile';
 import { nativeHelper } from '../local/native_helper';
-import { LocalFileError } from '../local/path';
-import { withSystemCodes } from './system_codes';
+import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
 
-const CODES: { [systemError: string]: LocalErrorCode } = {
+const CODES: SystemCodes = {
   EEXIST: 'LOCAL_FILE_EXISTS',
   ENOTEMPTY: 'LOCAL_FILE_EXISTS',
   EPERM: 'LOCAL_FILE_PERMISSION_DENIED',
   EACCES: 'LOCAL_FILE_PERMISSION_DENIED',
+  ESHARE: 'LOCAL_FILE_PERMISSION_DENIED',
   ENOENT: 'LOCAL_FILE_NOT_FOUND',
 };
 
@@ -32,17 +30,6 @@ export async function renameLocalFileNoReplace(
   expected: LocalFileNativeIdentity,
 ): Promise<void> {
   requireOwnPlatform(platform);
-  const path = pathThroughDescriptor(source, expected);
+  const path = throughDescriptor(source, expected.parentDescriptor);
   await withSystemCodes(CODES, nativeHelper.change('rename', { path, target, expected }, { signal }));
-}
-
-/** A folder that this process holds stays the same one for the helper, whatever stands at its path. */
-function pathThroughDescriptor(path: string, { parentDescriptor }: LocalFileNativeIdentity): string {
-  if (parentDescriptor === undefined) return path;
-  return `/proc/${process.pid}/fd/${parentDescriptor}/${basename(path)}`;
-}
-
-/** The platform is a parameter where paths are judged by its rules; what is done is done on this machine. */
-function requireOwnPlatform(platform: LocalPlatform): void {
-  if (platform !== process.platform) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
 }

@@ -4,7 +4,7 @@ import { HeldFolder } from './folder';
 import { requireFolder, requireNode } from './identity';
 
 export function rename({ path, target, expected }: RenameRequest): void {
-  const folder = new HeldFolder(posix.dirname(path));
+  const folder = HeldFolder.at(posix.dirname(path));
   try {
     const name = posix.basename(path);
     requireFolder(folder.info, expected);

@@ -12,6 +12,7 @@ const renameWithFlags = library.func(
 );
 
 const NO_REPLACE = isLinux ? 1 : 4;
+const SWAP = 2;
 
 /** Bare names then lead into this folder, whatever has become of its path. */
 export function standIn(folder: number): void {
@@ -22,8 +23,13 @@ export function renameNoReplace(from: number, name: string, to: number, newName:
   check(renameWithFlags(from, name, to, newName, NO_REPLACE));
 }
 
-function check(result: number): void {
-  if (result === 0) return;
+/** Both names hold a node at every moment. */
+export function swapNames(folder: number, name: string, other: string): void {
+  check(renameWithFlags(folder, name, folder, other, SWAP));
+}
+
+export function check(result: number): number {
+  if (result >= 0) return result;
   const code = getSystemErrorName(-koffi.errno());
   throw Object.assign(new Error(code), { code });
 }

@@ -19,13 +19,19 @@ export class HeldPath {
   /** Of the folder itself. */
   readonly info: NodeInformation;
 
-  constructor(folder: string) {
+  /** Tells of every folder on the way, the root first. */
+  constructor(folder: string, onFolder?: (path: string, info: NodeInformation) => void) {
     const { root } = win32.parse(folder);
     const names = folder.slice(root.length).split('\\').filter(Boolean);
     try {
-      let info = this.#hold(root);
-      for (let count = 1; count <= names.length; count++)
-        info = this.#hold(win32.join(root, ...names.slice(0, count)));
+      let path = root;
+      let info = this.#hold(path);
+      onFolder?.(path, info);
+      for (const name of names) {
+        path = win32.join(path, name);
+        info = this.#hold(path);
+        onFolder?.(path, info);
+      }
       this.info = info;
     } catch (error) {
       this.close();

@@ -5,8 +5,11 @@ import { ATTRIBUTE, changedNs, type Handle, information, type NodeInformation } 
 
 const READ_ONLY_AND_HIDDEN = ATTRIBUTE.readOnly | ATTRIBUTE.hidden;
 
-export function requireFolder(folder: NodeInformation, expected: LocalFileNativeIdentity): void {
-  if (folder.inode !== expected.parentInode || !isDevice(folder, expected.parentDevice)) throw changed();
+export function requireFolder(
+  folder: NodeInformation,
+  { parentDevice, parentInode }: Pick<LocalFileNativeIdentity, 'parentDevice' | 'parentInode'>,
+): void {
+  if (folder.inode !== parentInode || !isDevice(folder, parentDevice)) throw changed();
 }
 
 export function requireNode(

@@ -2,5 +2,6 @@
 import type { NativeOperations } from '../operations';
 import { windowsAttributes } from './attributes';
 import { rename } from './rename';
+import { replaceText } from './text_replacement';
 
-export const operations: NativeOperations = { windowsAttributes, rename };
+export const operations: NativeOperations = { windowsAttributes, rename, replaceText };

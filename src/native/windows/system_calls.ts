@@ -1,5 +1,6 @@
 /** Never run: the calls of Windows that Node doesn't offer, each on a handle. */
 import koffi from 'koffi';
+import { LocalFileError } from '../../class/local/path';
 
 const kernel = koffi.load('kernel32.dll');
 
@@ -17,6 +18,12 @@ const SetInformationOf = kernel.func(
   'int __stdcall SetFileInformationByHandle(intptr_t handle, int kind, uint8_t *information, uint32_t size)',
 );
 const GetFileAttributes = kernel.func('uint32_t __stdcall GetFileAttributesW(const char16_t *name)');
+const ReadFile = kernel.func(
+  'int __stdcall ReadFile(intptr_t handle, _Out_ uint8_t *bytes, uint32_t size, _Out_ uint32_t *count, void *overlapped)',
+);
+const ReplaceFile = kernel.func(
+  'int __stdcall ReplaceFileW(const char16_t *replaced, const char16_t *replacement, const char16_t *backup, uint32_t flags, void *, void *)',
+);
 const GetLastError = kernel.func('uint32_t __stdcall GetLastError()');
 
 /** To ask for; each handle has only the rights that it names. */
@@ -30,17 +37,21 @@ const BACKUP_SEMANTICS_AND_REPARSE_POINT = 0x02200000;
 const KIND = { basic: 0, rename: 3, disposition: 4 };
 const BASIC_SIZE = 40;
 
-/** The names that Node has for these errors; every other one is "not supported". */
+/** Their names elsewhere; every other one is "not supported". */
 const ERRORS = new Map([
   [2, 'ENOENT'],
   [3, 'ENOENT'],
   [5, 'EACCES'],
   [17, 'EXDEV'],
-  [32, 'EBUSY'],
+  // Another program has the node open. Node calls it EBUSY, which elsewhere stands for a mounted folder.
+  [32, 'ESHARE'],
   [80, 'EEXIST'],
   [112, 'ENOSPC'],
   [183, 'EEXIST'],
 ]);
+
+/** The system stopped between the two names that it gives. */
+const REPLACED_IN_PART = [1175, 1176, 1177];
 
 export interface NodeInformation {
   attributes: number;
@@ -101,6 +112,26 @@ export function renameNoReplace(handle: Handle, target: string): void {
   bytes.writeUInt32LE(name.length, 16);
   name.copy(bytes, 20);
   check(SetInformationOf(handle, KIND.rename, bytes, bytes.length));
+}
+
+/** The whole content, from where the handle stands. */
+export function read(handle: Handle, size: number): Buffer {
+  const content = Buffer.alloc(size);
+  let length = 0;
+  while (length < size) {
+    const count = [0];
+    check(ReadFile(handle, content.subarray(length), size - length, count, null));
+    if (!count[0]) break;
+    length += count[0];
+  }
+  return content.subarray(0, length);
+}
+
+/** The target keeps its rights and gets the replacement's content; its old node goes to the backup's name. */
+export function replaceFile(target: string, replacement: string, backup: string): void {
+  if (ReplaceFile(target, replacement, backup, 0, null, null) !== 0) return;
+  if (REPLACED_IN_PART.includes(GetLastError())) throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+  throw lastError();
 }
 
 function basicInformation(handle: Handle): Buffer {

@@ -1,0 +1,185 @@
+import { createHash } from 'node:crypto';
+import {
+  chmodSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import koffi from 'koffi';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { copyExtendedAttributes } from '../../native/posix/extended_attributes';
+import { replaceText } from '../../native/posix/text_replacement';
+import type { LocalTextReplaceRequest } from '../../types/local_text_replacement';
+import { replaceLocalTextFile } from './text_replacement';
+
+// The last thing before the swap, and so the moment at which another program does the most harm.
+vi.mock('../../native/posix/extended_attributes', () => ({ copyExtendedAttributes: vi.fn() }));
+
+let folder = '';
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-text-'));
+  writeFileSync(at('notes'), 'old');
+  chmodSync(at('notes'), 0o640);
+  writeFileSync(at('notes.part'), 'new');
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const at = (name: string) => join(folder, name);
+const digestOf = (text: string) => createHash('sha256').update(text).digest('hex');
+const { signal } = new AbortController();
+
+/** What an editor asks that has seen the files as they are now. */
+function request(changes: Partial<LocalTextReplaceRequest> = {}): LocalTextReplaceRequest {
+  const old = lstatSync(at('notes'), { bigint: true });
+  const parent = lstatSync(folder, { bigint: true });
+  return {
+    target: at('notes'),
+    temporary: at('notes.part'),
+    create: false,
+    digest: digestOf('old'),
+    nextDigest: digestOf('new'),
+    inode: String(old.ino),
+    modifiedNs: String(old.mtimeNs),
+    changedNs: String(old.ctimeNs),
+    mode: String(old.mode),
+    size: Number(old.size),
+    parentDevice: String(parent.dev),
+    parentInode: String(parent.ino),
+    ...changes,
+  };
+}
+const replace = (changes?: Partial<LocalTextReplaceRequest>) =>
+  replaceLocalTextFile(request(changes), 'linux', signal);
+/** Every name with its text, or what else it is. */
+const content = () =>
+  Object.fromEntries(
+    readdirSync(folder, { withFileTypes: true }).map((entry) => [
+      entry.name,
+      entry.isFile() ? readFileSync(at(entry.name), 'utf8') : entry.isDirectory() ? 'folder' : 'link',
+    ]),
+  );
+
+const libc = koffi.load(null);
+const setAttribute = libc.func(
+  'int setxattr(const char *path, const char *name, const uint8_t *value, size_t size, int flags)',
+);
+const listAttributes = libc.func('intptr_t listxattr(const char *path, _Out_ uint8_t *names, size_t size)');
+const getAttribute = libc.func(
+  'intptr_t getxattr(const char *path, const char *name, _Out_ uint8_t *value, size_t size)',
+);
+function attributesOf(path: string) {
+  const bytes = Buffer.alloc(4096);
+  const names = bytes.toString('utf8', 0, Number(listAttributes(path, bytes, bytes.length))).split('\0');
+  return names.filter(Boolean).map((name) => {
+    const length = Number(getAttribute(path, name, bytes, bytes.length));
+    return [name, bytes.toString('utf8', 0, length)];
+  });
+}
+
+test('a saved file has exactly the attributes of the old one, and no access that the folder gives to new files', async () => {
+  const tag = Buffer.from('important');
+  expect(setAttribute(at('notes'), 'user.tag', tag, tag.length, 0)).toBe(0);
+  // Everybody's rights, and those of user 1234: kind, rights and number of each.
+  const entries = [
+    [1, 7, -1],
+    [2, 4, 1234],
+    [4, 5, -1],
+    [16, 7, -1],
+    [32, 0, -1],
+  ];
+  const list = Buffer.alloc(4 + 8 * entries.length);
+  list.writeUInt32LE(2, 0);
+  for (const [index, [kind = 0, rights = 0, id = 0]] of entries.entries()) {
+    list.writeUInt16LE(kind, 4 + index * 8);
+    list.writeUInt16LE(rights, 6 + index * 8);
+    list.writeInt32LE(id, 8 + index * 8);
+  }
+  expect(setAttribute(folder, 'system.posix_acl_default', list, list.length, 0)).toBe(0);
+  rmSync(at('notes.part'));
+  writeFileSync(at('notes.part'), 'new');
+  expect(attributesOf(at('notes.part')).map(([name]) => name)).toEqual(['system.posix_acl_access']);
+
+  expect(await replace()).toBeNull();
+  expect(attributesOf(at('notes'))).toEqual([['user.tag', 'important']]);
+  expect(content()).toEqual({ notes: 'new' });
+});
+
+test.each<[why: string, code: string, changes: Partial<LocalTextReplaceRequest>, meanwhile?: () => void]>([
+  ['the old text has changed since', 'LOCAL_FILE_CHANGED', {}, () => writeFileSync(at('notes'), 'OLD')],
+  ['the new text is not the one that was meant', 'LOCAL_FILE_CHANGED', { nextDigest: digestOf('newer') }],
+  ['the old file has a second name', 'LOCAL_FILE_CHANGED', {}, () => linkSync(at('notes'), at('second'))],
+  ['the new file lies elsewhere', 'LOCAL_FILE_CHANGED', { temporary: '/tmp/notes.part' }],
+  ['another folder was meant', 'LOCAL_FILE_CHANGED', { parentInode: '1' }],
+  ['the name of a new file is taken', 'LOCAL_FILE_EXISTS', { create: true }],
+])('nothing is replaced when %s', async (_, code, changes, meanwhile) => {
+  const asked = request(changes);
+  meanwhile?.();
+  const before = content();
+  await expect(replaceLocalTextFile(asked, 'linux', signal)).rejects.toMatchObject({ code });
+  expect(content()).toEqual(before);
+});
+
+test('a new file gets its name whole, and keeps its node', async () => {
+  rmSync(at('notes'));
+  const { ino } = statSync(at('notes.part'));
+  writeFileSync(at('notes'), '');
+  const asked = request({ create: true });
+  rmSync(at('notes'));
+  expect(await replaceLocalTextFile(asked, 'linux', signal)).toBeNull();
+  expect(content()).toEqual({ notes: 'new' });
+  expect(statSync(at('notes')).ino).toBe(ino);
+});
+
+test('with a stage the texts are written in place, with the old rights, and everything is receipted', async () => {
+  rmSync(at('notes.part'));
+  const { ino, dev } = statSync(tmpdir());
+  const stage = { root: tmpdir(), device: String(dev), inode: String(ino), contentBase64: btoa('new') };
+  const receipts = await replace({ agentStage: { ...stage, backup: at('notes.before') } });
+  expect(content()).toEqual({ notes: 'new', 'notes.before': 'old' });
+  expect(statSync(at('notes')).mode & 0o777).toBe(0o640);
+  const receiptOf = (name: string) => {
+    const info = lstatSync(at(name), { bigint: true });
+    const { dev, ino, mtimeNs, ctimeNs, size } = info;
+    const values = { device: dev, inode: ino, modifiedNs: mtimeNs, changedNs: ctimeNs, size };
+    return Object.fromEntries(Object.entries(values).map(([key, value]) => [key, String(value)]));
+  };
+  expect(receipts).toEqual({ installed: receiptOf('notes'), backup: receiptOf('notes.before') });
+
+  // Outside of the folder that the caller may work in, and of a file that is protected.
+  const outside = { ...stage, root: '/usr', backup: null };
+  await expect(replace({ digest: digestOf('new'), agentStage: outside })).rejects.toMatchObject({
+    code: 'LOCAL_FILE_CHANGED',
+  });
+  chmodSync(at('notes'), 0o440);
+  await expect(
+    replace({ digest: digestOf('new'), agentStage: { ...stage, backup: null } }),
+  ).rejects.toMatchObject({ code: 'LOCAL_FILE_READ_ONLY' });
+});
+
+/** Runs in this process, so that the other program's turn comes exactly before the swap. */
+test.each<[what: string, theirs: string, put: () => void]>([
+  ['another file', 'theirs', () => writeFileSync(at('notes'), 'theirs')],
+  ['a folder', 'folder', () => mkdirSync(at('notes'))],
+  ['a link', 'link', () => symlinkSync('/etc/hostname', at('notes'))],
+])('%s that another program puts there at the last moment keeps the name', (_, theirs, put) => {
+  const home = process.cwd();
+  vi.mocked(copyExtendedAttributes).mockImplementationOnce(() => {
+    rmSync(at('notes'));
+    put();
+  });
+  try {
+    expect(() => replaceText(request())).toThrow('LOCAL_FILE_CHANGED');
+  } finally {
+    process.chdir(home);
+  }
+  expect(content()).toEqual({ notes: theirs, 'notes.part': 'new' });
+});

@@ -1,0 +1,36 @@
+import { dirname } from 'node:path';
+import type { LocalPlatform } from '../../types/local_profile';
+import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../../types/local_text_replacement';
+import { nativeHelper } from '../local/native_helper';
+import { LocalFileError } from '../local/path';
+import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
+
+const CODES: SystemCodes = {
+  EACCES: 'LOCAL_FILE_PERMISSION_DENIED',
+  EPERM: 'LOCAL_FILE_PERMISSION_DENIED',
+  EROFS: 'LOCAL_FILE_READ_ONLY',
+  ENOENT: 'LOCAL_FILE_CHANGED',
+  EEXIST: 'LOCAL_FILE_EXISTS',
+  ESHARE: 'LOCAL_REQUEST_CONFLICT',
+};
+
+/**
+ * Puts a finished file in the place of a text file, or under a new name. Every failure but
+ * `LOCAL_OPERATION_OUTCOME_UNKNOWN` leaves the target as it was, and the temporary file to the caller;
+ * after that one, the temporary name may hold the old text. Answers receipts when there is a stage.
+ */
+export async function replaceLocalTextFile(
+  request: LocalTextReplaceRequest,
+  platform: LocalPlatform,
+  signal: AbortSignal,
+): Promise<LocalTextInstallReceipt | null> {
+  requireOwnPlatform(platform);
+  if (dirname(request.temporary) !== dirname(request.target)) throw new LocalFileError('LOCAL_FILE_CHANGED');
+  const descriptor = request.agentStage ? undefined : request.parentDescriptor;
+  const input = {
+    ...request,
+    target: throughDescriptor(request.target, descriptor),
+    temporary: throughDescriptor(request.temporary, descriptor),
+  };
+  return withSystemCodes(CODES, nativeHelper.change('replaceText', input, { signal }));
+}

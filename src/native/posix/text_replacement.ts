@@ -1,0 +1,248 @@
+import { createHash } from 'node:crypto';
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  fchmodSync,
+  fchownSync,
+  fstatSync,
+  fsyncSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
+import { posix } from 'node:path';
+import { LocalFileError } from '../../class/local/path';
+import type {
+  LocalFileReceipt,
+  LocalTextAgentStage,
+  LocalTextInstallReceipt,
+  LocalTextReplaceRequest,
+} from '../../types/local_text_replacement';
+import { copyExtendedAttributes } from './extended_attributes';
+import { HeldFolder } from './folder';
+import { changed, requireFolder } from './identity';
+
+/** What can be edited as text at all. */
+const MAX_TEXT_BYTES = 4 * 1024 * 1024;
+/** What a request can carry, and what it can ask a copy of. */
+const MAX_STAGED_BYTES = 64 * 1024;
+const ANY_WRITE_RIGHT = 0o222n;
+const RIGHTS = 0o7777n;
+
+interface Text {
+  info: BigIntStats;
+  digest: string;
+  content: Buffer;
+}
+
+/**
+ * Puts a finished file in a text file's place: the name holds the whole old text or the whole new one at
+ * every moment. The old file is looked at once more after the swap, and comes back if somebody has been
+ * faster.
+ */
+export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null {
+  const replacement = new Replacement(request);
+  try {
+    return replacement.run();
+  } catch (error) {
+    throw replacement.isCommitted ? new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN') : error;
+  } finally {
+    replacement.end();
+  }
+}
+
+class Replacement {
+  readonly #request: LocalTextReplaceRequest;
+  readonly #folder: HeldFolder;
+  readonly #target: string;
+  readonly #temporary: string;
+
+  /** Whether a failure now leaves open which text stands. */
+  isCommitted = false;
+
+  constructor(request: LocalTextReplaceRequest) {
+    this.#request = request;
+    this.#target = posix.basename(request.target);
+    this.#temporary = posix.basename(request.temporary);
+    this.#folder = holdFolder(request);
+  }
+
+  run(): LocalTextInstallReceipt | null {
+    requireFolder(this.#folder.info, this.#request);
+    const { agentStage, create } = this.#request;
+    const backup = agentStage ? this.#stage(agentStage) : null;
+    const next = this.#read(this.#temporary);
+    if (next.digest !== this.#request.nextDigest) throw changed();
+    if (create) this.#install(next);
+    else this.#swap(next);
+    return agentStage ? this.#receipts(next, backup) : null;
+  }
+
+  end(): void {
+    this.#folder.close();
+  }
+
+  /** Writes the new text, and a copy of the old one where it is wanted. */
+  #stage({ contentBase64, backup }: LocalTextAgentStage): { name: string; info: BigIntStats } | null {
+    const old = this.#readOld();
+    if ((old.info.mode & ANY_WRITE_RIGHT) === 0n) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+    const content = Buffer.from(contentBase64, 'base64');
+    if (content.length > MAX_STAGED_BYTES || digestOf(content) !== this.#request.nextDigest) throw changed();
+    let copy: { name: string; info: BigIntStats } | null = null;
+    if (backup) {
+      if (posix.dirname(backup) !== posix.dirname(this.#request.target)) throw changed();
+      if (old.content.length > MAX_STAGED_BYTES) throw changed();
+      const name = posix.basename(backup);
+      copy = { name, info: this.#write(name, old.content) };
+    }
+    this.#write(this.#temporary, content, old.info);
+    this.#folder.sync();
+    return copy;
+  }
+
+  #install(next: Text): void {
+    const isMoved = this.#folder.renamed(this.#temporary, this.#target);
+    if (!isMoved) this.#folder.link(this.#temporary, this.#target);
+    this.isCommitted = true;
+    if (!isText(this.#read(this.#target), next)) throw changed();
+    this.#folder.sync();
+    if (!isMoved) this.#folder.unlink(this.#temporary);
+    this.isCommitted = false;
+  }
+
+  #swap(next: Text): void {
+    const old = this.#readOld();
+    if (process.platform === 'linux') this.#copyAttributes(old, next);
+    this.#folder.swap(this.#temporary, this.#target);
+    this.isCommitted = true;
+    if (!this.#isDisplaced(old)) {
+      if (!isText(this.#read(this.#target), next)) throw changed();
+      this.#folder.swap(this.#temporary, this.#target);
+      this.isCommitted = false;
+      throw changed();
+    }
+    this.#folder.sync();
+    this.#folder.unlink(this.#temporary);
+    this.isCommitted = false;
+  }
+
+  /** Whether the name that was the new file's now has the old one, as it was. */
+  #isDisplaced(old: Text): boolean {
+    try {
+      const { info, digest } = this.#read(this.#temporary);
+      return (
+        digest === old.digest &&
+        info.ino === old.info.ino &&
+        info.mtimeNs === old.info.mtimeNs &&
+        info.mode === old.info.mode &&
+        info.uid === old.info.uid &&
+        info.gid === old.info.gid
+      );
+    } catch {
+      // A link or a folder, say: somebody has put it there.
+      return false;
+    }
+  }
+
+  #receipts(next: Text, backup: { name: string; info: BigIntStats } | null): LocalTextInstallReceipt {
+    this.isCommitted = true;
+    const installed = this.#read(this.#target);
+    if (!isText(installed, next)) throw changed();
+    if (!backup) return { installed: receiptOf(installed.info), backup: null };
+    const copy = this.#read(backup.name);
+    if (copy.info.ino !== backup.info.ino || copy.digest !== this.#request.digest) throw changed();
+    return { installed: receiptOf(installed.info), backup: receiptOf(copy.info) };
+  }
+
+  #copyAttributes(old: Text, next: Text): void {
+    const from = this.#folder.open(this.#target);
+    try {
+      const to = this.#folder.open(this.#temporary);
+      try {
+        if (fstatSync(from, { bigint: true }).ino !== old.info.ino) throw changed();
+        if (fstatSync(to, { bigint: true }).ino !== next.info.ino) throw changed();
+        copyExtendedAttributes(from, to);
+        fsyncSync(to);
+      } finally {
+        closeSync(to);
+      }
+    } finally {
+      closeSync(from);
+    }
+  }
+
+  /** The target, when it is still what the caller has seen, and has no second name. */
+  #readOld(): Text {
+    const { inode, modifiedNs, changedNs, mode, size, digest } = this.#request;
+    const old = this.#read(this.#target);
+    const isSame =
+      String(old.info.ino) === inode &&
+      String(old.info.mtimeNs) === modifiedNs &&
+      String(old.info.ctimeNs) === changedNs &&
+      String(old.info.mode) === mode &&
+      old.info.nlink === 1n &&
+      old.info.size === BigInt(size) &&
+      old.digest === digest;
+    if (!isSame) throw changed();
+    return old;
+  }
+
+  #read(name: string): Text {
+    const file = this.#folder.open(name);
+    try {
+      const info = fstatSync(file, { bigint: true });
+      if (!info.isFile() || info.size > MAX_TEXT_BYTES) throw changed();
+      const content = readFileSync(file);
+      const { mtimeNs, ctimeNs } = fstatSync(file, { bigint: true });
+      if (BigInt(content.length) !== info.size || mtimeNs !== info.mtimeNs || ctimeNs !== info.ctimeNs)
+        throw changed();
+      return { info, content, digest: digestOf(content) };
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  /** A new file, for nobody else unless it is to have another's owner and rights. */
+  #write(name: string, content: Buffer, like?: BigIntStats): BigIntStats {
+    const file = this.#folder.open(name, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o600);
+    try {
+      writeFileSync(file, content);
+      if (like) {
+        const { uid, gid } = fstatSync(file, { bigint: true });
+        if (uid !== like.uid || gid !== like.gid) fchownSync(file, Number(like.uid), Number(like.gid));
+        fchmodSync(file, Number(like.mode & RIGHTS));
+      }
+      fsyncSync(file);
+      return fstatSync(file, { bigint: true });
+    } finally {
+      closeSync(file);
+    }
+  }
+}
+
+function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): HeldFolder {
+  const path = posix.dirname(target);
+  if (!stage) return HeldFolder.at(path, 'reading');
+  let isWithinRoot = false;
+  const folder = HeldFolder.reach(path, 'reading', (walked, { info }) => {
+    if (walked !== stage.root) return;
+    if (String(info.dev) !== stage.device || String(info.ino) !== stage.inode) throw changed();
+    isWithinRoot = true;
+  });
+  if (isWithinRoot) return folder;
+  folder.close();
+  throw changed();
+}
+
+const isText = (found: Text, wanted: Text) =>
+  found.info.ino === wanted.info.ino && found.digest === wanted.digest;
+
+const digestOf = (content: Buffer) => createHash('sha256').update(content).digest('hex');
+
+const receiptOf = ({ dev, ino, mtimeNs, ctimeNs, size }: BigIntStats): LocalFileReceipt => ({
+  device: String(dev),
+  inode: String(ino),
+  modifiedNs: String(mtimeNs),
+  changedNs: String(ctimeNs),
+  size: String(size),
+});
