@@ -1,3 +1,5 @@
+import { Refusal } from '../common/errors';
+
 const COUNTING = -1;
 
 /**
@@ -15,7 +17,7 @@ export function parentsFirst<T>(
   const depthOf = (record: T): number => {
     const known = depths.get(record);
     if (known === COUNTING) {
-      if (rings === 'fail') throw new Error('导入的数据互相引用，无法确定先后顺序');
+      if (rings === 'fail') throw new Refusal('导入的数据互相引用，无法确定先后顺序');
       return COUNTING;
     }
     if (known !== undefined) return known;

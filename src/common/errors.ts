@@ -2,3 +2,37 @@
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
+
+/** A failure that the page tells from others by its code, not by its text. */
+export class CodedError<Code extends string | number = string | number> extends Error {
+  constructor(
+    message: string,
+    readonly code: Code,
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+  }
+}
+
+/** A domain says no, in words for the person: a rule is broken, or a server that it asked has refused. */
+export class Refusal extends Error {}
+
+/**
+ * What a person is told of a failure. Whatever no domain has foreseen goes to the log; of it the system's own
+ * words are passed on, such as a full disk, and never those of a mistake in the program.
+ */
+export function tellFailure(error: unknown): string {
+  if (error instanceof Refusal || error instanceof CodedError) return error.message;
+  console.error(error);
+  return isSystemError(error) ? error.message : '操作未完成，程序内部出错。';
+}
+
+/** Node's own complaints about a call have codes too. */
+function isSystemError(error: unknown): error is Error {
+  return (
+    error instanceof Error &&
+    'code' in error &&
+    typeof error.code === 'string' &&
+    !error.code.startsWith('ERR_')
+  );
+}

@@ -1,6 +1,6 @@
 import { siteSettings } from '../common/build_settings';
 import { sendToPage } from '../common/common';
-import { messageOf } from '../common/errors';
+import { tellFailure } from '../common/errors';
 import type { Shell } from '../shell/types';
 import { ADDRESS_SCHEME } from './address_scheme';
 
@@ -32,8 +32,7 @@ export class CloudLogin {
       this.expectedUntil = 0;
       sendToPage('cloud_login', { type: 'success', message: '登录成功' });
     } catch (error) {
-      const message = messageOf(error);
-      sendToPage('cloud_login', { type: 'error', message });
+      sendToPage('cloud_login', { type: 'error', message: tellFailure(error) });
     }
   }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { siteSettings } from '../common/build_settings';
 import { common } from '../common/common';
+import { Refusal } from '../common/errors';
 import { onQuit } from '../common/quit';
 import { RecordingShell } from '../shell/recording';
 import { Core } from './core';
@@ -139,7 +140,7 @@ test('a cloud login that nobody has started here needs a yes', async () => {
   // One sign-in page is good for one login.
   await callBack('kv://login?code=second');
   shell.answers.yes = true;
-  cloud.login.mockRejectedValueOnce(new Error('验证码已过期'));
+  cloud.login.mockRejectedValueOnce(new Refusal('验证码已过期'));
   await callBack('kv://login?code=late');
   expect(cloud.login.mock.calls).toEqual([['mine'], ['late']]);
   expect(events()).toEqual([

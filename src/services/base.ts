@@ -1,5 +1,4 @@
-import { CodedError } from '../class/coded_error';
-import { messageOf } from '../common/errors';
+import { CodedError, tellFailure } from '../common/errors';
 import type { ServiceFailure, ServiceResult, ServiceSuccess } from '../types/service_result';
 
 /**
@@ -33,6 +32,6 @@ export async function answer<T>(work: () => T | Promise<T>): Promise<ServiceResu
   try {
     return ServiceBase.ok(((await work()) ?? null) as Data<T>);
   } catch (error) {
-    return ServiceBase.err(messageOf(error), error instanceof CodedError ? error.code : undefined);
+    return ServiceBase.err(tellFailure(error), error instanceof CodedError ? error.code : undefined);
   }
 }

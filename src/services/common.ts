@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { readClipboardFiles } from '../class/clipboard/files';
 import { requireHandle } from '../common/common';
+import { Refusal } from '../common/errors';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
@@ -34,6 +35,6 @@ export class Common extends ServiceBase {
 
 async function readSmallText(path: string): Promise<string> {
   const { size } = await stat(path);
-  if (size > MAX_TEXT_FILE_BYTES) throw new Error('文件大小超过 2MB 限制');
+  if (size > MAX_TEXT_FILE_BYTES) throw new Refusal('文件大小超过 2MB 限制');
   return readFile(path, 'utf8');
 }

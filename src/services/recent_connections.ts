@@ -8,6 +8,7 @@ import {
   removeRecentConnection,
 } from '../class/hosts/recent_connections';
 import { requireHandle } from '../common/common';
+import { Refusal } from '../common/errors';
 import { answer, ServiceBase } from './base';
 
 /** The saved records that this device connected to last. */
@@ -38,7 +39,7 @@ export class RecentConnections extends ServiceBase {
     return answer(() => {
       requireScope(scope);
       if (!Array.isArray(targetIdsNewestFirst) || !targetIdsNewestFirst.every(isRecentTargetId)) {
-        throw new Error('最近连接迁移数据错误');
+        throw new Refusal('最近连接迁移数据错误');
       }
       return migrateRecentConnections(requireHandle('deviceStore'), scope, targetIdsNewestFirst);
     });
@@ -46,10 +47,10 @@ export class RecentConnections extends ServiceBase {
 }
 
 function requireScope(scope: unknown): void {
-  if (!isRecentScope(scope)) throw new Error('最近连接类型错误');
+  if (!isRecentScope(scope)) throw new Refusal('最近连接类型错误');
 }
 
 function requireTarget(scope: unknown, targetId: unknown): void {
   requireScope(scope);
-  if (!isRecentTargetId(targetId)) throw new Error('最近连接 ID 错误');
+  if (!isRecentTargetId(targetId)) throw new Refusal('最近连接 ID 错误');
 }

@@ -7,6 +7,7 @@ import { IdGenerator } from '../class/id_generator';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { common, requireHandle } from '../common/common';
+import { Refusal } from '../common/errors';
 import { MainWindow } from '../core/main_window';
 import { APP_ENTITIES } from '../entity';
 import { CloudSync } from '../entity/cloud_sync';
@@ -183,7 +184,7 @@ test('what belongs to this machine never waits for the others', async () => {
   expect([timer.start.mock.calls.length, timer.stop.mock.calls.length]).toEqual([2, 0]);
 
   timer.start.mockImplementationOnce(() => {
-    throw new Error('cron表达式错误');
+    throw new Refusal('cron表达式错误');
   });
   expect(await Settings.setSync(1)).toEqual({ ok: false, error: 'cron表达式错误' });
   expect(stored('cloud.sync.enabled')).toBe(0);

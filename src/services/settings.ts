@@ -1,4 +1,3 @@
-import { CodedError } from '../class/coded_error';
 import { readAppSettings, writeSetting } from '../class/settings/app_settings';
 import {
   getShortcuts,
@@ -19,6 +18,7 @@ import {
 import type { TerminalThemeSettings } from '../class/settings/terminal_theme';
 import { readTerminalTheme, writeTerminalTheme } from '../class/settings/terminal_theme_preferences';
 import { common, requireHandle } from '../common/common';
+import { CodedError, Refusal } from '../common/errors';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
@@ -79,7 +79,7 @@ export class Settings extends ServiceBase {
 
   static setSftpRememberLastDir(value: number) {
     return answer(() => {
-      if (value !== 0 && value !== 1) throw new Error('记住上次目录只支持 0 或 1');
+      if (value !== 0 && value !== 1) throw new Refusal('记住上次目录只支持 0 或 1');
       writeSetting('app.terminal.sftp.rememberLastDir', value);
     });
   }

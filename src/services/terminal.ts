@@ -4,7 +4,7 @@ import { addHost, deleteHost, getHost, moveHost, updateHost } from '../class/hos
 import { listHostRows, listHosts } from '../class/hosts/list';
 import { importSshConfig } from '../class/hosts/ssh_config_file';
 import { SSHKeyLoader } from '../class/ssh/key_loader';
-import { messageOf } from '../common/errors';
+import { messageOf, Refusal } from '../common/errors';
 import type { ImportedRecord } from '../types/imported_record';
 import { type HostFields, ImportType } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
@@ -67,7 +67,7 @@ export class Terminal extends ServiceBase {
       try {
         return await SSHKeyLoader.loadPrivateKey();
       } catch (error) {
-        throw new Error(`加载密钥失败: ${messageOf(error)}`);
+        throw new Refusal(`加载密钥失败: ${messageOf(error)}`);
       }
     });
   }

@@ -1,7 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { requireHandle, sendToPage } from '../../common/common';
-import { messageOf } from '../../common/errors';
+import { Refusal, tellFailure } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import type { Shell } from '../../shell/types';
 import { type Release, type UpdateEvent, UpdateStatus } from '../../types/app_update';
@@ -51,7 +51,7 @@ export class AppUpdate {
       this.notify({ status: UpdateStatus.CHECKING, message: '正在检查更新...' });
       const { facts } = this.shell;
       const installation = findInstallation(facts.appPath);
-      if (!installation) throw new Error('当前程序不是安装版本，无法自动更新。');
+      if (!installation) throw new Refusal('当前程序不是安装版本，无法自动更新。');
       const release = await readFeed(feed, `${facts.platform}-${process.arch}`, installation.publicKey);
       if (!isLaterVersion(release.version, facts.version)) {
         this.reportNone();
@@ -72,7 +72,7 @@ export class AppUpdate {
       this.isPrepared = true;
       this.quitForUpdate();
     } catch (error) {
-      this.fail(messageOf(error));
+      this.fail(tellFailure(error));
     }
   }
 

@@ -5,7 +5,7 @@ import { rm } from 'node:fs/promises';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import { messageOf } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 import { isPlainRecord } from '../records';
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -29,10 +29,10 @@ export function signedText({ version, file, size, sha512 }: FeedRelease): string
 export async function readFeed(feed: string, platform: string, publicKey: string): Promise<FeedRelease> {
   const response = await request(`${feed}/latest-${platform}.json`);
   const record: unknown = await response.json();
-  if (!isSignedRelease(record)) throw new Error('更新信息无法识别');
+  if (!isSignedRelease(record)) throw new Refusal('更新信息无法识别');
   const signature = Buffer.from(record.signature, 'base64');
   if (!verify(null, Buffer.from(signedText(record)), createPublicKey(publicKey), signature)) {
-    throw new Error('更新信息的签名无效');
+    throw new Refusal('更新信息的签名无效');
   }
   return record;
 }
@@ -51,14 +51,14 @@ export async function download(
       received += chunk.length;
       hash.update(chunk);
       onProgress(Math.min(100, (received / release.size) * 100));
-      done(received > release.size ? new Error('更新文件大小不符') : null, chunk);
+      done(received > release.size ? new Refusal('更新文件大小不符') : null, chunk);
     },
   });
   try {
     const { body } = await request(`${feed}/${release.file}`);
-    if (!body) throw new Error('更新文件为空');
+    if (!body) throw new Refusal('更新文件为空');
     await pipeline(Readable.fromWeb(body as ReadableStream), check, createWriteStream(target));
-    if (hash.digest('hex') !== release.sha512) throw new Error('更新文件校验失败');
+    if (hash.digest('hex') !== release.sha512) throw new Refusal('更新文件校验失败');
   } catch (error) {
     await rm(target, { force: true });
     throw error instanceof TypeError ? connectionError('更新文件下载中断', error) : error;
@@ -68,12 +68,12 @@ export async function download(
 /** The limit holds until the answer begins; a large file may take its time. */
 async function request(address: string): Promise<Response> {
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new Error('更新服务没有响应')), REQUEST_TIMEOUT_MS);
+  const timer = setTimeout(() => limit.abort(new Refusal('更新服务没有响应')), REQUEST_TIMEOUT_MS);
   try {
     const response = await fetch(address, { signal: limit.signal }).catch((error: unknown) => {
       throw connectionError('无法连接更新服务', error);
     });
-    if (!response.ok) throw new Error(`更新服务返回状态 ${response.status}`);
+    if (!response.ok) throw new Refusal(`更新服务返回状态 ${response.status}`);
     return response;
   } finally {
     clearTimeout(timer);
@@ -82,7 +82,7 @@ async function request(address: string): Promise<Response> {
 
 /** What the runtime itself says of a lost connection names no reason; its cause does. */
 function connectionError(text: string, error: unknown): Error {
-  return new Error(`${text}：${messageOf((error as Error).cause ?? error)}`, { cause: error });
+  return new Refusal(`${text}：${messageOf((error as Error).cause ?? error)}`, { cause: error });
 }
 
 function isSignedRelease(value: unknown): value is FeedRelease & { signature: string } {

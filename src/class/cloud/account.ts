@@ -1,7 +1,7 @@
 import { requireHandle } from '../../common/common';
+import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { Aes } from '../aes';
-import { CodedError } from '../coded_error';
 import type { JsonStore } from '../storage/json_store';
 import { CloudCode, type CloudReply, isUnauthorized, requestCloud } from './request';
 
@@ -28,7 +28,7 @@ export class CloudAccount {
   /** Exchanges the code that the browser handed over for the account's tokens. */
   async login(code: string): Promise<void> {
     const reply = await requestCloud<TokenPair>({ path: '/oauth/token', body: { code } });
-    if (Number(reply.code) !== CloudCode.success) throw new Error(reply.message);
+    if (Number(reply.code) !== CloudCode.success) throw new Refusal(reply.message);
     if (this.hasTokens()) this.logout();
     this.session += 1;
     this.keep(reply.data);
@@ -86,7 +86,7 @@ export class CloudAccount {
     if (!(await this.isSignedIn())) throw signedOut();
     try {
       const reply = await this.request<T>(path);
-      if (reply.code !== CloudCode.success) throw new Error(reply.message);
+      if (reply.code !== CloudCode.success) throw new Refusal(reply.message);
       return reply.data;
     } catch (error) {
       throw isUnauthorized(error) ? signedOut() : error;

@@ -2,10 +2,11 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CloudService } from '../../../test/peers/cloud_service';
 import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
-import { requireHandle } from '../../common/common';
+import { common, requireHandle } from '../../common/common';
 import { SyncStatus } from '../../types/cloud_account';
 import { deleteCommand } from '../commands/commands';
 import { writeSetting } from '../settings/app_settings';
+import { restoreChange } from './restore';
 import { reportUsage } from './usage_report';
 
 let service: CloudService;
@@ -138,6 +139,16 @@ test('a change that cannot be applied holds nothing up and may not reach protect
     expect(store.get('installId')).toBe('');
   });
   expect(office.position()).toBe(6);
+});
+
+test('a mistake of the program is no refusal: what it hit was not applied', () => {
+  newInstallation().do(() => {
+    const deletion = { TableName: 'command', ExtId: 'a', Action: 'delete', Value: '{"id":"a"}' };
+    // Nothing to delete is fine.
+    restoreChange(deletion);
+    common.dataSource = null;
+    expect(() => restoreChange(deletion)).toThrow('dataSource is not open yet');
+  });
 });
 
 test('an expired token is renewed once for all who wait, and a refused renewal signs out', async () => {

@@ -1,6 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
-import { messageOf } from '../../common/errors';
+import { tellFailure } from '../../common/errors';
 import { CloudSync } from '../../entity/cloud_sync';
 import { type Change, type CloudChange, findOwn, forgetFailed, noteFailed, takeFailed } from './changes';
 import { addQueue, isPending, queuedActions, queuedChanges } from './queue';
@@ -37,7 +37,7 @@ export class Merge {
       return undefined;
     } catch (error) {
       noteFailed(change);
-      return messageOf(error);
+      return tellFailure(error);
     }
   }
 

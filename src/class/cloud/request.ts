@@ -1,5 +1,5 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
-import { messageOf } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 
 /** A service that accepts a request and stays silent must not hold a sync, or start-up, for ever. */
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -14,7 +14,7 @@ export interface CloudReply<T = unknown> {
 }
 
 /** An answer outside 200 to 299. */
-export class CloudStatusError extends Error {
+export class CloudStatusError extends Refusal {
   constructor(readonly status: number) {
     super(`云服务返回状态 ${status}`);
   }
@@ -33,7 +33,11 @@ export interface CloudRequest {
 
 export async function requestCloud<T>({ path, body, headers }: CloudRequest): Promise<CloudReply<T>> {
   const response = await send({ path, body, headers });
-  return (await response.json()) as CloudReply<T>;
+  try {
+    return (await response.json()) as CloudReply<T>;
+  } catch (error) {
+    throw new Refusal(`无法读取云服务的回答：${messageOf(error)}`, { cause: error });
+  }
 }
 
 /** For reports, whose answer nobody reads. */
@@ -43,7 +47,7 @@ export async function reportToCloud(path: string, body: object): Promise<void> {
 }
 
 async function send({ path, body, headers }: CloudRequest): Promise<Response> {
-  if (!isConfigured(buildSettings.api)) throw new Error('尚未配置云服务');
+  if (!isConfigured(buildSettings.api)) throw new Refusal('尚未配置云服务');
   const response = await fetch(`${buildSettings.api}${path}`, {
     method: body ? 'POST' : 'GET',
     headers: { ...(body && { 'Content-Type': 'application/json' }), ...headers },
@@ -51,7 +55,7 @@ async function send({ path, body, headers }: CloudRequest): Promise<Response> {
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
   }).catch((error: unknown) => {
     // "fetch failed" says nothing; its cause does.
-    throw new Error(`无法连接云服务：${messageOf((error as Error).cause ?? error)}`, { cause: error });
+    throw new Refusal(`无法连接云服务：${messageOf((error as Error).cause ?? error)}`, { cause: error });
   });
   if (response.ok) return response;
   await response.body?.cancel();

@@ -1,4 +1,4 @@
-import { CodedError } from '../coded_error';
+import { Refusal } from '../../common/errors';
 import { isPlainRecord } from '../records';
 import type { Change } from './changes';
 import type { SyncAction } from './queue';
@@ -17,10 +17,6 @@ export function restoreChange({ TableName, Action, Value }: Change): void {
   try {
     restore(String(value.id), value as never);
   } catch (error) {
-    if (!isRefusal(error)) throw error;
+    if (!(error instanceof Refusal)) throw error;
   }
-}
-
-function isRefusal(error: unknown): boolean {
-  return error instanceof CodedError || (error instanceof Error && error.constructor === Error);
 }

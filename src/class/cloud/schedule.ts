@@ -1,5 +1,6 @@
 import { Cron } from 'croner';
 import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import type { JsonStore } from '../storage/json_store';
 import { type RecordSync, recordSync } from './sync';
@@ -18,7 +19,7 @@ export class SyncTimer {
   /** Follows the settings as they are now; times that can't be read leave a running job alone. */
   start(): void {
     const { enabled, cron } = this.store.get('cloud.sync', DEFAULT_SYNC);
-    if (!Cron.validate(cron.expr).valid) throw new Error('cron表达式错误');
+    if (!Cron.validate(cron.expr).valid) throw new Refusal('cron表达式错误');
     this.stop();
     if (enabled !== 1) return;
     const report = (error: unknown) => console.error('cloud sync error:', error);

@@ -1,8 +1,7 @@
 import { requireHandle, sendToPage } from '../../common/common';
-import { messageOf } from '../../common/errors';
+import { CodedError, tellFailure } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
-import { CodedError } from '../coded_error';
 import type { AppDatabase } from '../database/open';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount } from './account';
@@ -87,7 +86,7 @@ export class RecordSync {
       report(SyncStatus.success, done, total, '拉取完成');
       return true;
     } catch (error) {
-      report(failureStatus(error), done, total, messageOf(error));
+      report(failureStatus(error), done, total, tellFailure(error));
       return false;
     }
   }
@@ -121,7 +120,7 @@ export class RecordSync {
       await this.catchUp(total);
       report(SyncStatus.success, total, total, '推送完成');
     } catch (error) {
-      report(failureStatus(error), done, total, messageOf(error));
+      report(failureStatus(error), done, total, tellFailure(error));
     }
   }
 

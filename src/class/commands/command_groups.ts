@@ -1,5 +1,6 @@
 import { inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { Command, CommandGroup } from '../../entity/command';
 import type { CommandGroupNode, SavedCommandGroup } from '../../types/saved_command';
 import { addQueue, queueDeletions } from '../cloud/queue';
@@ -83,7 +84,7 @@ export function commandGroupTree(): CommandGroupNode[] {
 /** A group's parent may be any group outside of it, and the top level. */
 export function checkParent(tx: Transaction, id: string, parentId: string): void {
   if (parentId === '') return;
-  if (!findRow(tx, CommandGroup, parentId)) throw new Error('父级分组不存在');
+  if (!findRow(tx, CommandGroup, parentId)) throw new Refusal('父级分组不存在');
   requireOutside(tx, CommandGroup, id, parentId);
 }
 
@@ -94,10 +95,10 @@ export function groupOrTop(tx: Transaction, id: string | null | undefined): stri
 
 export function readGroup(tx: Transaction, id: string): SavedCommandGroup {
   const group = findRow(tx, CommandGroup, id);
-  if (!group) throw new Error('分组不存在');
+  if (!group) throw new Refusal('分组不存在');
   return group;
 }
 
 function requireName(name: string): void {
-  if (!name) throw new Error('分组名称不能为空');
+  if (!name) throw new Refusal('分组名称不能为空');
 }

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { Command, CommandGroup } from '../../entity/command';
 import type { CommandTreeNode, SavedCommand } from '../../types/saved_command';
 import { addQueue } from '../cloud/queue';
@@ -32,7 +33,7 @@ export function updateCommand(id: string, fields: CommandFields, restore = false
   requireText(fields);
   requireHandle('dataSource').transaction((tx) => {
     const groupId = existingGroup(tx, fields, restore);
-    if (!findRow(tx, Command, id)) throw new Error('命令不存在');
+    if (!findRow(tx, Command, id)) throw new Refusal('命令不存在');
     positions.get(tx, 'command', id);
     positions.settle(tx, 'command', id, groupId);
     const change = { name: fields.name, value: fields.value, groupId };
@@ -102,7 +103,7 @@ export function commandTree(parentId?: string): CommandTreeNode[] {
 
 function readCommand(tx: Transaction, id: string): SavedCommand {
   const command = findRow(tx, Command, id);
-  if (!command) throw new Error('命令信息不存在');
+  if (!command) throw new Refusal('命令信息不存在');
   return command;
 }
 
@@ -112,6 +113,6 @@ function existingGroup(tx: Transaction, { groupId }: CommandFields, restore: boo
 }
 
 function requireText({ name, value }: CommandFields): void {
-  if (!name) throw new Error('名称不能为空');
-  if (!value) throw new Error('命令不能为空');
+  if (!name) throw new Refusal('名称不能为空');
+  if (!value) throw new Refusal('命令不能为空');
 }

@@ -1,4 +1,5 @@
 import { common, sendToPage } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import type { HostKeyNotice, ShownKey } from '../../types/host_key';
 import { fingerprint, type KnownKey, keyType, knownHosts, type ServerAddress } from './known_hosts';
 
@@ -67,7 +68,7 @@ export function forgetKnownKeys(id: string): void {
 
 function requireNotice(id: string, kind: HostKeyNotice['kind']): OpenNotice {
   const entry = open.get(id);
-  if (entry?.notice.kind !== kind) throw new Error('该主机密钥请求已失效');
+  if (entry?.notice.kind !== kind) throw new Refusal('该主机密钥请求已失效');
   return entry;
 }
 

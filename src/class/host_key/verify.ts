@@ -1,5 +1,5 @@
 import type { ServerHostKeyAlgorithm } from 'ssh2';
-import { messageOf } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 import { fingerprint, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
 
 /** In order of preference; one type of key can sign in several ways. */
@@ -16,7 +16,7 @@ const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
 /** `level` of a connection that was refused for its server's key. */
 const HOST_KEY_LEVEL = 'host-key';
 
-export class HostKeyError extends Error {
+export class HostKeyError extends Refusal {
   readonly level = HOST_KEY_LEVEL;
 }
 

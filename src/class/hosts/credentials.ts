@@ -1,5 +1,6 @@
 import { and, eq, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { localTime } from '../../entity/base';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
@@ -61,17 +62,17 @@ export function listCredentials(): SavedCredential[] {
 
 function readCredential(tx: Transaction, id: string): SavedCredential {
   const credential = findRow(tx, TerminalCredential, id);
-  if (!credential) throw new Error('数据不存在');
+  if (!credential) throw new Refusal('数据不存在');
   return credential;
 }
 
 function requireLogin({ name, user, auType }: CredentialFields): void {
-  if (!name) throw new Error('名称不能为空');
-  if (!user) throw new Error('用户名不能为空');
-  if (auType !== HostAuth.password && auType !== HostAuth.privateKey) throw new Error('认证方式错误');
+  if (!name) throw new Refusal('名称不能为空');
+  if (!user) throw new Refusal('用户名不能为空');
+  if (auType !== HostAuth.password && auType !== HostAuth.privateKey) throw new Refusal('认证方式错误');
 }
 
 function requireSecret({ auType, pass, privateKey }: CredentialFields): void {
-  if (auType === HostAuth.password && !pass) throw new Error('密码不能为空');
-  if (auType === HostAuth.privateKey && !privateKey) throw new Error('密钥不能为空');
+  if (auType === HostAuth.password && !pass) throw new Refusal('密码不能为空');
+  if (auType === HostAuth.privateKey && !privateKey) throw new Refusal('密钥不能为空');
 }

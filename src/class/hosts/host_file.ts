@@ -1,4 +1,5 @@
 /** The file that carries the saved hosts, and all that they use, to another installation. */
+import { Refusal } from '../../common/errors';
 import type { ImportedRecord } from '../../types/imported_record';
 import { type HostFields, HostRoute } from '../../types/saved_host';
 import { addCommandGroup, listCommandGroups } from '../commands/command_groups';
@@ -28,7 +29,7 @@ export function exportHosts(): Promise<void> {
  */
 export async function importHosts(): Promise<ImportedRecord[]> {
   const lists = await importRecords();
-  if (lists.isEmpty('terminals')) throw new Error('至少要导入一个终端');
+  if (lists.isEmpty('terminals')) throw new Refusal('至少要导入一个终端');
 
   await addEach(parentsFirst(lists.get('commandGroups'), idOf, parentOf), (group) =>
     addCommandGroup(parentOf(group), group.text('name'), idOf(group)),

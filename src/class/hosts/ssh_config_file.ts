@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import SSHConfig, { type Directive, LineType, type Section } from 'ssh-config';
+import { messageOf, Refusal } from '../../common/errors';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { HostFields } from '../../types/saved_host';
 import { HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
@@ -44,9 +45,17 @@ export async function importSshConfig(): Promise<ImportedRecord[]> {
 
 /** Each `Host` block by itself: what other blocks, matches and included files would add is not taken over. */
 function readHostBlocks(text: string): HostBlock[] {
-  return directives(SSHConfig.parse(text))
+  return directives(parse(text))
     .filter((line): line is Section => /^host$/i.test(line.param) && line.value !== '*')
     .map(readBlock);
+}
+
+function parse(text: string): SSHConfig {
+  try {
+    return SSHConfig.parse(text);
+  } catch (error) {
+    throw new Refusal(`SSH Config 内容错误: ${messageOf(error)}`);
+  }
 }
 
 function readBlock(section: Section): HostBlock {

@@ -5,7 +5,7 @@
 import { setMaxListeners } from 'node:events';
 import { common } from '../../common/common';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { CodedError } from '../coded_error';
+import { LocalError } from './checks';
 import { LocalIpcAuthority } from './ipc_authority';
 
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;
@@ -22,7 +22,7 @@ export const localIpcAuthority = new LocalIpcAuthority((ended) => {
 });
 
 /** Says nothing about which check failed, since its text reaches the page. */
-export class LocalCallerError extends CodedError {
+export class LocalCallerError extends LocalError {
   constructor() {
     super('Local caller is not authorized.', 'LOCAL_CALLER_FORBIDDEN');
   }

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { LocalCallerError } from './caller';
 import { localProfileErrorCode, requireLocalAbsolutePath } from './checks';
+import { LocalFileError } from './path';
 
 test.each([
   ['linux', '/a/../b//', '/b/'],
@@ -25,6 +27,6 @@ test('no system error is named outside the domain', () => {
   expect(localProfileErrorCode(Object.assign(new Error('/secret'), { code: 'ENOENT' }))).toBe(
     'LOCAL_INTERNAL_ERROR',
   );
-  const forbidden = Object.assign(new Error('gone'), { code: 'LOCAL_CALLER_FORBIDDEN' });
-  expect(localProfileErrorCode(forbidden)).toBe('LOCAL_CALLER_FORBIDDEN');
+  expect(localProfileErrorCode(new LocalFileError('LOCAL_FILE_EXISTS'))).toBe('LOCAL_FILE_EXISTS');
+  expect(localProfileErrorCode(new LocalCallerError())).toBe('LOCAL_CALLER_FORBIDDEN');
 });

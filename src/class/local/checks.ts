@@ -4,27 +4,26 @@
  * kept, and stored data that fails is never repaired here.
  */
 import { posix, win32 } from 'node:path';
+import { CodedError } from '../../common/errors';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
 import { hasExactKeys } from '../records';
 
-/** The cause stays in the main process, for the error log; only the code reaches the page. */
-export class LocalProfileError extends Error {
+/** What every part that acts on the local machine fails with: only the code reaches the page. */
+export class LocalError extends CodedError<LocalErrorCode> {}
+
+/** The cause stays in the main process, for the error log. */
+export class LocalProfileError extends LocalError {
   override readonly name = 'LocalProfileError';
 
-  constructor(
-    readonly code: LocalErrorCode,
-    options?: { cause?: unknown },
-  ) {
-    super(code, options);
+  constructor(code: LocalErrorCode, options?: ErrorOptions) {
+    super(code, code, options);
   }
 }
 
-/** The code that may leave the local terminal's domain: no system error is named outside of it. */
+/** The code that may leave a local domain: no system error is named outside of it. */
 export function localProfileErrorCode(error: unknown): LocalErrorCode {
-  if (error instanceof LocalProfileError) return error.code;
-  const forbidden = error instanceof Error && 'code' in error && error.code === 'LOCAL_CALLER_FORBIDDEN';
-  return forbidden ? 'LOCAL_CALLER_FORBIDDEN' : 'LOCAL_INTERNAL_ERROR';
+  return error instanceof LocalError ? error.code : 'LOCAL_INTERNAL_ERROR';
 }
 
 /** A plain record whose own keys are exactly the given ones, in any order. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { LocalCallerError } from './caller';
 import { LocalProfileError } from './checks';
 import {
   isLocalFilePathWithin,
@@ -94,7 +95,7 @@ test('a failure leaves the domain as one code', () => {
     [new LocalFileError('LOCAL_LIST_EXPIRED'), 'LOCAL_LIST_EXPIRED'],
     [new LocalProfileError('LOCAL_PROFILE_INVALID'), 'LOCAL_PROFILE_INVALID'],
     [Object.assign(new Error('/secret'), { code: 'ENOENT' }), 'LOCAL_FILE_NOT_FOUND'],
-    [{ code: 'LOCAL_CALLER_FORBIDDEN' }, 'LOCAL_CALLER_FORBIDDEN'],
+    [new LocalCallerError(), 'LOCAL_CALLER_FORBIDDEN'],
     [{ code: 'LOCAL_TRANSFER_LIMIT' }, 'LOCAL_INTERNAL_ERROR'],
     [new Error('/secret'), 'LOCAL_INTERNAL_ERROR'],
     [null, 'LOCAL_INTERNAL_ERROR'],

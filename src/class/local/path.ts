@@ -5,7 +5,7 @@
  */
 import { posix, win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from './checks';
+import { LocalError, localProfileErrorCode } from './checks';
 
 /** The longest path that Windows can name, in UTF-16 code units. */
 const MAX_PATH_UNITS = 32_767;
@@ -22,11 +22,11 @@ const WINDOWS_RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 const ENDS_WITH_SPACE_OR_DOT = /[ .]$/;
 
 /** Carries a code and nothing else: no path and no text of the system may reach the page. */
-export class LocalFileError extends Error {
+export class LocalFileError extends LocalError {
   override readonly name = 'LocalFileError';
 
-  constructor(readonly code: LocalErrorCode) {
-    super(code);
+  constructor(code: LocalErrorCode) {
+    super(code, code);
   }
 }
 
@@ -67,7 +67,6 @@ export function isLocalFilePathWithin(root: unknown, candidate: unknown, platfor
 }
 
 const CODE_OF_SYSTEM_ERROR = new Map<unknown, LocalErrorCode>([
-  ['LOCAL_CALLER_FORBIDDEN', 'LOCAL_CALLER_FORBIDDEN'],
   ['ENOENT', 'LOCAL_FILE_NOT_FOUND'],
   ['EEXIST', 'LOCAL_FILE_EXISTS'],
   ['ENOTEMPTY', 'LOCAL_FILE_EXISTS'],
@@ -83,9 +82,8 @@ const CODE_OF_SYSTEM_ERROR = new Map<unknown, LocalErrorCode>([
 
 /** What a local file operation reports of any failure. */
 export function localFileErrorCode(error: unknown): LocalErrorCode {
-  if (error instanceof LocalFileError || error instanceof LocalProfileError) return error.code;
   const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined;
-  return CODE_OF_SYSTEM_ERROR.get(code) ?? 'LOCAL_INTERNAL_ERROR';
+  return CODE_OF_SYSTEM_ERROR.get(code) ?? localProfileErrorCode(error);
 }
 
 function normalizeWindowsPath(value: string): string {

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { Account } from '../../entity/account';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
@@ -26,7 +27,7 @@ export function getLockAccount(): LockAccount {
 
 export function setLockStatus(status: number): void {
   requireHandle('dataSource').transaction((tx) => {
-    if (requireAccount(tx).password === '') throw new Error('请先设置密码!');
+    if (requireAccount(tx).password === '') throw new Refusal('请先设置密码!');
     updateRow(tx, Account, ACCOUNT_ID, { status });
   });
 }
@@ -42,9 +43,9 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
 }
 
 export async function unlock(password: string): Promise<void> {
-  if (!password) throw new Error('密码不能为空');
+  if (!password) throw new Refusal('密码不能为空');
   const account = requireHandle('dataSource').transaction(requireAccount);
-  if (!(await isPassword(password, account.password))) throw new Error('密码错误');
+  if (!(await isPassword(password, account.password))) throw new Refusal('密码错误');
 }
 
 function findAccount(tx: Transaction) {
@@ -53,7 +54,7 @@ function findAccount(tx: Transaction) {
 
 function requireAccount(tx: Transaction) {
   const account = findAccount(tx);
-  if (!account) throw new Error('用户不存在');
+  if (!account) throw new Refusal('用户不存在');
   return account;
 }
 

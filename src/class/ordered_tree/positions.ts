@@ -1,5 +1,6 @@
 import { and, eq, gt, gte, inArray, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import type { positionTable } from '../../entity/positions';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
@@ -17,7 +18,7 @@ export class Positions {
 
   get(tx: Transaction, type: string, entityId: string): Position {
     const position = this.find(tx, type, entityId);
-    if (!position) throw new Error('排序记录不存在');
+    if (!position) throw new Refusal('排序记录不存在');
     return position;
   }
 

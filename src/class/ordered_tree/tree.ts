@@ -1,5 +1,6 @@
 import { sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { Refusal } from '../../common/errors';
 import type { Transaction } from '../database/open';
 import type { Position } from './positions';
 
@@ -65,5 +66,5 @@ function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: strin
 
 /** What keeps the groups a tree: none ever gets below itself. */
 export function requireOutside(tx: Transaction, groups: GroupTable, id: string, parentId: string): void {
-  if (subtreeIds(tx, groups, id).includes(parentId)) throw new Error('不能将分组移动到自身或其子分组下');
+  if (subtreeIds(tx, groups, id).includes(parentId)) throw new Refusal('不能将分组移动到自身或其子分组下');
 }

@@ -1,6 +1,7 @@
 import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
 import tls from 'node:tls';
 import { SocksClient } from 'socks';
+import { Refusal } from '../../common/errors';
 
 export interface ProxyServer {
   type: 'socks5' | 'http' | 'https';
@@ -32,7 +33,7 @@ export async function createProxySocket(
     case 'https':
       return openHttpTunnel(proxy, targetHost, targetPort, limitMs);
     default:
-      throw new Error(`Unsupported proxy type: ${proxy.type}`);
+      throw new Refusal(`Unsupported proxy type: ${proxy.type}`);
   }
 }
 
@@ -50,7 +51,7 @@ async function openSocksTunnel(
     timeout: limitMs,
   }).catch((error: Error) => {
     // The library's error carries the whole configuration, password included.
-    throw new Error(error.message);
+    throw new Refusal(error.message);
   });
   return holdStill(socket);
 }
@@ -74,7 +75,7 @@ function openHttpTunnel(proxy: ProxyServer, host: string, port: number, limitMs:
       proxy.type === 'https'
         ? tls.connect({ ...address, servername: proxy.host }, () => socket.write(request))
         : connectTcp(address, () => socket.write(request));
-    const limit = setTimeout(() => fail(new Error('Proxy connection timed out')), limitMs);
+    const limit = setTimeout(() => fail(new Refusal('Proxy connection timed out')), limitMs);
     let answer = '';
 
     const read = (block: Buffer) => {
@@ -88,7 +89,7 @@ function openHttpTunnel(proxy: ProxyServer, host: string, port: number, limitMs:
       if (rest) socket.unshift(Buffer.from(rest, 'latin1'));
       resolve(absorbErrors(socket));
     };
-    const refuse = () => fail(new Error(`${proxy.type.toUpperCase()} proxy CONNECT failed: ${answer}`));
+    const refuse = () => fail(new Refusal(`${proxy.type.toUpperCase()} proxy CONNECT failed: ${answer}`));
     const fail = (error: Error) => {
       clearTimeout(limit);
       socket.destroy();
@@ -101,7 +102,7 @@ function openHttpTunnel(proxy: ProxyServer, host: string, port: number, limitMs:
 function connectRequest({ username, password }: ProxyServer, host: string, port: number): string {
   const target = addressOf(host, port);
   // A line break in a saved address would add lines of its own to the request.
-  if (/\s/.test(target)) throw new Error(`Invalid target address: ${target}`);
+  if (/\s/.test(target)) throw new Refusal(`Invalid target address: ${target}`);
   const login = username && password && Buffer.from(`${username}:${password}`).toString('base64');
   const headers = [`Host: ${target}`, ...(login ? [`Proxy-Authorization: Basic ${login}`] : [])];
   return [`CONNECT ${target} HTTP/1.1`, ...headers, '', ''].join('\r\n');

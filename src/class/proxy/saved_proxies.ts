@@ -1,5 +1,6 @@
 import { and, eq, ne } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { AiProvider } from '../../entity/ai_provider';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
@@ -55,18 +56,18 @@ export function listProxies(): ProxyRecord[] {
 
 export function readProxy(database: Transaction, id: string): ProxyRecord {
   const proxy = findRow(database, SavedProxy, id);
-  if (!proxy) throw new Error('代理不存在');
+  if (!proxy) throw new Refusal('代理不存在');
   return proxy;
 }
 
 function requireAddress({ name, host, port }: ProxyFields): void {
-  if (!name) throw new Error('代理名称不能为空');
-  if (!host) throw new Error('代理地址不能为空');
-  if (!port) throw new Error('代理端口不能为空');
+  if (!name) throw new Refusal('代理名称不能为空');
+  if (!host) throw new Refusal('代理地址不能为空');
+  if (!port) throw new Refusal('代理端口不能为空');
 }
 
 function requireNewAddress(tx: Transaction, { host, port }: ProxyFields, self = ''): void {
   const same = and(eq(SavedProxy.host, host), eq(SavedProxy.port, port), ne(SavedProxy.id, self));
   const other = tx.select({ id: SavedProxy.id }).from(SavedProxy).where(same).get();
-  if (other) throw new Error('同地址和端口的代理已存在');
+  if (other) throw new Refusal('同地址和端口的代理已存在');
 }

@@ -1,7 +1,7 @@
 import { get } from 'node:https';
 import tls from 'node:tls';
 import { buildSettings } from '../../common/build_settings';
-import { messageOf } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 import { ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
 import { createProxySocket, type ProxyServer } from './proxy_socket';
 
@@ -17,14 +17,14 @@ const TYPES: Record<number, ProxyServer['type']> = {
 /** Fetches a public page the way connections go through this proxy, so that what works here works there. */
 export async function tryProxy({ protocol, host, port, user, pass }: ProxyRecord): Promise<void> {
   const type = TYPES[protocol];
-  if (!type) throw new Error('代理协议错误');
+  if (!type) throw new Refusal('代理协议错误');
   let status: number;
   try {
     status = await fetchStatus({ type, host, port, username: user, password: pass });
   } catch (error) {
-    throw new Error(`操作失败: ${messageOf(error)}`);
+    throw new Refusal(`操作失败: ${messageOf(error)}`);
   }
-  if (status !== 200) throw new Error(`代理连接错误: ${status}`);
+  if (status !== 200) throw new Refusal(`代理连接错误: ${status}`);
 }
 
 /** An error status fails, as a page that can't be had. */
@@ -38,7 +38,7 @@ async function fetchStatus(proxy: ProxyServer): Promise<number> {
       const { statusCode: status = 0 } = response;
       response.destroy();
       if (status >= 200 && status < 300) resolve(status);
-      else reject(new Error(`Request failed with status code ${status}`));
+      else reject(new Refusal(`Request failed with status code ${status}`));
     });
     request.on('error', reject);
   });

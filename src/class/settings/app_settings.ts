@@ -1,9 +1,9 @@
 /** The settings under `app`: what the page reads of them, and the one way in which it writes them. */
 import { requireHandle } from '../../common/common';
+import { CodedError, Refusal } from '../../common/errors';
 import type { AppSettings } from '../../types/app_settings';
 import type { RuntimeInfo } from '../../types/window_control';
 import { addQueue } from '../cloud/queue';
-import { CodedError } from '../coded_error';
 import { getLockAccount } from '../lock_screen/lock_screen';
 import { isSshKeepAliveInterval, normalizeSshKeepAliveInterval } from '../ssh/keepalive';
 
@@ -46,7 +46,7 @@ function readLockStatus(stored: number): number {
  */
 export function writeSetting(key: string, value: unknown): void {
   const accepted = acceptSetting(key, value);
-  if (!key.startsWith('app.') || !requireHandle('store').has(key)) throw new Error(`配置项 ${key} 不存在`);
+  if (!key.startsWith('app.') || !requireHandle('store').has(key)) throw new Refusal(`配置项 ${key} 不存在`);
   saveSetting(key, accepted);
 }
 
@@ -74,7 +74,7 @@ export function restoreSetting(key: string, value: unknown): void {
 }
 
 function acceptSetting(key: string, value: unknown): unknown {
-  if (holdsPermissionMode(key)) throw new Error('Agent权限模式必须使用专用设置接口');
+  if (holdsPermissionMode(key)) throw new Refusal('Agent权限模式必须使用专用设置接口');
   if (key === KEEPALIVE_INTERVAL) {
     // The page's field gives its text.
     const seconds = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;

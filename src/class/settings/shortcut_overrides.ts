@@ -1,6 +1,6 @@
 /** What the person has changed of this platform's shortcuts. */
 import { requireHandle } from '../../common/common';
-import { CodedError } from '../coded_error';
+import { CodedError } from '../../common/errors';
 import { isPlainRecord } from '../records';
 import { writeSetting } from './app_settings';
 import { requirePlatform } from './platform';

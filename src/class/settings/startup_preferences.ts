@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { CodedError } from '../coded_error';
+import { CodedError } from '../../common/errors';
 import type { JsonStore } from '../storage/json_store';
 
 /** What the program shows first: the local terminal or the server home page. */

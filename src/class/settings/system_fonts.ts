@@ -1,5 +1,5 @@
 import { type ExecFileOptionsWithStringEncoding, execFile } from 'node:child_process';
-import { CodedError } from '../coded_error';
+import { CodedError } from '../../common/errors';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import { parseTerminalFontFamily } from './terminal_theme';
 

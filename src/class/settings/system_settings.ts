@@ -1,11 +1,12 @@
 /** Settings that change more than a value: the login item, closing the window, the history's rules. */
 import { requireHandle } from '../../common/common';
+import { messageOf, Refusal } from '../../common/errors';
 import { AGENT_PERMISSION_MODES, type AgentPermissionMode } from '../agent/permission_modes';
 import { saveSetting, writeSetting } from './app_settings';
 import { requirePlatform } from './platform';
 
 export function setCloseAction(action: number): void {
-  if (action !== 0 && action !== 1) throw new Error('关闭行为只支持 0 或 1');
+  if (action !== 0 && action !== 1) throw new Refusal('关闭行为只支持 0 或 1');
   writeSetting(`app.system.closeActionByPlatform.${requirePlatform()}`, action);
   requireHandle('store').set('app.system.exitAction', action);
 }
@@ -21,7 +22,7 @@ export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 
     await requireHandle('shell').setLoginItem({ name: 'kv-term', enabled: status === 1, hidden: true });
   } catch (error) {
     if (error instanceof Error && /System Events|osascript/.test(error.message)) return { exception: 1 };
-    throw error;
+    throw new Refusal(messageOf(error), { cause: error });
   }
   saveSetting('app.system.autoLaunch', status);
   return { exception: 0 };
@@ -40,7 +41,7 @@ const HISTORY_RULES = {
 
 export function setAgentHistoryRule(rule: keyof typeof HISTORY_RULES, value: unknown): void {
   const { accepts, refusal } = HISTORY_RULES[rule];
-  if (!accepts(value)) throw new Error(refusal);
+  if (!accepts(value)) throw new Refusal(refusal);
   writeSetting(`app.agent.history.${rule}`, value);
 }
 
@@ -51,7 +52,7 @@ function wholeNumberUpTo(most: number) {
 /** A right that is given on this machine and for it alone, so it never travels. */
 export function setAgentPermissionMode(value: string): { permissionMode: AgentPermissionMode } {
   const permissionMode = AGENT_PERMISSION_MODES.find((mode) => mode === value);
-  if (!permissionMode) throw new Error('Agent权限模式错误');
+  if (!permissionMode) throw new Refusal('Agent权限模式错误');
   requireHandle('store').set('app.agent.permissionMode', permissionMode);
   return { permissionMode };
 }

@@ -2,7 +2,7 @@
  * How the terminals of this device look: the record that the page edits whole and the device's
  * document keeps. Free of Node, since the page checks its input by the same rules.
  */
-import { CodedError } from '../coded_error';
+import { CodedError } from '../../common/errors';
 import { hasExactKeys, isPlainRecord } from '../records';
 
 /** Their colours belong to the page. */

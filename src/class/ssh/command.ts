@@ -1,6 +1,7 @@
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import type { Client } from 'ssh2';
+import { Refusal } from '../../common/errors';
 import { logIn, type SshConnection } from './connection';
 import type { SshConnectOptions } from './options';
 
@@ -31,10 +32,10 @@ export async function runOnce(
   { signal, timeoutMs = 30_000, maxOutputChars = 65_536 }: CommandLimits = {},
 ): Promise<CommandResult> {
   const stop = new AbortController();
-  const cancel = () => stop.abort(Object.assign(new Error('SSH 命令已取消'), { name: 'AbortError' }));
+  const cancel = () => stop.abort(Object.assign(new Refusal('SSH 命令已取消'), { name: 'AbortError' }));
   if (signal?.aborted) cancel();
   signal?.addEventListener('abort', cancel);
-  const timeout = () => stop.abort(new Error(`SSH 命令执行超时（${timeoutMs}ms）`));
+  const timeout = () => stop.abort(new Refusal(`SSH 命令执行超时（${timeoutMs}ms）`));
   const timer = setTimeout(timeout, timeoutMs);
   const startedAt = performance.now();
   let connection: SshConnection | undefined;

@@ -1,4 +1,5 @@
 import type { Duplex } from 'node:stream';
+import { Refusal } from '../../common/errors';
 import { SshConnection } from './connection';
 import { Countdown } from './countdown';
 import type { SshConnectOptions } from './options';
@@ -17,7 +18,7 @@ export function createJumpStream(
   signal?: AbortSignal,
 ): Promise<Duplex> {
   return new Promise((resolve, reject) => {
-    const cancel = () => settle(new Error('SSH 跳板连接已取消'));
+    const cancel = () => settle(new Refusal('SSH 跳板连接已取消'));
     const jump = new SshConnection(
       { ...jumpHost, handshakeLimitMs: 0 },
       {
@@ -28,13 +29,12 @@ export function createJumpStream(
           }),
         ended: (error) => {
           // Or a person would look for the mistake at the host behind it.
-          if (error) error.message = `SSH 跳板连接失败: ${error.message}`;
-          settle(error ?? new Error('SSH 跳板连接已关闭'));
+          settle(new Refusal(error ? `SSH 跳板连接失败: ${error.message}` : 'SSH 跳板连接已关闭'));
         },
         asking: (open) => (open ? limit.pause() : limit.resume()),
       },
     );
-    const limit = new Countdown(JUMP_LIMIT_MS, () => settle(new Error('SSH 跳板连接超时')));
+    const limit = new Countdown(JUMP_LIMIT_MS, () => settle(new Refusal('SSH 跳板连接超时')));
     signal?.addEventListener('abort', cancel);
 
     let settled = false;

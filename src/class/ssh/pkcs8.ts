@@ -1,5 +1,6 @@
 /** Private keys as OpenSSL and many cloud consoles write them, in the older forms that the SSH library reads. */
 import { createPrivateKey, type KeyObject } from 'node:crypto';
+import { Refusal } from '../../common/errors';
 
 const HEADER = /^\s*-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/;
 /** OpenSSH fills the private part up to whole blocks, though nothing encrypts it. */
@@ -18,7 +19,7 @@ export function fromPkcs8(text: string, passphrase: string | undefined): string 
     case 'ed25519':
       return toOpenSsh(key);
     default:
-      throw new Error(`Unsupported key type: ${key.asymmetricKeyType}`);
+      throw new Refusal(`Unsupported key type: ${key.asymmetricKeyType}`);
   }
 }
 

@@ -1,4 +1,5 @@
 import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
@@ -64,17 +65,17 @@ export async function prepareConnection(
 function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const { host, port, auType, user, pass, privateKey, passphrase, credentialId } = fields;
   if (caller.checksAddress) requireAddress(fields);
-  if (!Object.values<number>(HostAuth).includes(auType)) throw new Error('认证方式错误');
+  if (!Object.values<number>(HostAuth).includes(auType)) throw new Refusal('认证方式错误');
   const options: SshConnectOptions = { ...baseOptions(host, port), unknownHostKey: caller.unknownHostKey };
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
   if (auType !== HostAuth.credential) {
-    if (!user) throw new Error('用户名不能为空');
+    if (!user) throw new Refusal('用户名不能为空');
     const key = auType === HostAuth.privateKey ? { privateKey, passphrase } : {};
     return { ...options, username: user, password: pass, ...key };
   }
-  if (!credentialId) throw new Error('凭证ID不可为空');
+  if (!credentialId) throw new Refusal('凭证ID不可为空');
   const credential = findRow(requireHandle('dataSource'), TerminalCredential, credentialId);
-  if (!credential) throw new Error(caller.missingCredential);
+  if (!credential) throw new Refusal(caller.missingCredential);
   const login = { ...options, username: credential.user, password: credential.pass };
   if (credential.auType !== HostAuth.privateKey) return login;
   if (!caller.offersSparePassword) login.password = '';
@@ -82,8 +83,8 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
 }
 
 export function requireAddress({ host, port }: HostAccess): void {
-  if (!host) throw new Error('服务器地址不能为空');
-  if (!port) throw new Error('服务器端口不能为空');
+  if (!host) throw new Refusal('服务器地址不能为空');
+  if (!port) throw new Refusal('服务器端口不能为空');
 }
 
 /** Undefined is the direct way. */
@@ -93,23 +94,23 @@ function wayTo(fields: HostAccess, caller: Caller): SshConnectOptions['reopenTra
     case HostRoute.direct:
       return undefined;
     case HostRoute.proxy: {
-      if (!fields.proxyId) throw new Error('代理ID不可为空');
+      if (!fields.proxyId) throw new Refusal('代理ID不可为空');
       const proxy = readProxy(requireHandle('dataSource'), fields.proxyId);
-      if (proxy.protocol !== SOCKS5) throw new Error('SSH协议仅支持Socks5代理');
+      if (proxy.protocol !== SOCKS5) throw new Refusal('SSH协议仅支持Socks5代理');
       const { user: username, pass: password } = proxy;
       const server = { type: 'socks5', host: proxy.host, port: proxy.port, username, password } as const;
       return () => createProxySocket(server, host, port);
     }
     case HostRoute.jumpHost: {
-      if (!fields.jumpId) throw new Error('跳板ID不可为空');
+      if (!fields.jumpId) throw new Refusal('跳板ID不可为空');
       const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
-      if (!jump) throw new Error(caller.missingJumpHost);
-      if (jump.osType !== HostSystem.linux) throw new Error('跳板必须是SSH终端');
+      if (!jump) throw new Refusal(caller.missingJumpHost);
+      if (jump.osType !== HostSystem.linux) throw new Refusal('跳板必须是SSH终端');
       // Its own proxy or jump host is not used: the way is one hop.
       const options = loginOptions(jump, caller);
       return (signal) => createJumpStream(options, host, port, signal);
     }
     default:
-      throw new Error('代理方式错误');
+      throw new Refusal('代理方式错误');
   }
 }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import ssh2, { type ParsedKey } from 'ssh2';
+import { Refusal } from '../../common/errors';
 import { fromPkcs8, isPkcs8 } from './pkcs8';
 
 const unlocked = new Map<string, ParsedKey>();
@@ -21,8 +22,8 @@ export function readPrivateKey(text: string, passphrase: string | undefined): Pa
 function parse(text: string, passphrase?: string): ParsedKey {
   // A file may hold several keys; the first one counts.
   const [key] = [parseAnyForm(text, passphrase)].flat();
-  if (key instanceof Error) throw new Error(`Cannot parse privateKey: ${key.message}`);
-  if (!key?.isPrivateKey()) throw new Error('privateKey value does not contain a (valid) private key');
+  if (key instanceof Error) throw new Refusal(`Cannot parse privateKey: ${key.message}`);
+  if (!key?.isPrivateKey()) throw new Refusal('privateKey value does not contain a (valid) private key');
   return key;
 }
 

@@ -1,8 +1,7 @@
 import { newId, requireHandle } from '../../common/common';
-import { messageOf } from '../../common/errors';
+import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
-import { CodedError } from '../coded_error';
 import { findRow } from '../database/rows';
 import { PERSON, prepareConnection } from './prepare';
 import type { SshSession } from './session';
@@ -27,7 +26,7 @@ export class SessionList<Session extends SshSession> {
     try {
       session.begin(options);
     } catch (error) {
-      throw new Error(`连接失败:${messageOf(error)}`);
+      throw new Refusal(`连接失败:${messageOf(error)}`);
     }
     this.sessions.set(session.id, session);
     session.ended.addEventListener('abort', () => this.sessions.delete(session.id));
@@ -35,10 +34,10 @@ export class SessionList<Session extends SshSession> {
   }
 
   async openSaved(hostId: string): Promise<Session> {
-    if (!hostId) throw new Error('id不能为空');
+    if (!hostId) throw new Refusal('id不能为空');
     const host = findRow(requireHandle('dataSource'), Terminal, hostId);
-    if (!host) throw new Error('终端不存在');
-    if (host.osType !== HostSystem.linux) throw new Error('必须是ssh终端');
+    if (!host) throw new Refusal('终端不存在');
+    if (host.osType !== HostSystem.linux) throw new Refusal('必须是ssh终端');
     return this.open(host);
   }
 

@@ -1,4 +1,4 @@
-import { messageOf } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { HostAccess } from '../../types/saved_host';
@@ -25,6 +25,6 @@ export async function testLogin(fields: HostAccess): Promise<string> {
     (await logIn(options)).close();
     return '连接成功';
   } catch (error) {
-    throw new Error(`连接失败: ${messageOf(error)}`);
+    throw new Refusal(`连接失败: ${messageOf(error)}`);
   }
 }

@@ -1,7 +1,7 @@
 /** Files in which people carry saved records from one installation to another. */
 import { readFile } from 'node:fs/promises';
 import { requireHandle } from '../../common/common';
-import { messageOf } from '../../common/errors';
+import { messageOf, Refusal, tellFailure } from '../../common/errors';
 import { localTime } from '../../entity/base';
 import type { FileFilter } from '../../shell/types';
 import { isPlainRecord } from '../records';
@@ -21,13 +21,13 @@ export async function exportRecords(kind: string, readLists: () => Record<string
     defaultPath: `${kind}_export_${time}.json`,
     filters: [JSON_FILES],
   });
-  if (file === null) throw new Error('用户取消导出');
+  if (file === null) throw new Refusal('用户取消导出');
   const lists = Object.entries(readLists()).map(([name, records]) => [name, records.map(withoutOwnFields)]);
   const text = JSON.stringify(Object.fromEntries(lists), null, 2);
   try {
     writeWholeFile(file, text);
   } catch (error) {
-    throw new Error(`导出失败: ${messageOf(error)}`);
+    throw new Refusal(`导出失败: ${messageOf(error)}`);
   }
 }
 
@@ -37,16 +37,24 @@ const withoutOwnFields = (record: object) =>
 /** Asks for a file and gives its text. */
 export async function chooseImport(title: string, filter: FileFilter, startFolder?: string): Promise<string> {
   const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter], startFolder });
-  if (file === undefined) throw new Error('用户取消导入');
+  if (file === undefined) throw new Refusal('用户取消导入');
   // Also takes the mark away that some editors put in front.
   return new TextDecoder().decode(await readFile(file));
 }
 
 /** Asks for a file of records and gives its lists. */
 export async function importRecords(): Promise<RecordLists> {
-  const document: unknown = JSON.parse(await chooseImport('导入 JSON 文件', JSON_FILES));
-  if (document === null) throw new Error('导入的 JSON 内容错误');
+  const document = parseJson(await chooseImport('导入 JSON 文件', JSON_FILES));
+  if (document === null) throw new Refusal('导入的 JSON 内容错误');
   return new RecordLists(document);
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new Refusal(`导入的 JSON 内容错误: ${messageOf(error)}`);
+  }
 }
 
 /** The lists of a file by their names in camel case, however the file spells them. */
@@ -64,7 +72,7 @@ export class RecordLists {
 
   get(name: string): FileRecord[] {
     const list = this.lists[name];
-    if (!Array.isArray(list)) throw new Error(`导入的 JSON 缺少列表：${name}`);
+    if (!Array.isArray(list)) throw new Refusal(`导入的 JSON 缺少列表：${name}`);
     return list.map((entry) => new FileRecord(withCamelKeys(entry)));
   }
 }
@@ -111,6 +119,6 @@ function refusal<T>(add: (record: T) => void, record: T): string {
     add(record);
     return '';
   } catch (error) {
-    return messageOf(error);
+    return tellFailure(error);
   }
 }

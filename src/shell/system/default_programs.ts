@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path';
+import { Refusal } from '../../common/errors';
 import { type RunTool, runTool } from './tools';
 
 /** By then an opener that fails has failed; one that still runs is the opened program itself. */
@@ -11,7 +12,7 @@ export async function openWithSystem(
   run: RunTool = runTool,
 ): Promise<void> {
   // Anything else could be taken for an option by the tools below.
-  if (!isAbsolute(target) && !URL.canParse(target)) throw new Error(`无法打开：${target}`);
+  if (!isAbsolute(target) && !URL.canParse(target)) throw new Refusal(`无法打开：${target}`);
   const options = { acceptAfterMs: OPENED_AFTER_MS };
   if (platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', target], options);
   else await run(platform === 'darwin' ? 'open' : 'xdg-open', [target], options);

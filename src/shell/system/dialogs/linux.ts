@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
+import { Refusal } from '../../../common/errors';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
 import { type RunTool, ToolError } from '../tools';
 import type { Dialogs, Message, Question } from './types';
@@ -148,7 +149,7 @@ export class LinuxDialogs implements Dialogs {
         if (!(error instanceof ToolError && error.isMissing)) return null;
       }
     }
-    throw new Error('没有可用的对话框程序：请安装 zenity、yad 或 kdialog。');
+    throw new Refusal('没有可用的对话框程序：请安装 zenity、yad 或 kdialog。');
   }
 }
 

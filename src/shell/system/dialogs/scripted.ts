@@ -1,4 +1,5 @@
 import { resolveWindowsPowerShellLocation } from '../../../class/windows_powershell';
+import { Refusal } from '../../../common/errors';
 import type { OpenDialog, SaveDialog } from '../../types';
 import { type RunTool, ToolError } from '../tools';
 import type { Dialogs, Message, Question } from './types';
@@ -82,7 +83,7 @@ function run([text]) {
 export function windowsDialogs(run: RunTool, systemRoot = process.env.SystemRoot): Dialogs {
   return new ScriptedDialogs((request) => {
     const powerShell = resolveWindowsPowerShellLocation(systemRoot);
-    if (!powerShell) throw new Error('找不到受信任的系统 PowerShell');
+    if (!powerShell) throw new Refusal('找不到受信任的系统 PowerShell');
     const data = Buffer.from(request).toString('base64');
     const script = `$data = '${data}'; ${WINDOWS_SCRIPT}`;
     return run(powerShell.executablePath, [
