@@ -16,6 +16,8 @@ interface Common {
   idGen: IdGenerator | null;
   dataSource: AppDatabase | null;
   agentDataSource: AppDatabase | null;
+  /** Opened by `transferDatabase`. */
+  transferDataSource: AppDatabase | null;
   store: JsonStore | null;
   /** Null for the whole run when the device's document cannot be read. */
   deviceStore: JsonStore | null;
@@ -29,6 +31,7 @@ export const common: Common = {
   idGen: null,
   dataSource: null,
   agentDataSource: null,
+  transferDataSource: null,
   store: null,
   deviceStore: null,
   trayAvailable: false,

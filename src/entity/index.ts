@@ -1,5 +1,5 @@
 /**
- * The tables of both databases, named one by one, so that no table is ever created in both files.
+ * The tables of all databases, named one by one, so that no table is ever created in two files.
  */
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
@@ -11,6 +11,7 @@ import { SavedProxy } from './proxy';
 import { TermGroup, TermGroupClosure } from './term_group';
 import { Terminal } from './terminal';
 import { TerminalCredential } from './terminal_credential';
+import { TransferQueue, TransferTask } from './transfer';
 
 /** `db/app.db`: the saved configuration, which takes part in cloud sync. */
 export const APP_ENTITIES: SQLiteTable[] = [
@@ -30,3 +31,6 @@ export const APP_ENTITIES: SQLiteTable[] = [
 
 /** `db/agent.db`: the agent's run data, which never leaves this machine. */
 export const AGENT_ENTITIES: SQLiteTable[] = [];
+
+/** `db/transfers.db`: the transfers of this machine, which change many times a second. */
+export const TRANSFER_ENTITIES: SQLiteTable[] = [TransferQueue, TransferTask];

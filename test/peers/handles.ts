@@ -1,5 +1,5 @@
 /** Opens what the domains of the main process share, in a folder of its own, for a test without a window. */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EventChannel, EventPayload } from '../../src/bridge/events';
@@ -31,7 +31,8 @@ export function openHandles(): Handles {
     defaults: { app: {}, cloud: { sync: { initialized: 1 } } },
   });
   common.deviceStore = new JsonStore({ file: join(userData, 'device-state.json'), defaults: {} });
-  common.dataSource = openDatabase(join(userData, 'app.db'), APP_ENTITIES);
+  mkdirSync(join(userData, 'db'));
+  common.dataSource = openDatabase(join(userData, 'db/app.db'), APP_ENTITIES);
   common.idGen = new IdGenerator(6);
   return {
     userData,
@@ -47,8 +48,9 @@ export function openHandles(): Handles {
     },
     close() {
       common.dataSource?.$client.close();
+      common.transferDataSource?.$client.close();
       Object.assign(common, { shell: null, mainWindow: null, store: null, deviceStore: null });
-      Object.assign(common, { dataSource: null, idGen: null });
+      Object.assign(common, { dataSource: null, transferDataSource: null, idGen: null });
       rmSync(userData, { recursive: true });
     },
   };

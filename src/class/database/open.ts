@@ -11,13 +11,22 @@ export type Transaction = BetterSQLite3Database;
 const BUSY_TIMEOUT_MS = 5000;
 
 /**
- * Opens a database and brings its tables up to date. Journal mode and synchronous stay at SQLite's
- * defaults: with a rollback journal anything lower can damage the file in a crash.
+ * Opens a database and brings its tables up to date. With a rollback journal, synchronous stays at SQLite's
+ * default: anything lower can damage the file in a crash. A write-ahead log is for what changes many times a
+ * second: a commit waits for no disk, so that a power cut may take the last ones, and a killed program none.
  */
-export function openDatabase(file: string, entities: SQLiteTable[]): AppDatabase {
+export function openDatabase(
+  file: string,
+  entities: SQLiteTable[],
+  journal: 'rollback journal' | 'write-ahead log' = 'rollback journal',
+): AppDatabase {
   const client = new Sqlite(file);
   try {
     client.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`);
+    if (journal === 'write-ahead log') {
+      client.pragma('journal_mode = WAL');
+      client.pragma('synchronous = NORMAL');
+    }
     keepSchema(client, entities);
   } catch (error) {
     client.close();

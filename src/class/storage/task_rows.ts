@@ -1,0 +1,177 @@
+import { and, asc, eq } from 'drizzle-orm';
+import { requireHandle } from '../../common/common';
+import { TransferQueue, TransferTask } from '../../entity/transfer';
+import type { AppDatabase } from '../database/open';
+import { emptyLogLater, transferDatabase } from '../database/transfers';
+
+/** The longest document that a queue may make up, as JSON text. */
+export const QUEUE_BYTES = 8 * 1024 * 1024;
+
+type Document = Record<string, unknown>;
+
+/**
+ * How a queue of transfers reads as one document, which has a `schemaVersion`, a `revision`, the queue's
+ * settings and its tasks.
+ */
+export interface QueueFormat<State, Task> {
+  /** Also the member of the device's document in which earlier versions kept the queue. */
+  name: string;
+  /** What the members for the settings and for the tasks are called. */
+  settings: string;
+  tasks: string;
+  idOf(task: Task): string;
+  /** The longest text that one task may have; without it only the whole is limited. */
+  taskBytes?: number;
+  /** A queue that was never used. */
+  empty: State;
+  /** Fails on anything that is missing, unknown or contradictory. */
+  parse(document: unknown): State;
+}
+
+export interface QueueChange<Task> {
+  revision: number;
+  /** Left out while they stay as they are. */
+  settings?: unknown;
+  /** New tasks go last, the others keep their place. */
+  changed?: Task[];
+  /** Ids. */
+  removed?: string[];
+}
+
+/** The queue, or one task, would get longer than it may be. Nothing of the change is stored. */
+export class QueueLimitError extends Error {}
+
+/**
+ * Opens a queue as it was left. One that can't be read fails at every try and stays as it is: nobody gets
+ * the rows, so nobody writes over them.
+ */
+export function openQueue<State extends object, Task>(
+  format: QueueFormat<State, Task>,
+): { state: State; rows: TaskRows<Task> } {
+  const rows = new TaskRows(transferDatabase(), format);
+  const stored = rows.read();
+  if (stored) return { state: format.parse(stored), rows };
+
+  const device = requireHandle('deviceStore');
+  const earlier = device.get(format.name);
+  const state = earlier === undefined ? format.empty : format.parse(earlier);
+  const { revision, [format.settings]: settings, [format.tasks]: tasks } = state as Document;
+  rows.save({ revision: Number(revision), settings, changed: tasks as Task[] });
+  // Left there, it would be written once more with every other change of the document.
+  device.delete(format.name);
+  return { state, rows };
+}
+
+/** The tasks of one queue, a row each: a change costs the same however many there are. */
+export class TaskRows<Task> {
+  /** In bytes, by the tasks' ids. */
+  private readonly sizes = new Map<string, number>();
+  private tasksSize = 0;
+  private settingsSize = 0;
+
+  constructor(
+    private readonly database: AppDatabase,
+    private readonly format: QueueFormat<unknown, Task>,
+  ) {}
+
+  /** The document as it is stored; undefined while there is none. */
+  read(): Document | undefined {
+    const { name, settings, tasks, idOf } = this.format;
+    const { database } = this;
+    const queue = database.select().from(TransferQueue).where(eq(TransferQueue.name, name)).get();
+    const rows = database
+      .select()
+      .from(TransferTask)
+      .where(eq(TransferTask.queue, name))
+      .orderBy(asc(TransferTask.position))
+      .all();
+    if (!queue && rows.length === 0) return undefined;
+    if (!queue) throw new Error(`The tasks of ${name} have lost their queue.`);
+    this.settingsSize = Buffer.byteLength(queue.settings);
+    const records = rows.map(({ taskId, record }) => {
+      const task: Task = JSON.parse(record);
+      // Its next change would add it a second time.
+      if (idOf(task) !== taskId) throw new Error(`A task of ${name} stands under another one's id.`);
+      this.resize(taskId, Buffer.byteLength(record));
+      return task;
+    });
+    const { schemaVersion, revision } = queue;
+    return { schemaVersion, revision, [settings]: JSON.parse(queue.settings), [tasks]: records };
+  }
+
+  /** The length of one task's text. */
+  bytesOf(taskId: string): number {
+    return this.sizes.get(taskId) ?? 0;
+  }
+
+  /** The length that the whole document would have after a change. */
+  bytesAfter(change: QueueChange<Task>): number {
+    return this.weigh(change, this.textsOf(change));
+  }
+
+  /** Stores the whole change or, when it fails, nothing of it. */
+  save(change: QueueChange<Task>): void {
+    const { name, taskBytes = QUEUE_BYTES } = this.format;
+    const { revision, removed = [] } = change;
+    const texts = this.textsOf(change);
+    const isTooLong = texts.tasks.some(({ record }) => Buffer.byteLength(record) > taskBytes);
+    if (isTooLong || this.weigh(change, texts) > QUEUE_BYTES) throw new QueueLimitError(`${name} is full.`);
+    this.database.transaction((tx) => {
+      if (texts.settings === undefined) {
+        tx.update(TransferQueue).set({ revision }).where(eq(TransferQueue.name, name)).run();
+      } else {
+        const queue = { name, schemaVersion: 1, revision, settings: texts.settings };
+        tx.insert(TransferQueue)
+          .values(queue)
+          .onConflictDoUpdate({ target: TransferQueue.name, set: queue })
+          .run();
+      }
+      for (const taskId of removed) {
+        tx.delete(TransferTask)
+          .where(and(eq(TransferTask.queue, name), eq(TransferTask.taskId, taskId)))
+          .run();
+      }
+      for (const { taskId, record } of texts.tasks) {
+        tx.insert(TransferTask)
+          .values({ queue: name, taskId, record })
+          .onConflictDoUpdate({ target: [TransferTask.queue, TransferTask.taskId], set: { record } })
+          .run();
+      }
+    });
+    if (texts.settings !== undefined) this.settingsSize = Buffer.byteLength(texts.settings);
+    for (const taskId of removed) this.resize(taskId, undefined);
+    for (const { taskId, record } of texts.tasks) this.resize(taskId, Buffer.byteLength(record));
+    emptyLogLater(this.database);
+  }
+
+  private textsOf({ settings, changed = [] }: QueueChange<Task>): Texts {
+    return {
+      settings: settings === undefined ? undefined : JSON.stringify(settings),
+      tasks: changed.map((task) => ({ taskId: this.format.idOf(task), record: JSON.stringify(task) })),
+    };
+  }
+
+  private weigh({ revision, removed = [] }: QueueChange<Task>, { settings, tasks }: Texts): number {
+    const frame = { schemaVersion: 1, revision, [this.format.settings]: null, [this.format.tasks]: [] };
+    const settingsSize = settings === undefined ? this.settingsSize : Buffer.byteLength(settings);
+    const replaced = [...removed, ...tasks.map(({ taskId }) => taskId)].filter((id) => this.sizes.has(id));
+    const count = this.sizes.size - replaced.length + tasks.length;
+    const tasksSize =
+      this.tasksSize -
+      replaced.reduce((sum, id) => sum + this.bytesOf(id), 0) +
+      tasks.reduce((sum, { record }) => sum + Buffer.byteLength(record), 0);
+    const commas = Math.max(0, count - 1);
+    return JSON.stringify(frame).length - 'null'.length + settingsSize + tasksSize + commas;
+  }
+
+  private resize(taskId: string, size: number | undefined): void {
+    this.tasksSize += (size ?? 0) - this.bytesOf(taskId);
+    if (size === undefined) this.sizes.delete(taskId);
+    else this.sizes.set(taskId, size);
+  }
+}
+
+interface Texts {
+  settings: string | undefined;
+  tasks: { taskId: string; record: string }[];
+}
