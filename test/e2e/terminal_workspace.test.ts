@@ -128,7 +128,8 @@ test('the key that closes takes the terminal, then the tab; the server stays and
   await until(() => expect(ended()).toBe(2));
   await run('echo $A-still', 'right42-still');
   await page.keyboard.press('Control+Shift+W');
-  await page.getByText('选择工作方式').waitFor();
+  // This machine's workspace has the same text, unseen, when a server was opened before its first terminal.
+  await page.getByText('选择工作方式').filter({ visible: true }).waitFor();
   await until(() => expect(ended()).toBe(3));
   for (const key of ['Enter', 'Control+Shift+T']) {
     await openByKey(key);
