@@ -16,6 +16,37 @@ export interface RenameRequest {
   expected: LocalFileNativeIdentity;
 }
 
+export interface MoveRequest {
+  /** Full path of the node; nothing on the way is a link. */
+  source: string;
+  /** Its full new path, in the same or another folder of the same volume. */
+  target: string;
+  expected: LocalFileNativeIdentity;
+  targetParentDevice: string;
+  targetParentInode: string;
+}
+
+/** All names are in the target's folder. */
+export interface DisplaceRequest {
+  /** The finished new file, which gets the target's name. */
+  source: string;
+  target: string;
+  /** The name, not taken yet, under which the old file lives on. */
+  backup: string;
+  expected: LocalFileNativeIdentity;
+  expectedTarget: LocalFileNativeIdentity;
+}
+
+export interface RemoveRequest {
+  path: string;
+  expected: LocalFileNativeIdentity;
+}
+
+export interface AttributesRequest extends RemoveRequest {
+  /** The flags of Windows, always both, or all twelve permission bits. */
+  attributes: { readOnly: boolean; hidden: boolean } | { mode: number };
+}
+
 /** They change nothing, so that a process that was stopped over one leaves nothing open. */
 export interface ReadingOperations {
   /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */
@@ -26,6 +57,17 @@ export interface ReadingOperations {
 export interface ChangingOperations {
   /** Gives exactly the expected node a new name that nothing has yet. */
   rename(request: RenameRequest): void;
+  /** Moves exactly the expected node, which is no link, to a name that nothing has yet. */
+  move(request: MoveRequest): void;
+  /**
+   * Puts a finished file in another one's place. Where the file system can swap two names, the target's
+   * is never empty; elsewhere both renames are made without a pause, or none.
+   */
+  displace(request: DisplaceRequest): void;
+  /** Of a node that is no link. Linux needs no helper for it. */
+  setAttributes(request: AttributesRequest): void;
+  /** For good, with everything below it; links are removed themselves. Linux needs no helper for it. */
+  remove(request: RemoveRequest): void;
   /** Puts a finished file in a text file's place, or under a name that nothing has yet. */
   replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;
 }

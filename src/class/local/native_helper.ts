@@ -1,6 +1,6 @@
 import type { ChangingOperations, ReadingOperations } from '../../native/operations';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { type Input, NativeProcess, NativeProcessGone, type OnNews, type Output } from './native_process';
+import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } from './native_process';
 import { LocalFileError } from './path';
 
 /** An operation that says nothing for so long hangs, as one does in a network folder that has gone. */
@@ -21,22 +21,25 @@ export interface NativeCall {
   silenceMs?: number;
 }
 
-/** What a call fails with when its process was stopped, or died, with the operation in hand. */
+/** What a call fails with when its process gave no answer, with the operation in hand. */
 interface StopCodes {
   canceled: LocalErrorCode;
   timedOut: LocalErrorCode;
   died: LocalErrorCode;
+  faulty: LocalErrorCode;
 }
 
 const READING: StopCodes = {
   canceled: 'LOCAL_OPERATION_CANCELED',
   timedOut: 'LOCAL_OPERATION_TIMEOUT',
   died: 'LOCAL_FILE_UNSUPPORTED',
+  faulty: 'LOCAL_INTERNAL_ERROR',
 };
 const CHANGING: StopCodes = {
   canceled: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
   timedOut: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
   died: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
+  faulty: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
 };
 
 /**
@@ -119,7 +122,8 @@ export class NativeHelper {
       });
       if (!stopped.code) return output;
     } catch (error) {
-      if (!stopped.code) throw error instanceof NativeProcessGone ? new LocalFileError(codes.died) : error;
+      if (!stopped.code)
+        throw error instanceof NoNativeAnswer ? new LocalFileError(codes[error.reason]) : error;
     } finally {
       clearTimeout(silence);
       signal.removeEventListener('abort', cancel);

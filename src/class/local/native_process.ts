@@ -13,8 +13,12 @@ export type Input<N extends OperationName> = Parameters<NativeOperations[N]>[0];
 export type Output<N extends OperationName> = Awaited<ReturnType<NativeOperations[N]>>;
 export type OnNews = (news: never) => void;
 
-/** The process ended before it answered. */
-export class NativeProcessGone extends Error {}
+/** The process ended before it answered, or has a fault, which is in the log. */
+export class NoNativeAnswer extends Error {
+  constructor(readonly reason: 'died' | 'faulty') {
+    super(reason);
+  }
+}
 
 /**
  * One process of the helper program, for one operation at a time. What it holds open for a folder goes
@@ -52,7 +56,7 @@ export class NativeProcess {
     return this.#child.connected;
   }
 
-  /** Fails with a `LocalFileError`, with a system's error by its code, or with `NativeProcessGone`. */
+  /** Fails with a `LocalFileError`, with a system's error by its code, or with `NoNativeAnswer`. */
   ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews): Promise<Output<N>> {
     const answer = new Promise<Output<N>>((resolve, reject) => {
       this.#onReply = (reply) => {
@@ -60,7 +64,7 @@ export class NativeProcess {
         else if ('value' in reply) resolve(reply.value as Output<N>);
         else reject(errorOf(reply));
       };
-      void this.gone.then(() => reject(new NativeProcessGone()));
+      void this.gone.then(() => reject(new NoNativeAnswer('died')));
     });
     this.#send({ operation, input });
     return answer;
@@ -119,7 +123,10 @@ function surroundings(): { cwd: string; env: NodeJS.ProcessEnv } {
 }
 
 function errorOf(reply: Reply): Error {
-  if (!('code' in reply)) return new Error('fault' in reply ? reply.fault : 'An answer without a question.');
+  if (!('code' in reply)) {
+    console.error('fault' in reply ? reply.fault : reply);
+    return new NoNativeAnswer('faulty');
+  }
   if (reply.code.startsWith('LOCAL_')) return new LocalFileError(reply.code as LocalFileError['code']);
   return Object.assign(new Error(reply.code), { code: reply.code });
 }

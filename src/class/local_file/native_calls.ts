@@ -7,14 +7,18 @@ import { LocalFileError } from '../local/path';
 /** The code of this program for each system error that one kind of call can meet. */
 export type SystemCodes = { readonly [systemError: string]: LocalErrorCode };
 
-/** A system error that isn't listed says that the system can't do it. Our own errors, and mistakes, pass. */
+/** Gives the call's failures their codes. One that isn't listed says that the system can't do it. */
 export async function withSystemCodes<T>(codes: SystemCodes, call: Promise<T>): Promise<T> {
   try {
     return await call;
   } catch (error) {
     if (error instanceof LocalFileError || !(error instanceof Error && 'code' in error)) throw error;
-    throw new LocalFileError(codes[String(error.code)] ?? 'LOCAL_FILE_UNSUPPORTED');
+    throw new LocalFileError(systemCode(codes, error.code));
   }
+}
+
+export function systemCode(codes: SystemCodes, systemError: unknown): LocalErrorCode {
+  return codes[String(systemError)] ?? 'LOCAL_FILE_UNSUPPORTED';
 }
 
 /**

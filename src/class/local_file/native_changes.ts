@@ -5,7 +5,14 @@
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import type { LocalPlatform } from '../../types/local_profile';
 import { nativeHelper } from '../local/native_helper';
-import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
+import { LocalFileError } from '../local/path';
+import {
+  requireOwnPlatform,
+  type SystemCodes,
+  systemCode,
+  throughDescriptor,
+  withSystemCodes,
+} from './native_calls';
 
 const CODES: SystemCodes = {
   EEXIST: 'LOCAL_FILE_EXISTS',
@@ -15,6 +22,10 @@ const CODES: SystemCodes = {
   ESHARE: 'LOCAL_FILE_PERMISSION_DENIED',
   ENOENT: 'LOCAL_FILE_NOT_FOUND',
 };
+
+/** Bits of Windows' attribute word. */
+const READ_ONLY = 1;
+const HIDDEN = 2;
 
 /** Whether nodes can get new names on this machine; a file system may still refuse. */
 export async function supportsLocalFileRename(platform: LocalPlatform): Promise<boolean> {
@@ -32,4 +43,53 @@ export async function renameLocalFileNoReplace(
   requireOwnPlatform(platform);
   const path = throughDescriptor(source, expected.parentDescriptor);
   await withSystemCodes(CODES, nativeHelper.change('rename', { path, target, expected }, { signal }));
+}
+
+export interface LocalWindowsFlags {
+  readOnly: boolean;
+  hidden: boolean;
+}
+
+/** Of the node itself, when it is a link. */
+export async function readLocalFileWindowsMutationAttributes(
+  path: string,
+  signal: AbortSignal,
+): Promise<LocalWindowsFlags> {
+  const [attributes] = await nativeHelper.read('windowsAttributes', [path], { signal });
+  if (typeof attributes !== 'number') throw new LocalFileError(systemCode(CODES, attributes));
+  return { readOnly: (attributes & READ_ONLY) !== 0, hidden: (attributes & HIDDEN) !== 0 };
+}
+
+/** Sets both flags, of a node that is no link. */
+export async function writeLocalFileWindowsAttributes(
+  path: string,
+  { readOnly, hidden }: LocalWindowsFlags,
+  signal: AbortSignal,
+  expected: LocalFileNativeIdentity,
+): Promise<void> {
+  const request = { path, expected, attributes: { readOnly, hidden } };
+  await withSystemCodes(CODES, nativeHelper.change('setAttributes', request, { signal }));
+}
+
+/** For good, with all that is in it. What went before a node that can't go stays gone. */
+export async function removeLocalWindowsTarget(
+  path: string,
+  expected: LocalFileNativeIdentity,
+  signal: AbortSignal,
+): Promise<void> {
+  await withSystemCodes(CODES, nativeHelper.change('remove', { path, expected }, { signal }));
+}
+
+/** Gives the node a new mode; without one, removes it for good with all that is in it. */
+export async function mutateLocalDarwinTarget(
+  path: string,
+  expected: LocalFileNativeIdentity,
+  signal: AbortSignal,
+  mode?: number,
+): Promise<void> {
+  const change =
+    mode === undefined
+      ? nativeHelper.change('remove', { path, expected }, { signal })
+      : nativeHelper.change('setAttributes', { path, expected, attributes: { mode } }, { signal });
+  await withSystemCodes(CODES, change);
 }

@@ -9,6 +9,7 @@ import {
   openSync,
   unlinkSync,
 } from 'node:fs';
+import { posix } from 'node:path';
 import { renameNoReplace, standIn, swapNames } from './system_calls';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
@@ -18,19 +19,34 @@ const PATH_ONLY = process.platform === 'linux' ? 0x200000 : 0;
 export type FolderUse = 'names' | 'reading';
 const FLAGS = { names: PATH_ONLY | constants.O_DIRECTORY, reading: constants.O_DIRECTORY };
 
-const isUnsupported = (error: unknown) =>
-  ['EINVAL', 'ENOSYS', 'ENOTSUP'].includes((error as { code?: string }).code ?? '');
-
 /** Called with every folder on the way, the root first. */
-export type OnFolder = (path: string, folder: HeldFolder) => void;
+export type OnFolder = (path: string, info: BigIntStats) => void;
+
+const UNSUPPORTED = ['EINVAL', 'ENOSYS', 'ENOTSUP'];
+
+/** Something that is held open until its block ends. */
+export class HeldNode {
+  constructor(readonly descriptor: number) {}
+
+  get info(): BigIntStats {
+    return fstatSync(this.descriptor, { bigint: true });
+  }
+
+  /** Makes it durable, a folder with its names; it must not have been opened for names alone. */
+  sync(): void {
+    fsyncSync(this.descriptor);
+  }
+
+  [Symbol.dispose](): void {
+    closeSync(this.descriptor);
+  }
+}
 
 /**
- * A folder that is held open: what is done in it by a bare name happens in this folder, also when it
- * has been moved, or when another one stands at its path.
+ * What is done in it by a bare name happens in this folder, also when it has been moved, or when another
+ * one stands at its path.
  */
-export class HeldFolder {
-  private constructor(readonly descriptor: number) {}
-
+export class HeldFolder extends HeldNode {
   /** Follows links on the way, so that the caller must compare what it got. */
   static at(path: string, use: FolderUse = 'names'): HeldFolder {
     return new HeldFolder(openSync(path, FLAGS[use]));
@@ -41,80 +57,77 @@ export class HeldFolder {
     let folder = HeldFolder.at('/', use);
     let walked = '/';
     try {
-      onFolder?.(walked, folder);
+      onFolder?.(walked, folder.info);
       for (const name of path.split('/').filter(Boolean)) {
-        const next = new HeldFolder(folder.open(name, FLAGS[use]));
-        folder.close();
+        const next = new HeldFolder(folder.#descriptorOf(name, FLAGS[use]));
+        folder[Symbol.dispose]();
         folder = next;
-        walked = walked === '/' ? `/${name}` : `${walked}/${name}`;
-        onFolder?.(walked, folder);
+        walked = posix.join(walked, name);
+        onFolder?.(walked, folder.info);
       }
       return folder;
     } catch (error) {
-      folder.close();
+      folder[Symbol.dispose]();
       throw error;
     }
-  }
-
-  get info(): BigIntStats {
-    return fstatSync(this.descriptor, { bigint: true });
   }
 
   /** Of the node itself, when it is a link. */
   lstat(name: string): BigIntStats {
-    this.#enter();
+    this.enter();
     return lstatSync(name, { bigint: true });
   }
 
-  /** Refuses a link, and doesn't wait for a pipe's other end. */
-  open(name: string, flags: number = constants.O_RDONLY, mode?: number): number {
-    this.#enter();
-    return openSync(name, flags | constants.O_NOFOLLOW | constants.O_NONBLOCK, mode);
+  /** For reading. It refuses a link, and doesn't wait for a pipe's other end. */
+  open(name: string): HeldNode {
+    return new HeldNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
   }
 
-  /** Refuses a name that is taken. */
+  /** A new file for writing, for nobody else so far. */
+  create(name: string): HeldNode {
+    const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL;
+    return new HeldNode(this.#descriptorOf(name, flags));
+  }
+
+  /** Refuses a name that is taken. Not every file system can do that. */
   rename(name: string, newName: string, to: HeldFolder = this): void {
     renameNoReplace(this.descriptor, name, to.descriptor, newName);
   }
 
-  /** False where the file system knows no rename that refuses a taken name; nothing has then happened. */
-  renamed(name: string, newName: string): boolean {
-    try {
-      this.rename(name, newName);
-      return true;
-    } catch (error) {
-      if (isUnsupported(error)) return false;
-      throw error;
-    }
-  }
-
-  /** Both names hold a node at every moment. */
+  /** Both names hold a node at every moment. Fewer file systems can do that. */
   swap(name: string, other: string): void {
     swapNames(this.descriptor, name, other);
   }
 
   /** Refuses a name that is taken. */
   link(name: string, newName: string): void {
-    this.#enter();
+    this.enter();
     linkSync(name, newName);
   }
 
   unlink(name: string): void {
-    this.#enter();
+    this.enter();
     unlinkSync(name);
   }
 
-  /** Makes its names durable; it must be open for reading. */
-  sync(): void {
-    fsyncSync(this.descriptor);
-  }
-
-  close(): void {
-    closeSync(this.descriptor);
+  #descriptorOf(name: string, flags: number): number {
+    this.enter();
+    return openSync(name, flags | constants.O_NOFOLLOW, 0o600);
   }
 
   /** The whole process stands in one folder, so that nothing here may wait. */
-  #enter(): void {
+  enter(): void {
     standIn(this.descriptor);
+  }
+}
+
+/** False where the file system has no such rename; nothing has then happened. */
+export function isSupported(call: () => void): boolean {
+  try {
+    call();
+    return true;
+  } catch (error) {
+    if (UNSUPPORTED.includes((error as { code?: string }).code ?? '')) return false;
+    throw error;
   }
 }

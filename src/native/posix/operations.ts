@@ -1,10 +1,16 @@
 /** Linux and macOS; only Linux has been run. */
 import type { NativeOperations } from '../operations';
-import { rename } from './rename';
+import { displace } from './displace';
+import { remove, setAttributes } from './mac_changes';
+import { move, rename } from './rename';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
   windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
   rename,
+  move,
+  displace,
+  setAttributes,
+  remove,
   replaceText,
 };

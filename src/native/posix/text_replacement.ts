@@ -1,15 +1,5 @@
 import { createHash } from 'node:crypto';
-import {
-  type BigIntStats,
-  closeSync,
-  constants,
-  fchmodSync,
-  fchownSync,
-  fstatSync,
-  fsyncSync,
-  readFileSync,
-  writeFileSync,
-} from 'node:fs';
+import { type BigIntStats, fchmodSync, fchownSync, readFileSync, writeFileSync } from 'node:fs';
 import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
 import type {
@@ -19,7 +9,7 @@ import type {
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
 import { copyExtendedAttributes } from './extended_attributes';
-import { HeldFolder } from './folder';
+import { HeldFolder, isSupported } from './folder';
 import { changed, requireFolder } from './identity';
 
 /** What can be edited as text at all. */
@@ -41,13 +31,12 @@ interface Text {
  * faster.
  */
 export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null {
-  const replacement = new Replacement(request);
+  using folder = holdFolder(request);
+  const replacement = new Replacement(request, folder);
   try {
     return replacement.run();
   } catch (error) {
     throw replacement.isCommitted ? new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN') : error;
-  } finally {
-    replacement.end();
   }
 }
 
@@ -60,11 +49,11 @@ class Replacement {
   /** Whether a failure now leaves open which text stands. */
   isCommitted = false;
 
-  constructor(request: LocalTextReplaceRequest) {
+  constructor(request: LocalTextReplaceRequest, folder: HeldFolder) {
     this.#request = request;
     this.#target = posix.basename(request.target);
     this.#temporary = posix.basename(request.temporary);
-    this.#folder = holdFolder(request);
+    this.#folder = folder;
   }
 
   run(): LocalTextInstallReceipt | null {
@@ -76,10 +65,6 @@ class Replacement {
     if (create) this.#install(next);
     else this.#swap(next);
     return agentStage ? this.#receipts(next, backup) : null;
-  }
-
-  end(): void {
-    this.#folder.close();
   }
 
   /** Writes the new text, and a copy of the old one where it is wanted. */
@@ -101,7 +86,7 @@ class Replacement {
   }
 
   #install(next: Text): void {
-    const isMoved = this.#folder.renamed(this.#temporary, this.#target);
+    const isMoved = isSupported(() => this.#folder.rename(this.#temporary, this.#target));
     if (!isMoved) this.#folder.link(this.#temporary, this.#target);
     this.isCommitted = true;
     if (!isText(this.#read(this.#target), next)) throw changed();
@@ -155,20 +140,11 @@ class Replacement {
   }
 
   #copyAttributes(old: Text, next: Text): void {
-    const from = this.#folder.open(this.#target);
-    try {
-      const to = this.#folder.open(this.#temporary);
-      try {
-        if (fstatSync(from, { bigint: true }).ino !== old.info.ino) throw changed();
-        if (fstatSync(to, { bigint: true }).ino !== next.info.ino) throw changed();
-        copyExtendedAttributes(from, to);
-        fsyncSync(to);
-      } finally {
-        closeSync(to);
-      }
-    } finally {
-      closeSync(from);
-    }
+    using from = this.#folder.open(this.#target);
+    using to = this.#folder.open(this.#temporary);
+    if (from.info.ino !== old.info.ino || to.info.ino !== next.info.ino) throw changed();
+    copyExtendedAttributes(from.descriptor, to.descriptor);
+    to.sync();
   }
 
   /** The target, when it is still what the caller has seen, and has no second name. */
@@ -188,35 +164,28 @@ class Replacement {
   }
 
   #read(name: string): Text {
-    const file = this.#folder.open(name);
-    try {
-      const info = fstatSync(file, { bigint: true });
-      if (!info.isFile() || info.size > MAX_TEXT_BYTES) throw changed();
-      const content = readFileSync(file);
-      const { mtimeNs, ctimeNs } = fstatSync(file, { bigint: true });
-      if (BigInt(content.length) !== info.size || mtimeNs !== info.mtimeNs || ctimeNs !== info.ctimeNs)
-        throw changed();
-      return { info, content, digest: digestOf(content) };
-    } finally {
-      closeSync(file);
-    }
+    using file = this.#folder.open(name);
+    const { info } = file;
+    if (!info.isFile() || info.size > MAX_TEXT_BYTES) throw changed();
+    const content = readFileSync(file.descriptor);
+    const { mtimeNs, ctimeNs } = file.info;
+    const isSteady = mtimeNs === info.mtimeNs && ctimeNs === info.ctimeNs;
+    if (BigInt(content.length) !== info.size || !isSteady) throw changed();
+    return { info, content, digest: digestOf(content) };
   }
 
   /** A new file, for nobody else unless it is to have another's owner and rights. */
   #write(name: string, content: Buffer, like?: BigIntStats): BigIntStats {
-    const file = this.#folder.open(name, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o600);
-    try {
-      writeFileSync(file, content);
-      if (like) {
-        const { uid, gid } = fstatSync(file, { bigint: true });
-        if (uid !== like.uid || gid !== like.gid) fchownSync(file, Number(like.uid), Number(like.gid));
-        fchmodSync(file, Number(like.mode & RIGHTS));
-      }
-      fsyncSync(file);
-      return fstatSync(file, { bigint: true });
-    } finally {
-      closeSync(file);
+    using file = this.#folder.create(name);
+    writeFileSync(file.descriptor, content);
+    if (like) {
+      const { uid, gid } = file.info;
+      if (uid !== like.uid || gid !== like.gid)
+        fchownSync(file.descriptor, Number(like.uid), Number(like.gid));
+      fchmodSync(file.descriptor, Number(like.mode & RIGHTS));
     }
+    file.sync();
+    return file.info;
   }
 }
 
@@ -224,13 +193,13 @@ function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): Hel
   const path = posix.dirname(target);
   if (!stage) return HeldFolder.at(path, 'reading');
   let isWithinRoot = false;
-  const folder = HeldFolder.reach(path, 'reading', (walked, { info }) => {
+  const folder = HeldFolder.reach(path, 'reading', (walked, info) => {
     if (walked !== stage.root) return;
     if (String(info.dev) !== stage.device || String(info.ino) !== stage.inode) throw changed();
     isWithinRoot = true;
   });
   if (isWithinRoot) return folder;
-  folder.close();
+  folder[Symbol.dispose]();
   throw changed();
 }
 

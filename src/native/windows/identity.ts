@@ -1,7 +1,7 @@
 /** Never run: whether what was opened is what the program had looked at. */
 import { LocalFileError } from '../../class/local/path';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
-import { ATTRIBUTE, changedNs, type Handle, information, type NodeInformation } from './system_calls';
+import { ATTRIBUTE, type HeldNode, type NodeInformation } from './node';
 
 const READ_ONLY_AND_HIDDEN = ATTRIBUTE.readOnly | ATTRIBUTE.hidden;
 
@@ -12,24 +12,25 @@ export function requireFolder(
   if (folder.inode !== parentInode || !isDevice(folder, parentDevice)) throw changed();
 }
 
+/** The node must lie on its folder's volume, also where the caller could not learn that one's number. */
 export function requireNode(
-  node: Handle,
+  node: HeldNode,
   folder: NodeInformation,
-  { device, inode, modifiedNs, changedNs: expectedChange, size, windowsAttributes }: LocalFileNativeIdentity,
+  expected: LocalFileNativeIdentity,
 ): void {
-  const info = information(node);
+  const { info } = node;
+  const { windowsAttributes } = expected;
   const isSame =
-    info.inode === inode &&
-    isDevice(info, device) &&
+    info.inode === expected.inode &&
+    isDevice(info, expected.device) &&
     info.device === folder.device &&
-    info.modifiedNs === modifiedNs &&
-    changedNs(node) === expectedChange &&
-    info.size === size &&
+    info.modifiedNs === expected.modifiedNs &&
+    node.changedNs === expected.changedNs &&
+    info.size === expected.size &&
     (windowsAttributes === null || (info.attributes & READ_ONLY_AND_HIDDEN) === windowsAttributes);
   if (!isSame) throw changed();
 }
 
-/** A caller that could not learn the volume's number has "0"; the held path stands in for it. */
 function isDevice(info: NodeInformation, expected: string): boolean {
   return expected === '0' || info.device === expected;
 }

@@ -8,23 +8,9 @@ import type {
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
 import { copyAccessList } from './access_list';
-import { HeldPath } from './held_path';
+import { HeldFolder } from './folder';
 import { changed, requireFolder } from './identity';
-import {
-  ACCESS,
-  ATTRIBUTE,
-  attributes,
-  changedNs,
-  close,
-  type Handle,
-  information,
-  type NodeInformation,
-  open,
-  read,
-  renameNoReplace,
-  replaceFile,
-  SHARE,
-} from './system_calls';
+import { ACCESS, ATTRIBUTE, attributesOf, HeldNode, type NodeInformation, replaceFile, SHARE } from './node';
 
 /** What can be edited as text at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
@@ -40,15 +26,13 @@ interface Text {
 
 /** Never run. The old file is held against writers until the new one stands and has been looked at. */
 export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null {
-  const folder = holdFolder(request);
+  using folder = holdFolder(request);
   const replacement = new Replacement(request);
   try {
     requireFolder(folder.info, request);
     return request.create ? replacement.install() : replacement.replace();
   } catch (error) {
     throw replacement.isCommitted ? new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN') : error;
-  } finally {
-    folder.close();
   }
 }
 
@@ -65,12 +49,8 @@ class Replacement {
   install(): null {
     const { target, temporary } = this.#request;
     this.#readNext(temporary);
-    const node = open(temporary, ACCESS.delete | ACCESS.readAttributes);
-    try {
-      renameNoReplace(node, target);
-    } finally {
-      close(node);
-    }
+    using node = new HeldNode(temporary, ACCESS.delete | ACCESS.readAttributes);
+    node.rename(target);
     this.isCommitted = true;
     this.#readNext(target);
     return null;
@@ -78,26 +58,19 @@ class Replacement {
 
   replace(): LocalTextInstallReceipt | null {
     const { target, temporary, agentStage } = this.#request;
-    const word = attributes(target);
-    if (word & (ATTRIBUTE.readOnly | ATTRIBUTE.reparsePoint))
+    const attributes = attributesOf(target);
+    if (attributes & (ATTRIBUTE.readOnly | ATTRIBUTE.reparsePoint))
       throw new LocalFileError('LOCAL_FILE_READ_ONLY');
-    const held = openText(target);
-    let backup: Text | null = null;
-    let next: Text;
-    try {
-      const old = readText(held);
-      if (!this.#isOld(old) || old.info.links !== 1) throw changed();
-      if (agentStage) backup = this.#stage(old, agentStage.contentBase64, agentStage.backup);
-      next = this.#readNext(temporary);
-      replaceFile(target, temporary, `${temporary}.backup`);
-      this.isCommitted = true;
-      if (!this.#isDisplaced(word)) this.#undo(next);
-    } finally {
-      close(held);
-    }
+    using held = new HeldText(target);
+    const old = held.text;
+    if (!this.#isOld(old) || old.info.links !== 1) throw changed();
+    const backup = agentStage ? this.#stage(old, agentStage.contentBase64, agentStage.backup) : null;
+    const next = this.#readNext(temporary);
+    replaceFile(target, temporary, `${temporary}.backup`);
+    this.isCommitted = true;
+    if (!this.#isDisplaced(attributes)) this.#undo(next);
     unlinkSync(`${temporary}.backup`);
-    if (agentStage) return this.#receipts(next, backup);
-    return null;
+    return agentStage ? this.#receipts(next, backup) : null;
   }
 
   /** Writes the new text, and a copy of the old one where it is wanted. */
@@ -109,13 +82,13 @@ class Replacement {
       write(backup, old.content, () => copyAccessList(this.#request.target, backup));
     }
     write(this.#request.temporary, content);
-    return backup ? readPath(backup) : null;
+    return backup ? textOf(backup) : null;
   }
 
   /** Whether the old file is what has gone to the backup's name. */
-  #isDisplaced(word: number): boolean {
+  #isDisplaced(attributes: number): boolean {
     const path = `${this.#request.temporary}.backup`;
-    return attributes(path) === word && this.#isOld(readPath(path));
+    return attributesOf(path) === attributes && this.#isOld(textOf(path));
   }
 
   /** Somebody has been faster: their file gets its name back. */
@@ -132,8 +105,7 @@ class Replacement {
   #receipts(next: Text, backup: Text | null): LocalTextInstallReceipt {
     const installed = this.#readNext(this.#request.target);
     if (installed.info.inode !== next.info.inode) throw changed();
-    const copy =
-      backup && this.#request.agentStage?.backup ? readPath(this.#request.agentStage.backup) : null;
+    const copy = backup && this.#request.agentStage?.backup ? textOf(this.#request.agentStage.backup) : null;
     if (copy?.info.inode !== backup?.info.inode || copy?.digest !== backup?.digest) throw changed();
     return { installed: installed.receipt, backup: copy?.receipt ?? null };
   }
@@ -145,49 +117,49 @@ class Replacement {
   }
 
   #readNext(path: string): Text {
-    const text = readPath(path);
+    const text = textOf(path);
     if (text.digest !== this.#request.nextDigest) throw changed();
     return text;
   }
 }
 
-function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): HeldPath {
+function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): HeldFolder {
   let isWithinRoot = !stage;
-  const folder = new HeldPath(win32.dirname(target), (path, info) => {
+  const folder = new HeldFolder(win32.dirname(target), (path, info) => {
     if (!stage || folderKey(path) !== folderKey(stage.root)) return;
     if (info.inode !== stage.inode || info.device !== stage.device) throw changed();
     isWithinRoot = true;
   });
   if (isWithinRoot) return folder;
-  folder.close();
+  folder[Symbol.dispose]();
   throw changed();
 }
 
 const folderKey = (path: string) => path.replace(/\\+$/, '').toLowerCase();
 
-/** Nobody can write to it while it is open. */
-const openText = (path: string) => open(path, ACCESS.read | ACCESS.readAttributes, SHARE.read | SHARE.delete);
+/** Nobody can write to it while it is held; renaming and deleting it stay possible. */
+class HeldText extends HeldNode {
+  constructor(path: string) {
+    super(path, ACCESS.read | ACCESS.readAttributes, SHARE.read | SHARE.delete);
+  }
 
-function readPath(path: string): Text {
-  const file = openText(path);
-  try {
-    return readText(file);
-  } finally {
-    close(file);
+  get text(): Text {
+    const { info, changedNs } = this;
+    if (Number(info.size) > MAX_TEXT_BYTES) throw changed();
+    const content = this.read(Number(info.size));
+    const { device, inode, modifiedNs, size } = info;
+    return {
+      info,
+      content,
+      digest: createHash('sha256').update(content).digest('hex'),
+      receipt: { device, inode, modifiedNs, changedNs, size },
+    };
   }
 }
 
-function readText(file: Handle): Text {
-  const info = information(file);
-  if (Number(info.size) > MAX_TEXT_BYTES) throw changed();
-  const content = read(file, Number(info.size));
-  const { device, inode, modifiedNs, size } = info;
-  return {
-    info,
-    content,
-    digest: createHash('sha256').update(content).digest('hex'),
-    receipt: { device, inode, modifiedNs, changedNs: changedNs(file), size },
-  };
+function textOf(path: string): Text {
+  using file = new HeldText(path);
+  return file.text;
 }
 
 function write(path: string, content: Buffer, beforeContent?: () => void): void {

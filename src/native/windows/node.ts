@@ -1,0 +1,176 @@
+/** Never run: the calls of Windows that Node doesn't offer. */
+import koffi from 'koffi';
+import { LocalFileError } from '../../class/local/path';
+
+const kernel = koffi.load('kernel32.dll');
+
+const CreateFile = kernel.func(
+  'intptr_t __stdcall CreateFileW(const char16_t *name, uint32_t access, uint32_t share, void *security, uint32_t creation, uint32_t flags, void *template)',
+);
+const CloseHandle = kernel.func('int __stdcall CloseHandle(intptr_t handle)');
+const GetInformation = kernel.func(
+  'int __stdcall GetFileInformationByHandle(intptr_t handle, _Out_ uint8_t *information)',
+);
+const GetInformationOf = kernel.func(
+  'int __stdcall GetFileInformationByHandleEx(intptr_t handle, int kind, _Out_ uint8_t *information, uint32_t size)',
+);
+const SetInformationOf = kernel.func(
+  'int __stdcall SetFileInformationByHandle(intptr_t handle, int kind, uint8_t *information, uint32_t size)',
+);
+const ReadFile = kernel.func(
+  'int __stdcall ReadFile(intptr_t handle, _Out_ uint8_t *bytes, uint32_t size, _Out_ uint32_t *count, void *overlapped)',
+);
+const ReplaceFile = kernel.func(
+  'int __stdcall ReplaceFileW(const char16_t *replaced, const char16_t *replacement, const char16_t *backup, uint32_t flags, void *, void *)',
+);
+const GetFileAttributes = kernel.func('uint32_t __stdcall GetFileAttributesW(const char16_t *name)');
+const GetLastError = kernel.func('uint32_t __stdcall GetLastError()');
+
+/** To ask for; a handle has only the rights that it names. */
+export const ACCESS = { readAttributes: 0x80, writeAttributes: 0x100, delete: 0x10000, read: 0x80000000 };
+/** What others may do to the node while the handle is open. */
+export const SHARE = { read: 1, write: 2, delete: 4 };
+export const ATTRIBUTE = { readOnly: 1, hidden: 2, system: 4, directory: 0x10, reparsePoint: 0x400 };
+
+const OPEN_EXISTING = 3;
+/** Also opens folders, and a link or junction as itself. */
+const BACKUP_SEMANTICS_AND_REPARSE_POINT = 0x02200000;
+const KIND = { basic: 0, rename: 3, disposition: 4 };
+const BASIC_SIZE = 40;
+const NO_ATTRIBUTES = 0xffffffff;
+/** In place of no attribute at all, which would mean "leave them". */
+const NORMAL = 0x80;
+/** The system stopped between the two names that it gives. */
+const REPLACED_IN_PART = [1175, 1176, 1177];
+
+/** Their names elsewhere; every other one is "not supported". */
+const ERRORS = new Map([
+  [2, 'ENOENT'],
+  [3, 'ENOENT'],
+  [5, 'EACCES'],
+  [17, 'EXDEV'],
+  // Another program has the node open. Node calls it EBUSY, which elsewhere stands for a mounted folder.
+  [32, 'ESHARE'],
+  [80, 'EEXIST'],
+  [112, 'ENOSPC'],
+  [183, 'EEXIST'],
+]);
+
+export interface NodeInformation {
+  attributes: number;
+  /** The volume's serial number. */
+  device: string;
+  inode: string;
+  modifiedNs: string;
+  size: string;
+  links: number;
+}
+
+/**
+ * A node that is held open until its block ends. By default nobody can rename, delete or replace it
+ * meanwhile, so that what has been looked at is what gets changed.
+ */
+export class HeldNode {
+  readonly #handle: number;
+
+  constructor(
+    readonly path: string,
+    access: number,
+    share = SHARE.read | SHARE.write,
+  ) {
+    this.#handle = Number(
+      CreateFile(path, access, share, null, OPEN_EXISTING, BACKUP_SEMANTICS_AND_REPARSE_POINT, null),
+    );
+    if (this.#handle === -1) throw lastError();
+  }
+
+  get info(): NodeInformation {
+    const bytes = Buffer.alloc(52);
+    check(GetInformation(this.#handle, bytes));
+    return {
+      attributes: bytes.readUInt32LE(0),
+      modifiedNs: nanoseconds(bytes.readBigInt64LE(20)),
+      device: String(bytes.readUInt32LE(28)),
+      size: String((BigInt(bytes.readUInt32LE(32)) << 32n) | BigInt(bytes.readUInt32LE(36))),
+      links: bytes.readUInt32LE(40),
+      inode: String((BigInt(bytes.readUInt32LE(44)) << 32n) | BigInt(bytes.readUInt32LE(48))),
+    };
+  }
+
+  /** When anything about the node last changed, its name and rights included. */
+  get changedNs(): string {
+    return nanoseconds(this.#basicInformation().readBigInt64LE(24));
+  }
+
+  /** Refuses a name that is taken. */
+  rename(target: string): void {
+    const name = Buffer.from(target, 'utf16le');
+    const bytes = Buffer.alloc(20 + name.length + 2);
+    bytes.writeUInt32LE(name.length, 16);
+    name.copy(bytes, 20);
+    check(SetInformationOf(this.#handle, KIND.rename, bytes, bytes.length));
+  }
+
+  /** Its times stay, since a zero leaves them. */
+  setAttributes(attributes: number): void {
+    const bytes = Buffer.alloc(BASIC_SIZE);
+    bytes.writeUInt32LE(attributes || NORMAL, 32);
+    check(SetInformationOf(this.#handle, KIND.basic, bytes, bytes.length));
+  }
+
+  /** It goes when the block ends. */
+  remove(): void {
+    check(SetInformationOf(this.#handle, KIND.disposition, Buffer.from([1]), 1));
+  }
+
+  /** Its first bytes, or fewer when there are no more. */
+  read(size: number): Buffer {
+    const content = Buffer.alloc(size);
+    let length = 0;
+    while (length < size) {
+      const count = [0];
+      check(ReadFile(this.#handle, content.subarray(length), size - length, count, null));
+      if (!count[0]) break;
+      length += count[0];
+    }
+    return content.subarray(0, length);
+  }
+
+  [Symbol.dispose](): void {
+    CloseHandle(this.#handle);
+  }
+
+  #basicInformation(): Buffer {
+    const bytes = Buffer.alloc(BASIC_SIZE);
+    check(GetInformationOf(this.#handle, KIND.basic, bytes, bytes.length));
+    return bytes;
+  }
+}
+
+/** Of the node itself, when it is a link. */
+export function attributesOf(path: string): number {
+  const attributes = GetFileAttributes(path);
+  if (attributes === NO_ATTRIBUTES) throw lastError();
+  return attributes;
+}
+
+/** The target keeps its rights and gets the replacement's content; its old node goes to the backup's name. */
+export function replaceFile(target: string, replacement: string, backup: string): void {
+  if (ReplaceFile(target, replacement, backup, 0, null, null) !== 0) return;
+  if (REPLACED_IN_PART.includes(GetLastError())) throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+  throw lastError();
+}
+
+/** From a hundred nanoseconds since 1601. */
+function nanoseconds(ticks: bigint): string {
+  return String((ticks - 116_444_736_000_000_000n) * 100n);
+}
+
+function check(result: number): void {
+  if (result === 0) throw lastError();
+}
+
+function lastError(): Error & { code: string } {
+  const code = ERRORS.get(GetLastError()) ?? 'ENOTSUP';
+  return Object.assign(new Error(code), { code });
+}
