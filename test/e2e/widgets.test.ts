@@ -1,35 +1,17 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { build, type PreviewServer, preview } from 'vite';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { type Gallery, openGallery } from './gallery';
 
-const outDir = mkdtempSync(join(tmpdir(), 'kv-gallery-'));
-let server: PreviewServer;
-let browser: Browser;
+let gallery: Gallery;
 let page: Page;
 
 beforeAll(async () => {
-  const input = 'src/web/gallery/index.html';
-  await build({
-    configFile: 'vite.config.ts',
-    logLevel: 'error',
-    build: { outDir, rollupOptions: { input } },
-  });
-  server = await preview({ configFile: false, build: { outDir }, preview: { port: 0 } });
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
-  // Without motion no test waits for an animation, and no half-faded colour is measured.
-  page = await browser.newPage({ viewport: { width: 1600, height: 900 }, reducedMotion: 'reduce' });
-  await page.goto(`${server.resolvedUrls?.local[0]}gallery/index.html`);
+  gallery = await openGallery();
+  page = gallery.page;
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-  rmSync(outDir, { recursive: true });
-});
+afterAll(() => gallery?.close());
 
 const focused = () =>
   page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent?.trim());
@@ -164,9 +146,68 @@ test('a table of many rows scrolls, and sorts rows without a value first', async
   await expect.poll(() => files.locator('.item').last().textContent()).toContain('directory-');
 });
 
+test('mouse and keys select among fifty thousand rows, most of which have no element', async () => {
+  await page.click('#open-table');
+  const list = page.locator('#long-table');
+  const row = (place: number) => list.locator(`[aria-rowindex="${place + 2}"]`);
+  const selected = () => page.textContent('#selected');
+  const scrollTo = (top: number) => list.evaluate((element, y) => element.scrollTo(0, y), top);
+
+  await row(3).click();
+  await press('Shift+End');
+  await expect.poll(selected).toBe('49997');
+  await expect.poll(focused).toContain('report-49999');
+  await row(49_990).click({ modifiers: ['Control'] });
+  await expect.poll(selected).toBe('49996');
+
+  // The row with the keys keeps them while it is out of sight, and the next key leads back to it.
+  await scrollTo(0);
+  await row(0).waitFor();
+  expect(await focused()).toContain('report-49990');
+  expect(await list.locator('.item').count()).toBeLessThan(80);
+  await press('ArrowUp');
+  await expect.poll(focused).toContain('report-49989');
+  expect(await row(49_989).isVisible()).toBe(true);
+  await press('Home', 'PageDown', 'Enter');
+  await expect.poll(() => page.textContent('#opened')).toMatch(/report-000(1|2)/);
+
+  // A marquee takes in rows that the list only then scrolls to.
+  await scrollTo(1e9);
+  await row(49_999).waitFor();
+  const { x = 0, y = 0, width = 0, height = 0 } = (await list.boundingBox()) ?? {};
+  await page.mouse.move(x + width / 2, y + height - 10);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2 - 30, y + height - 60);
+  await expect.poll(() => list.locator('.item.selected').count()).toBe(3);
+  await page.mouse.move(x + width / 2 - 30, y - 40);
+  await expect.poll(() => list.evaluate((element) => element.scrollTop)).toBeLessThan(1_390_000);
+  await page.mouse.up();
+  await expect.poll(async () => Number(await selected())).toBeGreaterThan(100);
+});
+
+test('a marquee over tiles selects those that it touches', async () => {
+  await page.click('#open-tiles');
+  const list = page.locator('#long-tiles');
+  const at = async (place: number) => {
+    const box = await list.locator(`[aria-posinset="${place + 1}"]`).boundingBox();
+    return [(box?.x ?? 0) + (box?.width ?? 0) / 2, (box?.y ?? 0) + (box?.height ?? 0) / 2] as const;
+  };
+  const perLine = await list.evaluate((element) => Math.floor(element.clientWidth / 104));
+  await page.mouse.move(...(await at(perLine + 3)));
+  await page.mouse.down();
+  await page.mouse.move(...(await at(1)));
+  await page.mouse.up();
+  await expect.poll(() => page.textContent('#selected')).toBe('6');
+  await press('Escape', 'ArrowDown');
+  await expect.poll(focused).toContain('report-');
+});
+
 test.each(['light', 'dark'])('no widget keeps anyone out, %s', async (theme) => {
   await page.evaluate((value) => localStorage.setItem('THEME', value), theme);
   await page.reload();
+  await page.click('#open-tiles');
+  expect(await findBarriers(page, '#long-tiles')).toEqual([]);
+  await page.click('#open-table');
   expect(await findBarriers(page)).toEqual([]);
   for (const id of ['form', 'results', 'question']) {
     await page.click(`#${id}`);

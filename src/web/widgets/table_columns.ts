@@ -26,13 +26,19 @@ export function columnKey(column: TableColumn): string {
   return column.dataIndex ?? column.key ?? '';
 }
 
+/** The value at a path such as "attrs.size". It is asked for every row, so that a plain name goes first. */
 export function valueAt(row: unknown, path: string): unknown {
-  let value = row;
-  for (const name of path.split('.')) {
-    if (typeof value !== 'object' || value === null) return undefined;
-    value = Reflect.get(value, name);
-  }
-  return value;
+  if (typeof row !== 'object' || row === null) return undefined;
+  const dot = path.indexOf('.');
+  if (dot < 0) return (row as Record<string, unknown>)[path];
+  return valueAt((row as Record<string, unknown>)[path.slice(0, dot)], path.slice(dot + 1));
+}
+
+/** The field that tells rows apart, or what reads it. */
+export type RowKey<Row> = string | ((row: Row) => string);
+
+export function keyOf<Row>(row: Row, key: RowKey<Row>): string {
+  return typeof key === 'function' ? key(row) : String(valueAt(row, key));
 }
 
 /** "web9" before "web10", whatever the case of the letters. */

@@ -1,0 +1,106 @@
+import { useElementSize, useEventListener } from '@vueuse/core';
+import { computed, onActivated, type Ref, reactive, ref } from 'vue';
+
+/** Lines drawn beyond the ones in sight, and the step in which that range moves. */
+const AHEAD = 8;
+
+/** A row of a table or a tile of a grid. Its element carries the key as `data-row-key`. */
+export interface ListedItem {
+  key: string;
+}
+
+interface ItemsInSight<Item extends ListedItem> {
+  items: Readonly<Ref<readonly Item[]>>;
+  /** The element that scrolls. */
+  scroller: Readonly<Ref<HTMLElement | null>>;
+  /** Pixels from one line to the next. */
+  lineHeight(): number;
+  /** Pixels that an item needs at least, where several share a line. */
+  itemWidth?(): number;
+  /** Keys of further items that keep their element out of sight. */
+  kept(): (string | undefined)[];
+}
+
+export function keyOfElement(target: EventTarget | null): string | undefined {
+  return target instanceof Element
+    ? target.closest<HTMLElement>('[data-row-key]')?.dataset.rowKey
+    : undefined;
+}
+
+/**
+ * Reckons which items of a list or grid need an element, since all are of one size. What holds the focus or
+ * is being dragged keeps its element wherever the list is scrolled: without it the browser would end both.
+ */
+export function useItemsInSight<Item extends ListedItem>({
+  items,
+  scroller,
+  lineHeight,
+  itemWidth,
+  kept,
+}: ItemsInSight<Item>) {
+  const top = ref(0);
+  const { width, height } = useElementSize(scroller);
+  const held = reactive<{ focus?: string; drag?: string }>({});
+
+  useEventListener(scroller, 'scroll', () => {
+    top.value = scroller.value?.scrollTop ?? 0;
+  });
+  useEventListener(scroller, 'focusin', ({ target }) => {
+    held.focus = keyOfElement(target);
+  });
+  useEventListener(scroller, 'focusout', ({ target }) => {
+    // A window that is left keeps its focus for the return.
+    if (target !== document.activeElement) held.focus = undefined;
+  });
+  useEventListener(scroller, 'dragstart', ({ target }) => {
+    held.drag = keyOfElement(target);
+  });
+  useEventListener(scroller, 'dragend', () => {
+    held.drag = undefined;
+  });
+  // An element that was out of the document comes back scrolled to its top.
+  onActivated(() => scroller.value?.scrollTo(0, top.value));
+
+  const perLine = computed(() => (itemWidth ? Math.max(1, Math.floor(width.value / itemWidth())) : 1));
+  const linesInSight = computed(() => Math.max(1, Math.floor(height.value / lineHeight())));
+  const firstLine = computed(() => Math.max(0, Math.floor(top.value / lineHeight() / AHEAD - 1) * AHEAD));
+  const linesDrawn = computed(() => (Math.ceil(linesInSight.value / AHEAD) + 3) * AHEAD);
+  const heldPlaces = computed(() => {
+    const keys = new Set([held.focus, held.drag, ...kept()]);
+    keys.delete(undefined);
+    return [...keys].map((key) => items.value.findIndex((item) => item.key === key)).sort((a, b) => a - b);
+  });
+
+  /** What is drawn, in the order of the list, by which keys and screen readers go. */
+  const drawn = computed(() => {
+    const first = Math.min(items.value.length, firstLine.value * perLine.value);
+    const end = Math.min(items.value.length, first + linesDrawn.value * perLine.value);
+    const inPlace = (place: number) => items.value.slice(place, place + 1).map((item) => ({ item, place }));
+    return [
+      ...heldPlaces.value.filter((place) => place >= 0 && place < first).flatMap(inPlace),
+      ...items.value.slice(first, end).map((item, index) => ({ item, place: first + index })),
+      ...heldPlaces.value.filter((place) => place >= end).flatMap(inPlace),
+    ];
+  });
+
+  /** Whether a rectangle touches the item at a place. */
+  function touches({ left, top, right, bottom }: DOMRect, place: number): boolean {
+    const [line, column] = [Math.floor(place / perLine.value), place % perLine.value];
+    const columnWidth = perLine.value > 1 ? width.value / perLine.value : Number.POSITIVE_INFINITY;
+    return (
+      line * lineHeight() <= bottom &&
+      (line + 1) * lineHeight() >= top &&
+      (column === 0 || column * columnWidth <= right) &&
+      (column + 1) * columnWidth >= left
+    );
+  }
+
+  return {
+    drawn,
+    perLine,
+    linesInSight,
+    /** Pixels of all lines together. */
+    fullHeight: computed(() => Math.ceil(items.value.length / perLine.value) * lineHeight()),
+    touches,
+  };
+}
