@@ -1,3 +1,4 @@
+import type { TransferEvent } from '../class/transfer/types';
 import type { UpdateEvent } from '../types/app_update';
 import type { SyncEvent } from '../types/cloud_account';
 import type { HostKeyNotice } from '../types/host_key';
@@ -39,6 +40,7 @@ export interface EventPayloads {
   cloud_login: { type: 'success' | 'error'; message: string };
   ssh: SshEvent;
   sftp: SshStatusEvent;
+  sftp_transfer: TransferEvent;
   monitoring: SshStatusEvent;
   /** All questions that are open now, and nothing else. */
   host_key: HostKeyNotice[];

@@ -1,0 +1,248 @@
+/** What travels between the page, the service and the file transfers over SSH. */
+
+export type TransferErrorCode =
+  | 'SFTP_TRANSFER_INVALID'
+  | 'SFTP_TRANSFER_NOT_FOUND'
+  | 'SFTP_TRANSFER_SOURCE_MISMATCH'
+  | 'SFTP_TRANSFER_DISCONNECTED'
+  | 'SFTP_TRANSFER_STALE_ATTEMPT'
+  | 'SFTP_TRANSFER_UNSUPPORTED'
+  | 'SFTP_TRANSFER_BUSY'
+  | 'SFTP_TRANSFER_LIMIT'
+  | 'SFTP_TRANSFER_STATE_INVALID'
+  | 'SFTP_TRANSFER_WRITE_FAILED'
+  | 'SFTP_TRANSFER_UNKNOWN'
+  | 'SFTP_TRANSFER_FAILED'
+  | 'SFTP_TRANSFER_CANCELED'
+  | 'SFTP_TRANSFER_TIMEOUT'
+  | 'SFTP_TRANSFER_PATH_MISSING'
+  | 'SFTP_TRANSFER_PERMISSION'
+  | 'SFTP_TRANSFER_NO_SPACE'
+  | 'SFTP_TRANSFER_CONFLICT'
+  | 'SFTP_TRANSFER_TARGET_CHANGED'
+  | 'SFTP_TRANSFER_TYPE_MISMATCH'
+  | 'SFTP_TRANSFER_RETRY_EXPIRED'
+  | 'SFTP_TRANSFER_ARCHIVE_UNSAFE';
+
+export type TransferDirection = 'upload' | 'download';
+
+export type TransferTaskState =
+  | 'queued'
+  | 'running'
+  | 'paused'
+  | 'completed'
+  | 'failed'
+  | 'canceled'
+  /** Nobody could confirm how it ended. */
+  | 'unknown';
+
+/** In the order in which a transfer goes through them; only while "transferring" can it pause. */
+export type TransferPhase =
+  'queued' | 'preparing' | 'compressing' | 'transferring' | 'extracting' | 'finished';
+
+/** Names a task as whoever asks last saw it; a retry makes the older name stale. */
+export interface TransferIdentity {
+  sourceId: string;
+  taskId: string;
+  attempt: number;
+}
+
+/** One server, port and user that transfers ran against. All times are milliseconds since 1970. */
+export interface TransferSource {
+  sourceId: string;
+  /** Id of the saved host; null for "adhoc". */
+  serverId: string | null;
+  kind: 'server' | 'adhoc';
+  label: string;
+  createdAt: number;
+  /** Never leaves the main process. */
+  fingerprint: string;
+}
+
+export interface PreviousAttempt {
+  attempt: number;
+  state: 'failed' | 'canceled';
+  endedAt: number;
+  completedBytes: number;
+  errorCode: TransferErrorCode | null;
+}
+
+/** One file or folder of an upload or a download. */
+export interface TransferTask extends TransferIdentity {
+  /** Of the session that runs the attempt; null while none does. */
+  termId: string | null;
+  /** The revision of the history in which the task last changed. */
+  sequence: number;
+  serverName: string;
+  direction: TransferDirection;
+  sourcePath: string;
+  targetPath: string;
+  filename: string;
+  /** Null where it was never recorded. */
+  isDirectory: boolean | null;
+  state: TransferTaskState;
+  phase: TransferPhase;
+  completedBytes: number;
+  /** Null while it isn't known. */
+  totalBytes: number | null;
+  bytesPerSecond: number;
+  createdAt: number;
+  startedAt: number | null;
+  updatedAt: number;
+  endedAt: number | null;
+  errorCode: TransferErrorCode | null;
+  /** False once the person has given up an "unknown" task. */
+  tracking: boolean;
+  /** The oldest comes first. */
+  previousAttempts: PreviousAttempt[];
+}
+
+export interface TransferCapabilities {
+  pause: boolean;
+  resume: boolean;
+  cancel: boolean;
+  retry: boolean;
+  remove: boolean;
+  stopTracking: boolean;
+  openLocal: boolean;
+  openRemote: boolean;
+}
+
+/** A task as the page sees it, with what can be done about it now. */
+export interface TransferTaskDto extends TransferTask {
+  capabilities: TransferCapabilities;
+}
+
+export interface TransferSourceView extends Omit<TransferSource, 'fingerprint'> {
+  /** Its open sessions. */
+  connectedTermIds: string[];
+}
+
+export interface TransferSourceList {
+  revision: number;
+  sources: TransferSourceView[];
+}
+
+export interface TransferTaskList {
+  sourceId: string;
+  revision: number;
+  /** The newest comes first. */
+  tasks: TransferTaskDto[];
+}
+
+export interface RemovedTransfer {
+  sourceId: string;
+  taskId: string;
+  revision: number;
+}
+
+/** The revision is the history's after the change; whatever is not newer than what one has is out of date. */
+export type TransferEvent =
+  | { type: 'upsert'; sourceId: string; revision: number; task: TransferTaskDto }
+  | ({ type: 'removed' } & RemovedTransfer)
+  /** The history can't be stored any more, so no transfer goes on. */
+  | { type: 'storage-error'; sourceId: ''; revision: number; errorCode: TransferErrorCode };
+
+/** At least one of the three. */
+export interface TransferSourceQuery {
+  termId?: string;
+  connectionKey?: string;
+  serverId?: string;
+}
+
+export type TransferAction = 'pause' | 'resume' | 'cancel' | 'stop-tracking';
+
+/** Without a session, any that is open to the task's own server serves. */
+export interface TransferSessionChoice extends TransferIdentity {
+  termId?: string;
+}
+
+export interface TransferRemoteLocation {
+  termId: string;
+  connectionKey: string;
+  /** A directory. */
+  path: string;
+}
+
+export interface TransferRetryPreparation {
+  token: string;
+  /** The target exists. */
+  conflict: boolean;
+  sourcePath: string;
+  targetPath: string;
+  isDirectory: boolean;
+}
+
+/** A person's answer to a conflict check. */
+export interface TransferConfirmation {
+  token: string;
+  allowOverwrite: boolean;
+}
+
+export interface TransferConflict {
+  remotePath: string;
+  localPath: string;
+  conflict: boolean;
+}
+
+export interface TransferConflictCheck {
+  token: string;
+  /** Any of them is in conflict. */
+  inConflict: boolean;
+  /** One for each path, in the order of the request. */
+  conflicts: TransferConflict[];
+}
+
+export interface UploadConflictCheck extends TransferConflictCheck {
+  remoteDir: string;
+}
+
+export interface DownloadConflictCheck extends TransferConflictCheck {
+  localDir: string;
+}
+
+/**
+ * All that the page can ask of the file transfers. The arguments come from outside as they are: the types
+ * say what a well-behaved page sends. Failures carry their code as their message too.
+ */
+export interface Transfers {
+  /** Null while the server has no history. */
+  resolveSource(query: TransferSourceQuery): Promise<TransferSourceView | null>;
+  listSources(): Promise<TransferSourceList>;
+  listTasks(query: { sourceId: string }): Promise<TransferTaskList>;
+
+  control(request: TransferIdentity & { action: TransferAction }): Promise<TransferTaskDto>;
+  /** Finds a running task by its session, its direction and its id alone. */
+  controlRunning(
+    termId: string,
+    taskId: string,
+    direction: TransferDirection,
+    action: TransferAction,
+  ): Promise<TransferTaskDto>;
+  remove(request: TransferIdentity): Promise<RemovedTransfer>;
+  openLocal(request: TransferIdentity): Promise<void>;
+  remoteLocation(request: TransferSessionChoice): Promise<TransferRemoteLocation>;
+  prepareRetry(request: TransferSessionChoice): Promise<TransferRetryPreparation>;
+  retry(request: TransferSessionChoice & TransferConfirmation): Promise<TransferTaskDto>;
+
+  /** Asks the person for the files (0) or the folders (1). */
+  chooseUpload(termId: string, remoteDir: string, openType: number): Promise<UploadConflictCheck>;
+  checkUpload(termId: string, remoteDir: string, localPaths: string[]): Promise<UploadConflictCheck>;
+  /** Asks the person where to. */
+  chooseDownload(termId: string, remotePaths: string[]): Promise<DownloadConflictCheck>;
+  checkDownload(termId: string, localDir: string, remotePaths: string[]): Promise<DownloadConflictCheck>;
+  /** Done once the files are queued; without a confirmation nothing that exists is replaced. */
+  upload(
+    termId: string,
+    remoteDir: string,
+    localPaths: string[],
+    openType: number,
+    confirmation?: TransferConfirmation,
+  ): Promise<void>;
+  download(
+    termId: string,
+    localDir: string,
+    remotePaths: string[],
+    confirmation?: TransferConfirmation,
+  ): Promise<void>;
+}
