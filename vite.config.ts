@@ -13,8 +13,6 @@ export default defineConfig({
     __VUE_I18N_FULL_INSTALL__: false,
     __VUE_I18N_LEGACY_API__: false,
     __INTLIFY_PROD_DEVTOOLS__: false,
-    // The page shares a file with the main process that reads this; only a build leaves that part out.
-    'process.env.KV_TERM_CLOUD': 'undefined',
   },
   // What every start needs comes in two files, since each takes its time through the shell. None of it may
   // wait at its top level for a part that is fetched later: that part would wait for this file in turn.

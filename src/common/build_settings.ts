@@ -14,13 +14,6 @@ export const buildSettings = {
   cipherText: 'kelvo-term field cipher, first edition',
 };
 
-/** The maker's sites, which the page links into. On their own, so that the page's build takes nothing else from here. */
-export const siteSettings = {
-  officialSite: 'https://www.kelvo.invalid',
-  /** Where people sign in to their cloud account. */
-  userSite: 'https://account.kelvo.invalid',
-};
-
 /** Whether a service address is a real one. */
 export function isConfigured(address: string): boolean {
   return !new URL(address).hostname.endsWith('.invalid');

@@ -1,6 +1,6 @@
-import { siteSettings } from '../common/build_settings';
 import { sendToPage } from '../common/common';
 import { tellFailure } from '../common/errors';
+import { siteSettings } from '../rules/site_settings';
 import type { Shell } from '../shell/types';
 import { ADDRESS_SCHEME } from './address_scheme';
 

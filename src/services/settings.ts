@@ -15,10 +15,10 @@ import {
   setCloseAction,
   setExplorerPosition,
 } from '../class/settings/system_settings';
-import type { TerminalThemeSettings } from '../class/settings/terminal_theme';
 import { readTerminalTheme, writeTerminalTheme } from '../class/settings/terminal_theme_preferences';
 import { common, requireHandle } from '../common/common';
 import { CodedError, Refusal } from '../common/errors';
+import type { TerminalThemeSettings } from '../rules/terminal_theme';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 

@@ -4,8 +4,6 @@
  */
 import type { EventEmitter } from 'node:events';
 
-export type Platform = 'win32' | 'darwin' | 'linux';
-
 export interface Shell extends EventEmitter<ShellEvents> {
   readonly facts: ShellFacts;
   readonly capabilities: ShellCapabilities;

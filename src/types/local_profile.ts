@@ -1,4 +1,4 @@
-import type { Platform as LocalPlatform } from '../shell/types';
+import type { Platform as LocalPlatform } from './platform';
 
 export type { LocalPlatform };
 export type LocalShell = 'powershell' | 'cmd' | 'posix' | 'custom' | 'wsl';

@@ -1,4 +1,4 @@
-import { siteSettings } from '../common/build_settings';
+import { siteSettings } from '../rules/site_settings';
 
 /** The origin of a site's address, which must be HTTPS and nothing but a root. */
 export function requireHttpsRootOrigin(name: string, value: string): string {

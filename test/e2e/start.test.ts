@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { siteSettings } from '../../src/common/build_settings';
+import { siteSettings } from '../../src/rules/site_settings';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const run = promisify(execFile);

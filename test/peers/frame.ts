@@ -6,8 +6,8 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
 import { EVENT_BRIDGES } from '../../src/bridge/events';
 import { DEFAULT_SETTINGS } from '../../src/class/settings/defaults';
-import { createDefaults as createTerminalTheme } from '../../src/class/settings/terminal_theme';
 import { startPageServer } from '../../src/core/page_server';
+import { createDefaults as createTerminalTheme } from '../../src/rules/terminal_theme';
 import { findBrowser } from '../../src/shell/browser/find_browser';
 
 const root = resolve(import.meta.dirname, '../..');

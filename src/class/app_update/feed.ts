@@ -6,7 +6,7 @@ import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import { messageOf, Refusal } from '../../common/errors';
-import { isPlainRecord } from '../records';
+import { isPlainRecord } from '../../rules/records';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const DIGEST = /^[0-9a-f]{128}$/;

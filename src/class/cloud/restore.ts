@@ -1,5 +1,5 @@
 import { Refusal } from '../../common/errors';
-import { isPlainRecord } from '../records';
+import { isPlainRecord } from '../../rules/records';
 import type { Change } from './changes';
 import type { SyncAction } from './queue';
 import { syncedKind } from './synced_records';

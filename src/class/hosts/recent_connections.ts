@@ -1,6 +1,6 @@
 /** What this device connected to last, newest first: one list for both scopes, whose order is what counts. */
 
-import { isPlainRecord } from '../records';
+import { isPlainRecord } from '../../rules/records';
 import type { JsonStore } from '../storage/json_store';
 
 export type RecentScope = 'terminal' | 'ftp';

@@ -5,9 +5,9 @@
  */
 import { posix, win32 } from 'node:path';
 import { CodedError } from '../../common/errors';
+import { hasExactKeys } from '../../rules/records';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
-import { hasExactKeys } from '../records';
 
 /** What every part that acts on the local machine fails with: only the code reaches the page. */
 export class LocalError extends CodedError<LocalErrorCode> {}

@@ -1,6 +1,6 @@
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
-import type { Platform } from '../../shell/types';
+import type { Platform } from '../../types/platform';
 
 /** The running platform, under whose name some settings keep a value of its own. */
 export function requirePlatform(): Platform {

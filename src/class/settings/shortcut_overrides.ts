@@ -1,9 +1,7 @@
 /** What the person has changed of this platform's shortcuts. */
 import { requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
-import { isPlainRecord } from '../records';
-import { writeSetting } from './app_settings';
-import { requirePlatform } from './platform';
+import { isPlainRecord } from '../../rules/records';
 import {
   findAction,
   getShadowedMeaning,
@@ -14,7 +12,9 @@ import {
   type ShortcutAction,
   type ShortcutOverrides,
   validate,
-} from './shortcuts_registry';
+} from '../../rules/shortcuts_registry';
+import { writeSetting } from './app_settings';
+import { requirePlatform } from './platform';
 
 export interface Shortcuts {
   platform: string;

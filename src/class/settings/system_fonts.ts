@@ -1,7 +1,7 @@
 import { type ExecFileOptionsWithStringEncoding, execFile } from 'node:child_process';
 import { CodedError } from '../../common/errors';
+import { parseTerminalFontFamily } from '../../rules/terminal_theme';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
-import { parseTerminalFontFamily } from './terminal_theme';
 
 /** Carries a code and nothing else: no path and no output of the query may reach the page. */
 export class SystemFontQueryError extends CodedError {

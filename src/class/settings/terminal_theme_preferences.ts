@@ -1,12 +1,26 @@
-import { hasExactKeys } from '../records';
-import type { JsonStore } from '../storage/json_store';
+import { CodedError } from '../../common/errors';
+import { hasExactKeys } from '../../rules/records';
 import {
   createDefaults,
+  isFromLaterVersion,
   parseSettings,
   recoverSettings,
-  TerminalThemePreferenceError,
   type TerminalThemeSettings,
-} from './terminal_theme';
+} from '../../rules/terminal_theme';
+import type { JsonStore } from '../storage/json_store';
+
+export class TerminalThemePreferenceError extends CodedError {
+  constructor(
+    code:
+      | 'TERMINAL_THEME_INVALID'
+      | 'TERMINAL_THEME_UNSUPPORTED'
+      | 'TERMINAL_THEME_CONFLICT'
+      | 'TERMINAL_THEME_READ_FAILED'
+      | 'TERMINAL_THEME_SAVE_FAILED',
+  ) {
+    super('Terminal theme preferences are unavailable.', code);
+  }
+}
 
 export interface TerminalThemeSnapshot {
   settings: TerminalThemeSettings;
@@ -21,19 +35,16 @@ type DeviceStore = Pick<JsonStore, 'get' | 'set'> | null;
 export function readTerminalTheme(store: DeviceStore): TerminalThemeSnapshot {
   const stored = readStored(store);
   if (stored === undefined) return { settings: createDefaults(), recovered: false };
-  try {
-    return { settings: parseSettings(withFont(stored)), recovered: false };
-  } catch (error) {
-    if (error instanceof TerminalThemePreferenceError && error.code === 'TERMINAL_THEME_INVALID') {
-      return { settings: recoverSettings(stored), recovered: true };
-    }
-    throw error;
-  }
+  requireKnownVersion(stored);
+  const settings = parseSettings(withFont(stored));
+  return { settings: settings ?? recoverSettings(stored), recovered: settings === null };
 }
 
 /** Saves the whole record, unless another save has come since the page read it. */
 export function writeTerminalTheme(store: DeviceStore, value: unknown): TerminalThemeSnapshot {
+  requireKnownVersion(value);
   const submitted = parseSettings(value);
+  if (!submitted) throw new TerminalThemePreferenceError('TERMINAL_THEME_INVALID');
   if (submitted.revision !== readTerminalTheme(store).settings.revision) {
     throw new TerminalThemePreferenceError('TERMINAL_THEME_CONFLICT');
   }
@@ -47,6 +58,10 @@ export function writeTerminalTheme(store: DeviceStore, value: unknown): Terminal
     throw new TerminalThemePreferenceError('TERMINAL_THEME_SAVE_FAILED');
   }
   return { settings, recovered: false };
+}
+
+function requireKnownVersion(record: unknown): void {
+  if (isFromLaterVersion(record)) throw new TerminalThemePreferenceError('TERMINAL_THEME_UNSUPPORTED');
 }
 
 function readStored(store: DeviceStore): unknown {

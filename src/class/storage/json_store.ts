@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { isPlainRecord } from '../records';
+import { isPlainRecord } from '../../rules/records';
 import { writeWholeFile } from './whole_file';
 
 export type JsonRecord = Record<string, unknown>;

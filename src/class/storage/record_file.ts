@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { requireHandle } from '../../common/common';
 import { messageOf, Refusal, tellFailure } from '../../common/errors';
 import { localTime } from '../../entity/base';
+import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
-import { isPlainRecord } from '../records';
 import { writeWholeFile } from './whole_file';
 
 const JSON_FILES: FileFilter = { name: 'JSON 文件', extensions: ['json'] };

@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createDefaults } from '../../class/settings/terminal_theme';
+import { createDefaults } from '../../rules/terminal_theme';
 import { useTerminalThemeStore } from './terminal_theme';
 
 vi.mock('./config', () => ({ useConfigStore: () => ({ themeColor: 'light' }) }));

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, onScopeDispose, ref } from 'vue';
-import { createDefaults, type TerminalThemeSettings } from '../../class/settings/terminal_theme';
+import { createDefaults, type TerminalThemeSettings } from '../../rules/terminal_theme';
 import type { ServiceResult } from '../../types/service_result';
 import { copyTerminalTheme, isTerminalThemeSettings, resolveTerminalColors } from '../terminal/theme';
 import { useConfigStore } from './config';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { resolve, SHORTCUT_ACTIONS } from '../../class/settings/shortcuts_registry';
+import { resolve, SHORTCUT_ACTIONS } from '../../rules/shortcuts_registry';
 import { loadShortcuts, resolveShortcut, shortcutCombination } from './shortcut_resolver';
 
 const getShortcuts = vi.fn();

@@ -1,4 +1,4 @@
-import { MODIFIER_ORDER, type ShortcutAction } from '../../class/settings/shortcuts_registry';
+import { MODIFIER_ORDER, type ShortcutAction } from '../../rules/shortcuts_registry';
 
 type Answer = Extract<Awaited<ReturnType<typeof window.settings.getShortcuts>>, { ok: true }>;
 type Snapshot = Answer['data'];

@@ -7,16 +7,12 @@ import {
   type TerminalFont,
   type TerminalThemeColors,
   type TerminalThemeSettings,
-} from '../../class/settings/terminal_theme';
+} from '../../rules/terminal_theme';
 
 /** Stricter than the settings service, which takes outer blanks off a name by itself. */
 export function isTerminalThemeSettings(value: unknown): value is TerminalThemeSettings {
-  try {
-    parseSettings(value);
-  } catch {
-    return false;
-  }
-  return (value as TerminalThemeSettings).customThemes.every(({ name }) => name === name.trim());
+  const isValid = parseSettings(value) !== null;
+  return isValid && (value as TerminalThemeSettings).customThemes.every(({ name }) => name === name.trim());
 }
 
 export function copyTerminalTheme(settings: TerminalThemeSettings): TerminalThemeSettings {

@@ -1,5 +1,6 @@
 /** The one form that a shell's profile has, in the page's requests and in the device's document. */
 import { win32 } from 'node:path';
+import { isPlainRecord } from '../../../rules/records';
 import type {
   LocalPlatform,
   LocalProfile,
@@ -16,7 +17,6 @@ import {
   requireLocalWslDirectory,
   requireLocalWslDistribution,
 } from '../../local/checks';
-import { isPlainRecord } from '../../records';
 
 const PROFILE_FIELDS = [
   'name',

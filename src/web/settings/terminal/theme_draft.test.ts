@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { CustomTerminalTheme } from '../../../class/settings/terminal_theme';
+import type { CustomTerminalTheme } from '../../../rules/terminal_theme';
 import { contrastRatio, freeName, nameError } from './theme_draft';
 
 vi.mock('../../locales', () => ({ t: (path: string) => path.split('.').at(-1) }));

@@ -1,4 +1,4 @@
-import { type CustomTerminalTheme, MAX_NAME_LENGTH } from '../../../class/settings/terminal_theme';
+import { type CustomTerminalTheme, MAX_NAME_LENGTH } from '../../../rules/terminal_theme';
 import { t } from '../../locales';
 
 const COLOR = /^#[0-9a-f]{6}$/i;

@@ -3,7 +3,7 @@ import {
   type BuiltinThemeId,
   type CustomTerminalTheme,
   type TerminalThemeSettings,
-} from '../../../class/settings/terminal_theme';
+} from '../../../rules/terminal_theme';
 import { t } from '../../locales';
 import { readPresetColors } from '../../terminal/theme';
 

@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, shallowRef } from 'vue';
-import { parseTerminalFontFamily } from '../../../class/settings/terminal_theme';
+import { parseTerminalFontFamily } from '../../../rules/terminal_theme';
 import { withSettingsTimeout } from '../../stores/settings_timeout';
 import { quoteFontFamily } from '../../terminal/theme';
 

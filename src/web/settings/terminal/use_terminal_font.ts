@@ -4,7 +4,7 @@ import {
   MIN_FONT_SIZE,
   parseTerminalFontFamily,
   type TerminalFont,
-} from '../../../class/settings/terminal_theme';
+} from '../../../rules/terminal_theme';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import type { useThemeEdits } from './use_theme_edits';
 

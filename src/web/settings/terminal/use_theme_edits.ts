@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue';
-import type { TerminalThemeSettings } from '../../../class/settings/terminal_theme';
+import type { TerminalThemeSettings } from '../../../rules/terminal_theme';
 import { useSaveQueue } from '../../stores/save_queue';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { copyTerminalTheme } from '../../terminal/theme';

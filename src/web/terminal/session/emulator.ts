@@ -1,7 +1,7 @@
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import './emulator.css';
-import type { TerminalFont } from '../../../class/settings/terminal_theme';
+import type { TerminalFont } from '../../../rules/terminal_theme';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { terminalFontOptions } from '../theme';
 import { countCellsAsServersDo } from './character_widths';

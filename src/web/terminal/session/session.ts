@@ -1,6 +1,6 @@
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
-import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../class/settings/terminal_theme';
+import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
 import type { HostAccess } from '../../../types/saved_host';
 import { errorText } from '../../failure';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';

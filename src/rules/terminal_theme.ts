@@ -1,9 +1,8 @@
 /**
  * How the terminals of this device look: the record that the page edits whole and the device's
- * document keeps. Free of Node, since the page checks its input by the same rules.
+ * document keeps.
  */
-import { CodedError } from '../../common/errors';
-import { hasExactKeys, isPlainRecord } from '../records';
+import { hasExactKeys, isPlainRecord } from './records';
 
 /** Their colours belong to the page. */
 export const BUILTIN_IDS = ['kv-light', 'kv-dark', 'dracula', 'nord', 'solarized-light'] as const;
@@ -61,19 +60,6 @@ export interface TerminalThemeSettings {
   font: TerminalFont;
 }
 
-export class TerminalThemePreferenceError extends CodedError {
-  constructor(
-    code:
-      | 'TERMINAL_THEME_INVALID'
-      | 'TERMINAL_THEME_UNSUPPORTED'
-      | 'TERMINAL_THEME_CONFLICT'
-      | 'TERMINAL_THEME_READ_FAILED'
-      | 'TERMINAL_THEME_SAVE_FAILED',
-  ) {
-    super('Terminal theme preferences are unavailable.', code);
-  }
-}
-
 const SCHEMA_VERSION = 2;
 export const MAX_CUSTOM_THEMES = 50;
 export const MAX_NAME_LENGTH = 40;
@@ -105,25 +91,24 @@ export function parseTerminalFontFamily(value: unknown): string | null {
   return family.length <= MAX_FAMILY_LENGTH ? family : null;
 }
 
-/** A new, normalized record; fails for anything that breaks a rule. */
-export function parseSettings(value: unknown): TerminalThemeSettings {
-  if (
-    isPlainRecord(value) &&
-    typeof value.schemaVersion === 'number' &&
-    value.schemaVersion > SCHEMA_VERSION
-  ) {
-    throw new TerminalThemePreferenceError('TERMINAL_THEME_UNSUPPORTED');
-  }
+/** Written by a later version of the program, whose rules nobody here knows. */
+export function isFromLaterVersion(value: unknown): boolean {
+  if (!isPlainRecord(value) || typeof value.schemaVersion !== 'number') return false;
+  return value.schemaVersion > SCHEMA_VERSION;
+}
+
+/** A new, normalized record; null for anything that breaks a rule. */
+export function parseSettings(value: unknown): TerminalThemeSettings | null {
   const keys = ['schemaVersion', 'revision', 'mode', 'selectedThemeId', 'customThemes', 'font'] as const;
-  if (!hasExactKeys(value, keys) || value.schemaVersion !== SCHEMA_VERSION) throw invalid();
+  if (!hasExactKeys(value, keys) || value.schemaVersion !== SCHEMA_VERSION) return null;
   const { revision, mode, selectedThemeId } = value;
-  if (!isRevision(revision) || (mode !== 'follow-app' && mode !== 'fixed')) throw invalid();
+  if (!isRevision(revision) || (mode !== 'follow-app' && mode !== 'fixed')) return null;
   const entries = value.customThemes;
-  if (!Array.isArray(entries) || entries.length > MAX_CUSTOM_THEMES) throw invalid();
+  if (!Array.isArray(entries) || entries.length > MAX_CUSTOM_THEMES) return null;
   const font = parseFont(value.font);
   const customThemes = takeThemes(entries);
-  if (!font || customThemes.length < entries.length) throw invalid();
-  if (!isThemeId(selectedThemeId, customThemes)) throw invalid();
+  if (!font || customThemes.length < entries.length) return null;
+  if (!isThemeId(selectedThemeId, customThemes)) return null;
   return { schemaVersion: SCHEMA_VERSION, revision, mode, selectedThemeId, customThemes, font };
 }
 
@@ -203,5 +188,3 @@ function isRevision(value: unknown): value is number {
 function isFontSize(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= MIN_FONT_SIZE && Number(value) <= MAX_FONT_SIZE;
 }
-
-const invalid = () => new TerminalThemePreferenceError('TERMINAL_THEME_INVALID');

@@ -1,11 +1,11 @@
 /**
  * The terminal's shortcuts, what they are bound to on each platform, and how a person may change
- * that. Free of Node: the page matches keys against the resolved table and names the actions.
+ * that. The page matches keys against the resolved table and names the actions.
  *
  * A binding is its modifiers in a fixed order and the physical key's code, so that a key press
  * matches it as text whatever the keyboard's layout is.
  */
-import type { Platform } from '../../shell/types';
+import type { Platform } from '../types/platform';
 
 export interface ShortcutAction {
   id: string;

@@ -2,8 +2,8 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { COLOR_KEYS, createDefaults, parseSettings } from '../../rules/terminal_theme';
 import { JsonStore } from '../storage/json_store';
-import { COLOR_KEYS, createDefaults, parseSettings } from './terminal_theme';
 import { readTerminalTheme, writeTerminalTheme } from './terminal_theme_preferences';
 
 const INVALID = 'TERMINAL_THEME_INVALID';
@@ -31,18 +31,16 @@ function refusal(accept: () => unknown): string | null {
 
 test('records that keep every rule', () => {
   const fonts = ['', 'x'.repeat(80), '😀'.repeat(40), 'A, "b" (c)\\;'].map((family) => ({ family, size: 8 }));
-  for (const font of fonts) expect(parseSettings(withFont(font)).font).toEqual(font);
+  for (const font of fonts) expect(parseSettings(withFont(font))?.font).toEqual(font);
   for (const selectedThemeId of ['kv-light', 'dracula', 'solarized-light']) {
-    expect(refusal(() => parseSettings({ ...defaults, mode: 'fixed', selectedThemeId }))).toBeNull();
+    expect(parseSettings({ ...defaults, mode: 'fixed', selectedThemeId })).not.toBeNull();
   }
   const given = withThemes(theme(1, { name: ' Mine ', colors: { ...colors, red: '#ffaa00' } }));
   const before = structuredClone(given);
   const parsed = parseSettings(given);
-  expect(parsed.customThemes).toEqual([theme(1, { name: 'Mine', colors: { ...colors, red: '#FFAA00' } })]);
+  expect(parsed?.customThemes).toEqual([theme(1, { name: 'Mine', colors: { ...colors, red: '#FFAA00' } })]);
   expect(given).toEqual(before);
-  expect(
-    refusal(() => parseSettings(withThemes(...Array.from({ length: 50 }, (_, at) => theme(at))))),
-  ).toBeNull();
+  expect(parseSettings(withThemes(...Array.from({ length: 50 }, (_, at) => theme(at))))).not.toBeNull();
 });
 
 test.each([
@@ -75,7 +73,7 @@ test.each([
     ],
   ],
 ])('records %# break a rule', (records: unknown[]) => {
-  for (const record of records) expect(refusal(() => parseSettings(record))).toBe(INVALID);
+  for (const record of records) expect(parseSettings(record)).toBeNull();
 });
 
 let folder = '';

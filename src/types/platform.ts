@@ -1,0 +1,1 @@
+export type Platform = 'win32' | 'darwin' | 'linux';
