@@ -5,17 +5,7 @@ import { run } from './setup.mjs';
 
 writeServiceList();
 run('npx', ['biome', 'check', '--error-on-warnings', '.']);
-run('npx', [
-  'oxlint',
-  '--type-aware',
-  '--deny-warnings',
-  '-A',
-  'all',
-  '-D',
-  'typescript/no-floating-promises',
-  'src',
-  'test',
-  'bench',
-]);
+// What the other linter can't see: forgotten promises, and which room imports which.
+run('npx', ['oxlint', '--type-aware', '--deny-warnings', 'src', 'test', 'bench']);
 // What it remembers of the last check spares most of the next one.
 run('npx', ['vue-tsc', '--noEmit', '--incremental', '--tsBuildInfoFile', 'node_modules/.cache/types']);

@@ -1,11 +1,8 @@
-import { readFile, stat } from 'node:fs/promises';
 import { readClipboardFiles } from '../class/clipboard/files';
+import { readSmallText } from '../class/storage/small_text';
 import { requireHandle } from '../common/common';
-import { Refusal } from '../common/errors';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
-
-const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;
 
 /** Files from outside the program: those on the clipboard, and small texts to import. */
 export class Common extends ServiceBase {
@@ -31,10 +28,4 @@ export class Common extends ServiceBase {
   static readPathFile(filePath: string): Promise<ServiceResult<string>> {
     return answer(() => readSmallText(filePath));
   }
-}
-
-async function readSmallText(path: string): Promise<string> {
-  const { size } = await stat(path);
-  if (size > MAX_TEXT_FILE_BYTES) throw new Refusal('文件大小超过 2MB 限制');
-  return readFile(path, 'utf8');
 }
