@@ -23,6 +23,8 @@ const ground = () =>
 test("a theme of one's own is made, worn by open terminals, and deleted after another window's change", async () => {
   const { page } = program;
   const button = (name: string) => page.getByRole('button', { name, exact: true });
+  // Behind open settings none begins.
+  await page.locator('.xterm-scrollable-element').waitFor();
   await button('Kelvo账号').click();
   await button('设置').click();
   await button('个性化').click();
