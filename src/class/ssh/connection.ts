@@ -1,6 +1,7 @@
 import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import ssh2, { type Client } from 'ssh2';
+import { Refusal } from '../../common/errors';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { askToTrust, reportChangedKey } from '../host_key/notices';
 import {
@@ -131,7 +132,8 @@ export class SshConnection {
 
   private fail(error: ConnectionError | null): void {
     if (this.ended.aborted) return;
-    this.destroy(error ?? new Error('Connection closed'));
+    // Whoever waits for the connection passes this on to a person.
+    this.destroy(new Refusal(error?.message ?? 'Connection closed', { cause: error }));
     this.events.ended?.(error);
   }
 

@@ -34,11 +34,7 @@ export class SessionList<Session extends SshSession> {
   }
 
   async openSaved(hostId: string): Promise<Session> {
-    if (!hostId) throw new Refusal('id不能为空');
-    const host = findRow(requireHandle('dataSource'), Terminal, hostId);
-    if (!host) throw new Refusal('终端不存在');
-    if (host.osType !== HostSystem.linux) throw new Refusal('必须是ssh终端');
-    return this.open(host);
+    return this.open(requireSavedHost(hostId));
   }
 
   get(id: string): Session | undefined {
@@ -54,4 +50,12 @@ export class SessionList<Session extends SshSession> {
     this.preparing = new AbortController();
     for (const session of this.sessions.values()) session.disconnect();
   }
+}
+
+function requireSavedHost(id: string): HostAccess {
+  if (!id) throw new Refusal('id不能为空');
+  const host = findRow(requireHandle('dataSource'), Terminal, id);
+  if (!host) throw new Refusal('终端不存在');
+  if (host.osType !== HostSystem.linux) throw new Refusal('必须是ssh终端');
+  return host;
 }
