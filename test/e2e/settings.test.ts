@@ -42,7 +42,8 @@ test('a program killed in the middle of its changes has lost none that it confir
     const confirmed = await killWhileChanging(await startProgram({ home, display }), last);
     const { app } = JSON.parse(readFileSync(join(home, 'data/config.json'), 'utf8'));
     expect(app.ftp.viewMode).toBeGreaterThanOrEqual(confirmed);
-    last = app.terminal.sftp.viewMode;
+    // The second of the two that change together: the first may stand unconfirmed.
+    last = app.ftp.viewMode;
   }
   expect(last).toBeGreaterThan(0);
 }, 180_000);
