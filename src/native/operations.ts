@@ -47,8 +47,60 @@ export interface AttributesRequest extends RemoveRequest {
   attributes: { readOnly: boolean; hidden: boolean } | { mode: number };
 }
 
+/** By which a node is known again; the mode, where it is given, says also what kind it is. */
+export interface NodeIdentity {
+  device: string;
+  inode: string;
+  mode?: string;
+}
+
+/** The folder that somebody may work in. */
+export interface WorkingRoot extends NodeIdentity {
+  path: string;
+}
+
+export interface PinRequest extends NodeIdentity {
+  /** The root itself, or a folder below it. */
+  path: string;
+  root: WorkingRoot;
+}
+
+export interface GuardRequest extends NodeIdentity {
+  name: string;
+  /** SHA-256 of the content, in lower-case hexadecimal digits. */
+  digest: string;
+}
+
+/** Decimal texts. */
+export interface NodeInfo {
+  dev: string;
+  ino: string;
+  mode: string;
+  size: string;
+  mtimeNs: string;
+  ctimeNs: string;
+}
+
+/** One folder that a process holds from call to call, and what is open in it. Files go by numbers. */
+export interface PinningOperations {
+  /** Lets go of the one before. Answers the number of its volume on Windows. */
+  pinFolder(request: PinRequest): string | null;
+  releaseFolder(): void;
+  /** Some more names in the folder; none at the end. */
+  readNames(): string[];
+  /** The next names are the first ones again. */
+  endNames(): void;
+  infoOf(node: { name: string } | { file: number }): NodeInfo;
+  openFile(request: { name: string; maxBytes: number }): number;
+  /** Base64 of the bytes, which are fewer at the end of the file. */
+  readFile(request: { file: number; length: number; position: number; maxBytes: number }): string;
+  closeFile(file: number): void;
+  /** On Windows: nobody can write to the file until the folder is let go. */
+  guardFile(request: GuardRequest): void;
+}
+
 /** They change nothing, so that a process that was stopped over one leaves nothing open. */
-export interface ReadingOperations {
+export interface ReadingOperations extends PinningOperations {
   /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */
   windowsAttributes(paths: string[]): (number | string)[];
 }

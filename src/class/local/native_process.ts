@@ -57,7 +57,8 @@ export class NativeProcess {
   }
 
   /** Fails with a `LocalFileError`, with a system's error by its code, or with `NoNativeAnswer`. */
-  ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews): Promise<Output<N>> {
+  async ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews): Promise<Output<N>> {
+    if (!(await this.loaded)) throw new NoNativeAnswer('died');
     const answer = new Promise<Output<N>>((resolve, reject) => {
       this.#onReply = (reply) => {
         if ('news' in reply) onNews?.(reply.news as never);

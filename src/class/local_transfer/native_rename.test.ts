@@ -58,7 +58,7 @@ test('a folder moves with all that is in it, but never onto a name that is taken
   const away = moving(at('there/here/file'), at('there/file'));
   renameSync(at('there'), at('moved'));
   symlinkSync(at('moved'), at('there'));
-  await expect(move(away)).rejects.toMatchObject({ code: 'LOCAL_TRANSFER_UNSUPPORTED' });
+  await expect(move(away)).rejects.toMatchObject({ code: 'LOCAL_TRANSFER_SOURCE_CHANGED' });
 
   symlinkSync('nowhere', at('link'));
   await expect(move(moving(at('link'), at('moved/link')))).rejects.toMatchObject({

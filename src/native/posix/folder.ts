@@ -2,14 +2,18 @@ import {
   type BigIntStats,
   closeSync,
   constants,
+  type Dir,
   fstatSync,
   fsyncSync,
   linkSync,
   lstatSync,
+  opendirSync,
   openSync,
   unlinkSync,
 } from 'node:fs';
 import { posix } from 'node:path';
+import type { WorkingRoot } from '../operations';
+import { changed, isIdentity } from './identity';
 import { renameNoReplace, standIn, swapNames } from './system_calls';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
@@ -19,10 +23,9 @@ const PATH_ONLY = process.platform === 'linux' ? 0x200000 : 0;
 export type FolderUse = 'names' | 'reading';
 const FLAGS = { names: PATH_ONLY | constants.O_DIRECTORY, reading: constants.O_DIRECTORY };
 
-/** Called with every folder on the way, the root first. */
-export type OnFolder = (path: string, info: BigIntStats) => void;
-
 const UNSUPPORTED = ['EINVAL', 'ENOSYS', 'ENOTSUP'];
+/** What stands where a folder was, when it is opened as one. */
+const LINK_OR_FILE = ['ENOTDIR', 'ELOOP'];
 
 /** Something that is held open until its block ends. */
 export class HeldNode {
@@ -52,24 +55,51 @@ export class HeldFolder extends HeldNode {
     return new HeldFolder(openSync(path, FLAGS[use]));
   }
 
-  /** Goes from the root, name by name, through no link. */
-  static reach(path: string, use: FolderUse = 'names', onFolder?: OnFolder): HeldFolder {
+  /** Goes from the root of the file system, name by name, through no link. */
+  static reach(path: string, use?: FolderUse): HeldFolder {
+    return HeldFolder.#walk(path, use, () => undefined);
+  }
+
+  /** As `reach`, where the folder that somebody may work in must still be on the way, and the same one. */
+  static within(root: WorkingRoot, path: string, use?: FolderUse): HeldFolder {
+    let isWithin = false;
+    const folder = HeldFolder.#walk(path, use, (walked, info) => {
+      if (walked !== root.path) return;
+      if (!isIdentity(info, root)) throw changed();
+      isWithin = true;
+    });
+    if (isWithin) return folder;
+    folder[Symbol.dispose]();
+    throw changed();
+  }
+
+  static #walk(
+    path: string,
+    use: FolderUse = 'names',
+    onFolder: (path: string, info: BigIntStats) => void,
+  ): HeldFolder {
     let folder = HeldFolder.at('/', use);
     let walked = '/';
     try {
-      onFolder?.(walked, folder.info);
+      onFolder(walked, folder.info);
       for (const name of path.split('/').filter(Boolean)) {
         const next = new HeldFolder(folder.#descriptorOf(name, FLAGS[use]));
         folder[Symbol.dispose]();
         folder = next;
         walked = posix.join(walked, name);
-        onFolder?.(walked, folder.info);
+        onFolder(walked, folder.info);
       }
       return folder;
     } catch (error) {
       folder[Symbol.dispose]();
-      throw error;
+      throw LINK_OR_FILE.includes(codeOf(error)) ? changed() : error;
     }
+  }
+
+  /** The names in it, as they come; it needs the right to read the folder. */
+  names(): Dir {
+    this.enter();
+    return opendirSync('.');
   }
 
   /** Of the node itself, when it is a link. */
@@ -127,7 +157,9 @@ export function isSupported(call: () => void): boolean {
     call();
     return true;
   } catch (error) {
-    if (UNSUPPORTED.includes((error as { code?: string }).code ?? '')) return false;
+    if (UNSUPPORTED.includes(codeOf(error))) return false;
     throw error;
   }
 }
+
+const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';

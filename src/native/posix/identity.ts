@@ -1,12 +1,19 @@
 import type { BigIntStats } from 'node:fs';
 import { LocalFileError } from '../../class/local/path';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
+import type { NodeIdentity } from '../operations';
+
+/** The mode counts where it is given. */
+export function isIdentity(node: BigIntStats, { device, inode, mode }: NodeIdentity): boolean {
+  const isNode = String(node.dev) === device && String(node.ino) === inode;
+  return isNode && (mode === undefined || String(node.mode) === mode);
+}
 
 export function requireFolder(
   folder: BigIntStats,
   { parentDevice, parentInode }: Pick<LocalFileNativeIdentity, 'parentDevice' | 'parentInode'>,
 ): void {
-  if (String(folder.dev) !== parentDevice || String(folder.ino) !== parentInode) throw changed();
+  if (!isIdentity(folder, { device: parentDevice, inode: parentInode })) throw changed();
 }
 
 /** The same node, and nothing of it has changed since it was looked at. */
@@ -18,10 +25,8 @@ export function requireNode(node: BigIntStats, expected: LocalFileNativeIdentity
 /** The same node with the same content. A new name alone already counts as a change of the node. */
 export function requireContent(node: BigIntStats, expected: LocalFileNativeIdentity): void {
   const isSame =
-    String(node.dev) === expected.device &&
-    String(node.ino) === expected.inode &&
+    isIdentity(node, expected) &&
     String(node.mtimeNs) === expected.modifiedNs &&
-    String(node.mode) === expected.mode &&
     String(node.size) === expected.size;
   if (!isSame) throw changed();
 }

@@ -1,11 +1,14 @@
 /** Linux and macOS; only Linux has been run. */
 import type { NativeOperations } from '../operations';
+import { pinningOperations } from '../pinned_folder';
 import { displace } from './displace';
 import { remove, setAttributes } from './mac_changes';
+import { pin } from './pin';
 import { move, rename } from './rename';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
+  ...pinningOperations(pin),
   windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
   rename,
   move,

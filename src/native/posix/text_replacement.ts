@@ -192,15 +192,8 @@ class Replacement {
 function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): HeldFolder {
   const path = posix.dirname(target);
   if (!stage) return HeldFolder.at(path, 'reading');
-  let isWithinRoot = false;
-  const folder = HeldFolder.reach(path, 'reading', (walked, info) => {
-    if (walked !== stage.root) return;
-    if (String(info.dev) !== stage.device || String(info.ino) !== stage.inode) throw changed();
-    isWithinRoot = true;
-  });
-  if (isWithinRoot) return folder;
-  folder[Symbol.dispose]();
-  throw changed();
+  const { root, device, inode } = stage;
+  return HeldFolder.within({ path: root, device, inode }, path, 'reading');
 }
 
 const isText = (found: Text, wanted: Text) =>

@@ -1,9 +1,11 @@
 import { win32 } from 'node:path';
-import { changed } from './identity';
+import { LocalFileError } from '../../class/local/path';
+import type { WorkingRoot } from '../operations';
+import { changed, isIdentity } from './identity';
 import { ACCESS, ATTRIBUTE, HeldNode, type NodeInformation } from './node';
 
-/** Called with every folder on the way, the root first. */
-export type OnFolder = (path: string, info: NodeInformation) => void;
+/** A path of more levels is not one that a person made. */
+const MAX_LEVELS = 256;
 
 /**
  * Never run: a folder and all folders above it, held open so that nobody can rename or delete one of
@@ -12,21 +14,27 @@ export type OnFolder = (path: string, info: NodeInformation) => void;
 export class HeldFolder {
   readonly #nodes: HeldNode[] = [];
 
+  /** The root that somebody may work in must still be on the way, and the same one. */
   constructor(
     readonly path: string,
-    onFolder?: OnFolder,
+    root?: WorkingRoot,
   ) {
-    const { root } = win32.parse(path);
-    const names = path.slice(root.length).split('\\').filter(Boolean);
+    const { root: drive } = win32.parse(path);
+    const names = path.slice(drive.length).split('\\').filter(Boolean);
+    if (names.length >= MAX_LEVELS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    let isWithin = !root;
     try {
       for (let count = 0; count <= names.length; count++) {
-        const node = new HeldNode(win32.join(root, ...names.slice(0, count)), ACCESS.readAttributes);
+        const node = new HeldNode(win32.join(drive, ...names.slice(0, count)), ACCESS.readAttributes);
         this.#nodes.push(node);
         const { info } = node;
         if (!(info.attributes & ATTRIBUTE.directory) || info.attributes & ATTRIBUTE.reparsePoint)
           throw changed();
-        onFolder?.(node.path, info);
+        if (!root || keyOf(node.path) !== keyOf(root.path)) continue;
+        if (!isIdentity(info, root)) throw changed();
+        isWithin = true;
       }
+      if (!isWithin) throw changed();
     } catch (error) {
       this[Symbol.dispose]();
       throw error;
@@ -43,3 +51,5 @@ export class HeldFolder {
     for (const node of this.#nodes.splice(0)) node[Symbol.dispose]();
   }
 }
+
+const keyOf = (path: string) => path.replace(/\\+$/, '').toLowerCase();

@@ -1,15 +1,21 @@
 /** Never run: whether what was opened is what the program had looked at. */
 import { LocalFileError } from '../../class/local/path';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
+import type { NodeIdentity } from '../operations';
 import { ATTRIBUTE, type HeldNode, type NodeInformation } from './node';
 
 const READ_ONLY_AND_HIDDEN = ATTRIBUTE.readOnly | ATTRIBUTE.hidden;
+
+/** A caller that could not learn the volume's number has "0"; the held path stands in for it. */
+export function isIdentity(info: NodeInformation, { device, inode }: NodeIdentity): boolean {
+  return info.inode === inode && (device === '0' || info.device === device);
+}
 
 export function requireFolder(
   folder: NodeInformation,
   { parentDevice, parentInode }: Pick<LocalFileNativeIdentity, 'parentDevice' | 'parentInode'>,
 ): void {
-  if (folder.inode !== parentInode || !isDevice(folder, parentDevice)) throw changed();
+  if (!isIdentity(folder, { device: parentDevice, inode: parentInode })) throw changed();
 }
 
 /** The node must lie on its folder's volume, also where the caller could not learn that one's number. */
@@ -21,18 +27,13 @@ export function requireNode(
   const { info } = node;
   const { windowsAttributes } = expected;
   const isSame =
-    info.inode === expected.inode &&
-    isDevice(info, expected.device) &&
+    isIdentity(info, expected) &&
     info.device === folder.device &&
     info.modifiedNs === expected.modifiedNs &&
     node.changedNs === expected.changedNs &&
     info.size === expected.size &&
     (windowsAttributes === null || (info.attributes & READ_ONLY_AND_HIDDEN) === windowsAttributes);
   if (!isSame) throw changed();
-}
-
-function isDevice(info: NodeInformation, expected: string): boolean {
-  return expected === '0' || info.device === expected;
 }
 
 export const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');

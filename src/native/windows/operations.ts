@@ -1,10 +1,13 @@
 /** Written for Windows and never run. */
 import type { NativeOperations } from '../operations';
+import { pinningOperations } from '../pinned_folder';
 import { remove, setAttributes, windowsAttributes } from './attributes';
+import { pin } from './pin';
 import { displace, move, rename } from './rename';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
+  ...pinningOperations(pin),
   windowsAttributes,
   rename,
   move,

@@ -124,18 +124,11 @@ class Replacement {
 }
 
 function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): HeldFolder {
-  let isWithinRoot = !stage;
-  const folder = new HeldFolder(win32.dirname(target), (path, info) => {
-    if (!stage || folderKey(path) !== folderKey(stage.root)) return;
-    if (info.inode !== stage.inode || info.device !== stage.device) throw changed();
-    isWithinRoot = true;
-  });
-  if (isWithinRoot) return folder;
-  folder[Symbol.dispose]();
-  throw changed();
+  const path = win32.dirname(target);
+  if (!stage) return new HeldFolder(path);
+  const { root, device, inode } = stage;
+  return new HeldFolder(path, { path: root, device, inode });
 }
-
-const folderKey = (path: string) => path.replace(/\\+$/, '').toLowerCase();
 
 /** Nobody can write to it while it is held; renaming and deleting it stay possible. */
 class HeldText extends HeldNode {

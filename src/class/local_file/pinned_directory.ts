@@ -1,0 +1,267 @@
+/**
+ * Work inside one exact directory. A path names a directory only until somebody renames it or puts a link
+ * in its place; a pinned one stays the same until it is let go.
+ */
+import { lstat, realpath } from 'node:fs/promises';
+import type { NodeIdentity, NodeInfo, PinningOperations } from '../../native/operations';
+import type {
+  LocalDirectoryIdentity,
+  LocalSearchDirectoryAccess,
+  LocalSearchDirectoryStream,
+  LocalSearchFileHandle,
+  LocalSearchNodeInfo,
+} from '../../types/local_pinned_directory';
+import type { LocalPlatform } from '../../types/local_profile';
+import { nativeHelper } from '../local/native_helper';
+import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../local/native_process';
+import {
+  isLocalFilePathWithin,
+  LocalFileError,
+  localFilePathKey,
+  normalizeLocalFilePath,
+} from '../local/path';
+import { requireOwnPlatform, type SystemCodes, withSystemCodes } from './native_calls';
+
+/** The least, and what a search reads of one file at most. */
+const SEARCHED_FILE_BYTES = 2 * 1024 * 1024;
+const ANY_FILE_BYTES = 1024 ** 4;
+/** A process that hangs while it lets go is ended instead. */
+const RELEASE_LIMIT_MS = 1000;
+
+const CODES: SystemCodes = {
+  EACCES: 'LOCAL_FILE_PERMISSION_DENIED',
+  EPERM: 'LOCAL_FILE_PERMISSION_DENIED',
+  ESHARE: 'LOCAL_FILE_PERMISSION_DENIED',
+  ENOENT: 'LOCAL_FILE_NOT_FOUND',
+  ENOTDIR: 'LOCAL_FILE_NOT_FOUND',
+  ELOOP: 'LOCAL_FILE_CHANGED',
+};
+
+/**
+ * Runs the work in a directory that is the root, or lies below it through no link. It settles when the
+ * directory has been let go.
+ */
+export async function withLocalSearchDirectory<T>(
+  platform: LocalPlatform,
+  root: string,
+  rootInfo: LocalDirectoryIdentity,
+  directory: string,
+  signal: AbortSignal,
+  run: (access: LocalSearchDirectoryAccess) => Promise<T>,
+): Promise<T> {
+  check(signal);
+  if (!isLocalFilePathWithin(root, directory, platform)) throw new LocalFileError('LOCAL_PATH_INVALID');
+  const real = normalizeLocalFilePath(await realpath(directory), platform);
+  if (localFilePathKey(real, platform) !== localFilePathKey(directory, platform))
+    throw new LocalFileError('LOCAL_FILE_CHANGED');
+  const info = await lstat(directory, { bigint: true });
+  if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+
+  const pinned = new LocalFileSearchPlatform(platform, signal, { maxFileBytes: ANY_FILE_BYTES });
+  try {
+    await pinned.pin(root, rootInfo, directory, info);
+    check(signal);
+    const result = await run(pinned.access());
+    check(signal);
+    return result;
+  } finally {
+    await pinned.close();
+  }
+}
+
+/**
+ * Pins one directory after the other, in one process of the helper. Calls wait for their turn. A cancel or
+ * a process that dies ends it for good.
+ */
+export class LocalFileSearchPlatform {
+  readonly #platform: LocalPlatform;
+  readonly #signal: AbortSignal;
+  readonly #maxFileBytes: number;
+  readonly #cancel = () => void this.close();
+
+  #process: NativeProcess | null = null;
+  #turn: Promise<unknown> = Promise.resolve();
+  /** Answers the call that waits, when nobody waits for its answer any more. */
+  #giveUp: (() => void) | null = null;
+  #closed: Promise<void> | null = null;
+  #pinnedDevice: bigint | null = null;
+
+  constructor(
+    platform: LocalPlatform,
+    signal: AbortSignal,
+    { maxFileBytes = SEARCHED_FILE_BYTES }: { maxFileBytes?: number } = {},
+  ) {
+    const isAllowed = maxFileBytes >= SEARCHED_FILE_BYTES && maxFileBytes <= ANY_FILE_BYTES;
+    if (!Number.isInteger(maxFileBytes) || !isAllowed) throw new LocalFileError('LOCAL_REQUEST_INVALID');
+    this.#platform = platform;
+    this.#signal = signal;
+    this.#maxFileBytes = maxFileBytes;
+    signal.addEventListener('abort', this.#cancel, { once: true });
+  }
+
+  /** Lets go of the directory before, also when it then fails. */
+  async pin(
+    root: string,
+    rootInfo: LocalDirectoryIdentity,
+    directory: string,
+    info: LocalDirectoryIdentity,
+  ): Promise<void> {
+    this.#pinnedDevice = null;
+    const request = {
+      path: directory,
+      ...this.#identity(info),
+      root: { path: root, ...this.#identity(rootInfo) },
+    };
+    const device = await this.#ask('pinFolder', request);
+    if (device !== null) this.#pinnedDevice = BigInt(device);
+  }
+
+  /** The number of the pinned directory's volume, which only Windows has. */
+  directoryDevice(): bigint {
+    if (this.#closed || this.#pinnedDevice === null) throw new LocalFileError('LOCAL_FILE_CHANGED');
+    return this.#pinnedDevice;
+  }
+
+  /** On Windows, holds a file of the directory against writers until the directory is let go. */
+  async guardReadOnlyFile(
+    name: string,
+    { dev, ino }: Pick<LocalDirectoryIdentity, 'dev' | 'ino'>,
+    digest: string,
+  ): Promise<void> {
+    const isName = name !== '' && name !== '.' && name !== '..' && !/[\\/:\0]/.test(name);
+    if (this.#platform !== 'win32' || !isName || !/^[0-9a-f]{64}$/.test(digest))
+      throw new LocalFileError('LOCAL_REQUEST_INVALID');
+    this.directoryDevice();
+    await this.#ask('guardFile', { name, device: String(dev), inode: String(ino), digest });
+  }
+
+  async release(): Promise<void> {
+    this.#pinnedDevice = null;
+    if (!this.#closed) await this.#ask('releaseFolder', undefined);
+  }
+
+  access(): LocalSearchDirectoryAccess {
+    const access: LocalSearchDirectoryAccess = {
+      opendir: async () => this.#names(),
+      lstat: async (name) => infoOf(await this.#ask('infoOf', { name })),
+      open: async (name) => this.#file(await this.#ask('openFile', { name, maxBytes: this.#maxFileBytes })),
+    };
+    if (this.#platform === 'win32') access.guardReadOnlyFile = this.guardReadOnlyFile.bind(this);
+    return access;
+  }
+
+  /** Settles when nothing is held any more. */
+  close(): Promise<void> {
+    this.#closed ??= this.#end();
+    return this.#closed;
+  }
+
+  async #end(): Promise<void> {
+    this.#signal.removeEventListener('abort', this.#cancel);
+    const process = this.#process;
+    if (!process) return;
+    if (this.#giveUp) {
+      this.#giveUp();
+      await process.kill();
+      return;
+    }
+    const limit = setTimeout(() => void process.kill(), RELEASE_LIMIT_MS);
+    try {
+      await process.ask('releaseFolder', undefined);
+      nativeHelper.giveBack(process);
+    } catch {
+      // It has let go of everything by ending.
+      await process.kill();
+    } finally {
+      clearTimeout(limit);
+    }
+  }
+
+  #names(): LocalSearchDirectoryStream {
+    let names: string[] = [];
+    return {
+      read: async () => {
+        if (names.length === 0) names = await this.#ask('readNames', undefined);
+        const name = names.shift();
+        return name === undefined ? null : { name };
+      },
+      close: async () => {
+        if (!this.#closed) await this.#ask('endNames', undefined);
+      },
+    };
+  }
+
+  #file(file: number): LocalSearchFileHandle {
+    return {
+      stat: async () => infoOf(await this.#ask('infoOf', { file })),
+      read: async (buffer, offset, length, position) => {
+        const request = { file, length, position, maxBytes: this.#maxFileBytes };
+        const bytes = Buffer.from(await this.#ask('readFile', request), 'base64');
+        buffer.set(bytes, offset);
+        return { bytesRead: bytes.length };
+      },
+      close: async () => {
+        if (!this.#closed) await this.#ask('closeFile', file);
+      },
+    };
+  }
+
+  #ask<N extends keyof PinningOperations>(operation: N, input: Input<N>): Promise<Output<N>> {
+    const answer = this.#turn.then(() => this.#answer(operation, input));
+    this.#turn = answer.catch(() => undefined);
+    return answer;
+  }
+
+  async #answer<N extends keyof PinningOperations>(operation: N, input: Input<N>): Promise<Output<N>> {
+    requireOwnPlatform(this.#platform);
+    check(this.#signal);
+    if (this.#closed) throw canceled();
+    this.#process ??= nativeHelper.take();
+    const process = this.#process;
+    const givenUp = new Promise<never>((_, reject) => {
+      this.#giveUp = () => reject(canceled());
+    });
+    try {
+      return await Promise.race([withSystemCodes(CODES, process.ask(operation, input)), givenUp]);
+    } catch (error) {
+      if (!(error instanceof NoNativeAnswer)) throw error;
+      if (error.reason === 'faulty') throw new LocalFileError('LOCAL_INTERNAL_ERROR');
+      void this.close();
+      throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+    } finally {
+      this.#giveUp = null;
+    }
+  }
+
+  /** Windows has no mode. */
+  #identity({ dev, ino, mode }: LocalDirectoryIdentity): NodeIdentity {
+    const identity = { device: String(dev), inode: String(ino) };
+    return this.#platform === 'win32' ? identity : { ...identity, mode: String(mode) };
+  }
+}
+
+const KIND = { mask: 0o170000n, file: 0o100000n, directory: 0o040000n, link: 0o120000n };
+
+function infoOf(info: NodeInfo): LocalSearchNodeInfo {
+  const mode = BigInt(info.mode);
+  const mtimeNs = BigInt(info.mtimeNs);
+  const kind = mode & KIND.mask;
+  return {
+    dev: BigInt(info.dev),
+    ino: BigInt(info.ino),
+    mode,
+    size: BigInt(info.size),
+    mtimeNs,
+    ctimeNs: BigInt(info.ctimeNs),
+    mtimeMs: mtimeNs / 1_000_000n,
+    isFile: () => kind === KIND.file,
+    isDirectory: () => kind === KIND.directory,
+    isSymbolicLink: () => kind === KIND.link,
+  };
+}
+
+function check(signal: AbortSignal): void {
+  if (signal.aborted) throw canceled();
+}
+
+const canceled = () => new LocalFileError('LOCAL_OPERATION_CANCELED');

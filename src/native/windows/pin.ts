@@ -1,0 +1,60 @@
+/** Never run. */
+import { createHash } from 'node:crypto';
+import { closeSync, fstatSync, lstatSync, opendirSync, openSync } from 'node:fs';
+import { win32 } from 'node:path';
+import type { GuardRequest, PinRequest } from '../operations';
+import type { Pin } from '../pinned_folder';
+import { HeldFolder } from './folder';
+import { changed, isIdentity } from './identity';
+import { ACCESS, ATTRIBUTE, HeldNode, SHARE } from './node';
+
+/** Above it nobody approves a file's content, and so nobody needs it guarded. */
+const MAX_GUARDED_BYTES = 64 * 1024;
+
+export function pin(request: PinRequest): Pin {
+  const folder = new HeldFolder(request.path, request.root);
+  const { info } = folder;
+  if (!isIdentity(info, request)) {
+    folder[Symbol.dispose]();
+    throw changed();
+  }
+  let guarded: HeldNode | null = null;
+  const pathOf = (name: string) => win32.join(folder.path, name);
+  return {
+    volume: info.device,
+    names: () => opendirSync(folder.path),
+    lstat: (name) => lstatSync(pathOf(name), { bigint: true }),
+    open(name) {
+      const descriptor = openSync(pathOf(name), 'r');
+      // A link to another volume may have taken the name.
+      if (String(fstatSync(descriptor, { bigint: true }).dev) === info.device) return descriptor;
+      closeSync(descriptor);
+      throw changed();
+    },
+    guard(file) {
+      if (guarded) throw changed();
+      guarded = guard(pathOf(file.name), file);
+    },
+    [Symbol.dispose]() {
+      guarded?.[Symbol.dispose]();
+      folder[Symbol.dispose]();
+    },
+  };
+}
+
+/** Readers, a new name and deletion stay possible. */
+function guard(path: string, expected: GuardRequest): HeldNode {
+  const file = new HeldNode(path, ACCESS.read | ACCESS.readAttributes, SHARE.read | SHARE.delete);
+  try {
+    const { info } = file;
+    const isFile = !(info.attributes & (ATTRIBUTE.directory | ATTRIBUTE.reparsePoint));
+    const isSmall = Number(info.size) <= MAX_GUARDED_BYTES;
+    if (!isIdentity(info, expected) || !isFile || info.links !== 1 || !isSmall) throw changed();
+    const content = file.read(Number(info.size));
+    if (createHash('sha256').update(content).digest('hex') !== expected.digest) throw changed();
+    return file;
+  } catch (error) {
+    file[Symbol.dispose]();
+    throw error;
+  }
+}
