@@ -1,5 +1,5 @@
 import { WebSocket } from 'ws';
-import { type Program, startProgram } from '../test/e2e/program';
+import { type Program, type ProgramOptions, startProgram } from '../test/e2e/program';
 
 export interface MeasuredProgram extends Program {
   /** Runs a function in the page; it can use nothing of this side but its argument. */
@@ -15,8 +15,8 @@ interface Evaluation {
  * The program with a line to its page that costs nothing: the tests' own one watches the network, which
  * makes the page's socket ten times slower.
  */
-export async function startMeasuredProgram(): Promise<MeasuredProgram> {
-  const program = await startProgram();
+export async function startMeasuredProgram(options?: ProgramOptions): Promise<MeasuredProgram> {
+  const program = await startProgram(options);
   await program.page.context().browser()?.close();
   const targets = await fetch(`http://127.0.0.1:${program.inspectPort}/json/list`);
   const pages = (await targets.json()) as { type: string; webSocketDebuggerUrl: string }[];

@@ -5,6 +5,14 @@ export function compare(name: string, ours: number[], theirs: number[], goal: nu
   console.log(`${name}: ${Math.round(mine)} ms to ${Math.round(other)} ms, ${ratio} times (goal: ${goal})`);
 }
 
+/** Of twenty keys a person notices the slowest one. */
+export function compareSlowest(name: string, ours: number[], theirs: number[], goal: number | string): void {
+  const slowest = (all: number[]) => [
+    all.toSorted((a, b) => a - b)[Math.floor(0.95 * all.length)] ?? Number.NaN,
+  ];
+  compare(`${name}, 95th percentile`, slowest(ours), slowest(theirs), goal);
+}
+
 export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 }

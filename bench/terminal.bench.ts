@@ -1,10 +1,11 @@
 // What a person feels of a terminal on a server: keys and lines in the real window, beside OpenSSH's own client.
 import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
+import { PROMPT, startSshServer } from '../test/peers/sshd';
 import { startMeasuredProgram } from './measured_program';
 import { OpenSshClient } from './open_ssh';
-import { compare } from './report';
+import { compare, compareSlowest } from './report';
+import { openTypedPane } from './typed_pane';
 
 const FLOODS = 3;
 const FLOOD = 'seq 1 20000000; echo e""nd';
@@ -15,7 +16,7 @@ const IDLE_SECONDS = 20;
 const server = await startSshServer();
 const program = await startMeasuredProgram();
 server.trustIn(program.dataDir);
-await openPane();
+const { press, timeDrawn } = await openTypedPane(program, server);
 
 const client = new OpenSshClient(server);
 await client.untilPrompt();
@@ -60,55 +61,9 @@ client.close();
 await program.stop();
 await server.stop();
 
-/** As a person does it, from the list of servers. */
-async function openPane(): Promise<void> {
-  await program.run(async (access) => {
-    await window.terminal.add({ ...access, name: 'bench', osType: 0 });
-    setTimeout(() => location.reload());
-  }, accessByKey(server));
-  await wait(3000);
-  await program.run(async () => {
-    const row = [...document.querySelectorAll('*')].findLast((one) => one.textContent?.trim() === 'bench');
-    row?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
-    addEventListener('keydown', ({ timeStamp }) => Object.assign(window, { pressedAt: timeStamp }), true);
-  }, null);
-  await wait(3000);
-}
-
-function press(key: string): Promise<string> {
-  return program.display.run('xdotool', 'key', key);
-}
-
 async function enter(command: string): Promise<void> {
   await program.display.run('xdotool', 'type', '--delay', '1', command);
   await press('Return');
-}
-
-interface Watch {
-  pressedAt: number;
-  drawn: Promise<number>;
-}
-
-/** From the last key that the action presses until a line with exactly this text is drawn. */
-async function timeDrawn(line: string, act: () => Promise<unknown>): Promise<number> {
-  await program.run((text) => {
-    const watch = window as unknown as Watch;
-    watch.pressedAt = 0;
-    watch.drawn = new Promise((resolve) => {
-      const rows = document.activeElement?.closest('.xterm')?.querySelector('.xterm-rows');
-      if (!rows) throw new Error('No terminal has the focus.');
-      const observer = new MutationObserver(() => {
-        if (watch.pressedAt === 0 || ![...rows.children].some((row) => row.textContent?.trimEnd() === text))
-          return;
-        observer.disconnect();
-        // The picture is drawn right after this turn.
-        setTimeout(() => resolve(performance.now() - watch.pressedAt));
-      });
-      observer.observe(rows, { childList: true, characterData: true, subtree: true });
-    });
-  }, line);
-  await act();
-  return program.run(() => (window as unknown as Watch).drawn, null);
 }
 
 /** Types one character after the other; the slowest of twenty counts. */
@@ -119,10 +74,7 @@ async function timeKeys(name: string, goal: string): Promise<void> {
     times[1].push(await client.time('x', 'x'));
     await wait(50);
   }
-  const slow = (all: number[]) => [
-    all.toSorted((a, b) => a - b)[Math.floor(0.95 * all.length)] ?? Number.NaN,
-  ];
-  compare(`${name}, 95th percentile`, slow(times[0]), slow(times[1]), goal);
+  compareSlowest(name, ...times, goal);
   await press('ctrl+u');
   await client.time('\x03', PROMPT);
 }
