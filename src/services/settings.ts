@@ -186,7 +186,9 @@ async function answerWith<T>(
   try {
     return ServiceBase.ok(await work());
   } catch (failure) {
-    return ServiceBase.err(error, failure instanceof CodedError ? failure.code : code);
+    if (failure instanceof CodedError) return ServiceBase.err(error, failure.code);
+    console.error(failure);
+    return ServiceBase.err(error, code);
   }
 }
 
