@@ -3,6 +3,7 @@ import type { UpdateEvent } from '../types/app_update';
 import type { SyncEvent } from '../types/cloud_account';
 import type { HostKeyNotice } from '../types/host_key';
 import type { LocalTerminalEvent } from '../types/local_terminal';
+import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 
 /** The page's way to hear of each channel: any number may listen, and each may stop again. */
@@ -26,6 +27,7 @@ export const EVENT_BRIDGES = {
   agent_callbacks: 'agent',
   panel_loads_callbacks: 'panel_loads',
   host_key_callbacks: 'host_key',
+  records_callbacks: 'records',
 } as const;
 
 export type EventBridgeName = keyof typeof EVENT_BRIDGES;
@@ -44,6 +46,8 @@ export interface EventPayloads {
   monitoring: SshStatusEvent;
   /** All questions that are open now, and nothing else. */
   host_key: HostKeyNotice[];
+  /** What has changed, here or by a sync. */
+  records: RecordList[];
 }
 
 export type WindowEvent =

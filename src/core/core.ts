@@ -1,12 +1,13 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
+import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
-import { common } from '../common/common';
+import { common, sendToPage } from '../common/common';
 import { messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
 import { AGENT_ENTITIES, APP_ENTITIES } from '../entity';
@@ -72,6 +73,7 @@ export class Core {
     const folder = join(this.shell.facts.userData, 'db');
     mkdirSync(folder, { recursive: true });
     common.dataSource = openDatabase(join(folder, 'app.db'), APP_ENTITIES);
+    watchRecords(common.dataSource.$client, (lists) => sendToPage('records', lists));
     common.agentDataSource = openDatabase(join(folder, 'agent.db'), AGENT_ENTITIES);
   }
 

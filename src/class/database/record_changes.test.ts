@@ -1,0 +1,43 @@
+import { setImmediate } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { requireHandle } from '../../common/common';
+import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
+import { addGroup, deleteGroup } from '../hosts/groups';
+import { addHost, deleteHost } from '../hosts/hosts';
+import { watchRecords } from './record_changes';
+
+let data: Handles;
+const onChange = vi.fn();
+beforeEach(() => {
+  data = openHandles();
+  watchRecords(requireHandle('dataSource').$client, onChange);
+});
+afterEach(() => data.close());
+
+const login = { name: 'shared', auType: 0, user: 'root', pass: 'secret', privateKey: '', passphrase: '' };
+const host = { name: 'a', host: 'a', port: 22, osType: 0, auType: 2, credentialId: 'shared', proxyType: 0 };
+
+test('the page hears once a turn that its hosts have changed, also when only something they use was', async () => {
+  /** How often it hears of them. */
+  const after = async (change: () => unknown) => {
+    onChange.mockClear();
+    change();
+    expect(onChange).not.toHaveBeenCalled();
+    await setImmediate();
+    await setImmediate();
+    return onChange.mock.calls;
+  };
+  const once = [[['hosts']]];
+  expect(await after(() => addCredential(login, 'shared'))).toEqual([]);
+  expect(
+    await after(() => {
+      addGroup('', 'group', 'group');
+      for (const address of ['a', 'b', 'c']) addHost({ ...host, host: address, groupId: 'group' }, address);
+    }),
+  ).toEqual(once);
+  expect(await after(() => updateCredential('shared', { ...login, pass: 'new' }))).toEqual([]);
+  expect(await after(() => deleteCredential('shared', true))).toEqual(once);
+  expect(await after(() => deleteHost('a', true))).toEqual(once);
+  expect(await after(() => deleteGroup('group'))).toEqual(once);
+});

@@ -1,0 +1,40 @@
+import type { Database } from 'better-sqlite3';
+import { getTableName } from 'drizzle-orm';
+import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { TermGroup } from '../../entity/term_group';
+import { Terminal } from '../../entity/terminal';
+import type { RecordList } from '../../types/record_list';
+
+/** The tables that each list is made of. */
+const TABLES: Record<RecordList, SQLiteTable[]> = {
+  hosts: [Terminal, TermGroup],
+};
+
+/**
+ * Says which lists have changed, once for all changes of a turn, whoever made them: a person here, a sync, or
+ * the database itself. The triggers belong to this connection and leave no trace in the file.
+ */
+export function watchRecords(client: Database, onChange: (lists: RecordList[]) => void): void {
+  const changed = new Set<RecordList>();
+  const tell = () => {
+    const lists = [...changed];
+    changed.clear();
+    onChange(lists);
+  };
+  client.function('note_change', (list: RecordList) => {
+    // By the next turn the transaction has ended.
+    if (changed.size === 0) setImmediate(tell);
+    changed.add(list);
+    return null;
+  });
+  for (const [list, tables] of Object.entries(TABLES)) {
+    for (const table of tables.map(getTableName)) {
+      for (const action of ['INSERT', 'UPDATE', 'DELETE']) {
+        client.exec(
+          `CREATE TEMP TRIGGER note_${action}_${table} AFTER ${action} ON ${table}
+           BEGIN SELECT note_change('${list}'); END`,
+        );
+      }
+    }
+  }
+}
