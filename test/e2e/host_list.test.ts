@@ -1,6 +1,7 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type SshServer, startSshServer } from '../peers/sshd';
@@ -139,8 +140,10 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await row('机房').click();
   await shows('机房 db-1 db-2 db-4 办公室');
 
-  // Meanwhile another device has deleted one of them.
-  await page.evaluate(() => window.terminal.delete('db4'));
+  // One of them can't be deleted.
+  const database = new Sqlite(join(program.dataDir, 'db/app.db'));
+  database.exec(`CREATE TRIGGER keep BEFORE DELETE ON terminals WHEN OLD.id = 'db4'
+    BEGIN SELECT RAISE(ABORT, 'kept'); END`);
   await row('机房').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '多选' }).click();
   await row('db-2').click();
@@ -149,8 +152,14 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await page.getByRole('button', { name: '继续' }).click();
   const results = page.getByRole('dialog', { name: '操作结果' });
   expect(await results.getByRole('status').innerText()).toMatch(/成功\s*1\s*个\s*失败\s*1\s*个/);
-  await results.getByText('终端不存在').waitFor();
+  await results.getByText('db-4').waitFor();
   await press('Escape');
+  await shows('机房 db-1 db-4 办公室');
+  database.exec('DROP TRIGGER keep');
+  database.close();
+
+  // As another device would, by a sync.
+  await page.evaluate(() => window.terminal.delete('db4'));
   await shows('机房 db-1 办公室');
 
   // The keys go on where a row has gone.

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CloudService } from '../peers/cloud_service';
+import { PASSWORD, type Script, startScriptedServer } from '../peers/scripted_ssh';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const SECRET = 'a password that nobody may read';
@@ -21,6 +22,12 @@ afterAll(() => {
   service.close();
   for (const home of Object.values(homes)) removeHome(home);
 });
+
+/** Takes over what others have sent, then sends what is new here. */
+const sync = (program: Program) =>
+  program.page.evaluate(async () => {
+    if (await window.cloud.pull()) await window.cloud.push();
+  });
 
 const start = (name: keyof typeof homes) =>
   startProgram({ home: homes[name], display, env: { KV_TERM_CLOUD: address } });
@@ -75,10 +82,6 @@ function filesBelow(folder: string): string[] {
 test('two programs keep the same hosts though one is killed in the middle of its sync', async () => {
   let office = await start('office');
   const laptop = await start('laptop');
-  const sync = (program: Program) =>
-    program.page.evaluate(async () => {
-      if (await window.cloud.pull()) await window.cloud.push();
-    });
   try {
     for (const program of [office, laptop]) {
       expect(await program.page.evaluate(() => window.cloud.login('ada'))).toMatchObject({ ok: true });
@@ -103,5 +106,44 @@ test('two programs keep the same hosts though one is killed in the middle of its
   } finally {
     await office.stop();
     await laptop.stop();
+  }
+}, 120_000);
+
+test('a host that another device changes while it is open has its new name, and reconnects by its new password', async () => {
+  const script: Script = { shell: (channel) => channel.write(`${script.password ?? 'first'}> `) };
+  const server = await startScriptedServer(script);
+  const laptop = await start('laptop');
+  const office = await start('office');
+  try {
+    const { page } = office;
+    for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('ada'));
+    const login = { host: server.host, port: server.port, user: 'me', osType: 0, auType: 0, proxyType: 0 };
+    const save = (program: Program, name: string, pass: string) =>
+      program.page.evaluate(
+        async ({ name, ...fields }) => {
+          const saved = await window.terminal.flatList();
+          const old = saved.ok ? saved.data.find(({ port }) => port === fields.port) : undefined;
+          if (old) await window.terminal.update(old.id, { ...fields, name });
+          else await window.terminal.add({ ...fields, name });
+        },
+        { ...login, name, pass },
+      );
+    await save(office, 'web', PASSWORD);
+    for (const program of [office, laptop]) await sync(program);
+
+    await page.getByRole('treeitem', { name: 'web' }).dblclick();
+    await page.getByRole('button', { name: '信任并连接' }).click();
+    await page.getByText('first>').waitFor();
+
+    script.password = 'second';
+    await save(laptop, 'shop', script.password);
+    for (const program of [laptop, office]) await sync(program);
+    await page.getByRole('treeitem', { name: 'shop' }).waitFor();
+    await page.locator('.tab-card', { hasText: 'shop' }).waitFor();
+    await page.locator('.terminal-pane').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '重新连接' }).click();
+    await page.getByText('second>').waitFor();
+  } finally {
+    await Promise.all([office.stop(), laptop.stop(), server.close()]);
   }
 }, 120_000);

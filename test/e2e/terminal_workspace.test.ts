@@ -34,7 +34,6 @@ beforeAll(async () => {
       { host: changing.host, port: changing.port, user: 'me', pass: PASSWORD },
     ] as const,
   );
-  await page.getByRole('button', { name: '刷新' }).click();
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.stop(), changing.close()]);
@@ -166,7 +165,6 @@ test('a login that servers share is corrected where it was refused, and they go 
     },
     [changing.host, changing.port] as const,
   );
-  await page.getByRole('button', { name: '刷新' }).click();
   await openHost('共用登录');
   const form = page.getByRole('dialog', { name: '修改登录凭据' });
   await form.getByRole('button', { name: '编辑' }).click();

@@ -1,0 +1,53 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { expect, test, vi } from 'vitest';
+import type { RecordList } from '../../types/record_list';
+import { useHostsStore } from './hosts';
+import { TabType, useTerminalStore } from './terminal';
+
+vi.mock('../locales', () => ({ t: (path: string) => path }));
+
+let saved = [{ id: '1', name: 'old', pass: 'old' }];
+const answers: (() => void)[] = [];
+let tell = (_: RecordList[]) => {};
+vi.stubGlobal('window', {
+  terminal: {
+    list() {
+      const answer = { ok: true, data: { groups: [], ungroupedTerminals: saved } };
+      return new Promise((resolve) => answers.push(() => resolve(answer)));
+    },
+  },
+  records_callbacks: { on: (listener: typeof tell) => (tell = listener) },
+});
+const answer = async () => {
+  await vi.waitUntil(() => answers.length > 0);
+  for (const give of answers.splice(0)) give();
+};
+
+test('whoever waits for the hosts gets what is saved at the call, and open servers connect by it', async () => {
+  setActivePinia(createPinia());
+  const [hosts, terminal] = [useHostsStore(), useTerminalStore()];
+  for (const id of ['1', 'not saved']) {
+    const server = { key: id, id, name: 'old', iconName: '', params: { pass: 'old' } as never };
+    terminal.setServerList(server, TabType.terminal);
+  }
+  const shown = () => terminal.serverList.map(({ name, params }) => [name, params.pass]);
+
+  await vi.waitUntil(() => answers.length > 0);
+  saved = [{ id: '1', name: 'new', pass: 'new' }];
+  let done = false;
+  const reloaded = hosts.reload().then(() => (done = true));
+  await answer();
+  expect([done, shown()[0]]).toEqual([false, ['old', 'old']]);
+  await answer();
+  await reloaded;
+  expect(shown()).toEqual([
+    ['new', 'new'],
+    ['old', 'old'],
+  ]);
+
+  saved = [];
+  tell(['hosts']);
+  await answer();
+  await vi.waitUntil(() => hosts.hosts.length === 0);
+  expect(shown()[0]).toEqual(['new', 'new']);
+});
