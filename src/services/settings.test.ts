@@ -70,6 +70,8 @@ test('a change is stored and waits for the other devices, the latest of each set
 const interval = { error: 'SSH 心跳间隔须为 1～3600 秒的整数', code: 'SSH_KEEPALIVE_INTERVAL_INVALID' };
 const status = { error: 'SSH 心跳开关无效', code: 'SSH_KEEPALIVE_STATUS_INVALID' };
 const permission = { error: 'Agent权限模式必须使用专用设置接口' };
+const invalid = (key: string) => ({ error: `配置项 ${key} 的值无效` });
+const conversations = { error: 'Agent会话保留数量参数错误' };
 const missing = (key: string) => ({ error: `配置项 ${key} 不存在` });
 const theme = { error: '无效的终端主题请求。', code: 'TERMINAL_THEME_INVALID' };
 const startupPage = { error: '无效的启动页面请求。', code: 'STARTUP_PAGE_INVALID' };
@@ -95,7 +97,13 @@ test.each([
   [() => Settings.setCloseAction(2), { error: '关闭行为只支持 0 或 1' }],
   [() => page.setSftpRememberLastDir(true), { error: '记住上次目录只支持 0 或 1' }],
   [() => Settings.setAgentHistoryRetentionMode('never'), { error: 'Agent历史保存模式错误' }],
-  [() => Settings.setAgentHistoryMaxConversations(1001), { error: 'Agent会话保留数量参数错误' }],
+  [() => Settings.setAgentHistoryMaxConversations(0), conversations],
+  [() => Settings.set('app.agent.history.maxConversations', 0), conversations],
+  [() => Settings.set('app.agent.history', { maxConversations: 0, retentionMode: 'count' }), conversations],
+  [() => page.setLanguage(42), invalid('app.ui.language')],
+  [() => Settings.set('app.ui.language', 42), invalid('app.ui.language')],
+  [() => Settings.set('app.ui', { theme: 'dark' }), invalid('app.ui.language')],
+  [() => page.setAutoLaunch(true), invalid('app.system.autoLaunch')],
   [() => page.setAgentHistoryEventRetentionDays('30'), { error: 'Agent事件保留天数参数错误' }],
   [() => Settings.setAgentHistoryArtifactTtlDays(0), { error: 'Agent Artifact保留天数参数错误' }],
   [() => Settings.setAgentPermissionMode('root'), { error: 'Agent权限模式错误' }],

@@ -9,7 +9,6 @@ import { readStartupPage, type StartupPage, writeStartupPage } from '../class/se
 import { getSync, setSync, setSyncCron } from '../class/settings/sync_settings';
 import { getSystemFontFamilies } from '../class/settings/system_fonts';
 import {
-  setAgentHistoryRule,
   setAgentPermissionMode,
   setAutoLaunch,
   setCloseAction,
@@ -17,7 +16,7 @@ import {
 } from '../class/settings/system_settings';
 import { readTerminalTheme, writeTerminalTheme } from '../class/settings/terminal_theme_preferences';
 import { common, requireHandle } from '../common/common';
-import { CodedError, Refusal } from '../common/errors';
+import { CodedError } from '../common/errors';
 import type { TerminalThemeSettings } from '../rules/terminal_theme';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
@@ -78,10 +77,7 @@ export class Settings extends ServiceBase {
   }
 
   static setSftpRememberLastDir(value: number) {
-    return answer(() => {
-      if (value !== 0 && value !== 1) throw new Refusal('记住上次目录只支持 0 或 1');
-      writeSetting('app.terminal.sftp.rememberLastDir', value);
-    });
+    return Settings.set('app.terminal.sftp.rememberLastDir', value);
   }
 
   static setViewMode(value: number) {
@@ -96,19 +92,19 @@ export class Settings extends ServiceBase {
   }
 
   static setAgentHistoryRetentionMode(value: string) {
-    return changeHistoryRule('retentionMode', value);
+    return Settings.set('app.agent.history.retentionMode', value);
   }
 
   static setAgentHistoryMaxConversations(value: number) {
-    return changeHistoryRule('maxConversations', value);
+    return Settings.set('app.agent.history.maxConversations', value);
   }
 
   static setAgentHistoryEventRetentionDays(value: number) {
-    return changeHistoryRule('eventRetentionDays', value);
+    return Settings.set('app.agent.history.eventRetentionDays', value);
   }
 
   static setAgentHistoryArtifactTtlDays(value: number) {
-    return changeHistoryRule('artifactTtlDays', value);
+    return Settings.set('app.agent.history.artifactTtlDays', value);
   }
 
   static setAgentPermissionMode(value: string) {
@@ -190,8 +186,4 @@ async function answerWith<T>(
     console.error(failure);
     return ServiceBase.err(error, code);
   }
-}
-
-function changeHistoryRule(...change: Parameters<typeof setAgentHistoryRule>) {
-  return answer(() => setAgentHistoryRule(...change));
 }

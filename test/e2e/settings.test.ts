@@ -26,7 +26,7 @@ async function killWhileChanging(program: Program, from: number): Promise<number
     const { confirm } = window as unknown as { confirm(value: number): void };
     void (async () => {
       for (let value = from + 1; ; value++) {
-        const answer = await window.settings.setViewMode(value);
+        const answer = await window.settings.setTerminalKeepAliveInterval(value);
         if (answer.ok) confirm(value);
       }
     })();
@@ -37,15 +37,15 @@ async function killWhileChanging(program: Program, from: number): Promise<number
 }
 
 test('a program killed in the middle of its changes has lost none that it confirmed', async () => {
-  let last = 0;
+  const first = 60;
+  let last = first;
   for (let kills = 0; kills < 3; kills++) {
     const confirmed = await killWhileChanging(await startProgram({ home, display }), last);
     const { app } = JSON.parse(readFileSync(join(home, 'data/config.json'), 'utf8'));
-    expect(app.ftp.viewMode).toBeGreaterThanOrEqual(confirmed);
-    // The second of the two that change together: the first may stand unconfirmed.
-    last = app.ftp.viewMode;
+    last = app.terminal.keepAlive.interval;
+    expect(last).toBeGreaterThanOrEqual(confirmed);
   }
-  expect(last).toBeGreaterThan(0);
+  expect(last).toBeGreaterThan(first);
 }, 180_000);
 
 test('a damaged document of the device costs only its own settings, and keeps its every byte', async () => {

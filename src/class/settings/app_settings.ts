@@ -1,14 +1,14 @@
 /** The settings under `app`: what the page reads of them, and the one way in which it writes them. */
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
+import { normalizeSshKeepAliveInterval } from '../../rules/keepalive';
+import { isPlainRecord } from '../../rules/records';
+import { SETTING_RULES, type SettingRule } from '../../rules/settings';
 import type { AppSettings } from '../../types/app_settings';
 import type { RuntimeInfo } from '../../types/window_control';
 import { addQueue } from '../cloud/queue';
 import { getLockAccount } from '../lock_screen/lock_screen';
-import { isSshKeepAliveInterval, normalizeSshKeepAliveInterval } from '../ssh/keepalive';
 
-const KEEPALIVE_INTERVAL = 'app.terminal.keepAlive.interval';
-const KEEPALIVE_ENABLED = 'app.terminal.keepAlive.enabled';
 const PERMISSION_MODE = 'app.agent.permissionMode';
 
 /** The settings as they hold now; nothing of what it corrects is written back. */
@@ -45,7 +45,8 @@ function readLockStatus(stored: number): number {
  * the marks of this installation lie outside `app`, where neither the page nor another device writes.
  */
 export function writeSetting(key: string, value: unknown): void {
-  const accepted = acceptSetting(key, value);
+  if (holdsPermissionMode(key)) throw new Refusal('Agent权限模式必须使用专用设置接口');
+  const accepted = requireSetting(key, value);
   if (!key.startsWith('app.') || !requireHandle('store').has(key)) throw new Refusal(`配置项 ${key} 不存在`);
   saveSetting(key, accepted);
 }
@@ -73,18 +74,28 @@ export function restoreSetting(key: string, value: unknown): void {
   });
 }
 
-function acceptSetting(key: string, value: unknown): unknown {
-  if (holdsPermissionMode(key)) throw new Refusal('Agent权限模式必须使用专用设置接口');
-  if (key === KEEPALIVE_INTERVAL) {
-    // The page's field gives its text.
-    const seconds = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-    if (isSshKeepAliveInterval(seconds)) return seconds;
-    throw new CodedError('SSH 心跳间隔须为 1～3600 秒的整数', 'SSH_KEEPALIVE_INTERVAL_INVALID');
-  }
-  if (key === KEEPALIVE_ENABLED && value !== 0 && value !== 1) {
-    throw new CodedError('SSH 心跳开关无效', 'SSH_KEEPALIVE_STATUS_INVALID');
+/**
+ * The value as it is stored, when the rules allow it. One that replaces several settings at once needs a
+ * valid value for each of them.
+ */
+export function requireSetting(key: string, value: unknown): unknown {
+  const rule = SETTING_RULES.get(key);
+  if (rule) return accept(rule, key, value);
+  for (const [path, inner] of SETTING_RULES) {
+    if (path.startsWith(`${key}.`) && requireHandle('store').has(path))
+      accept(inner, path, memberOf(value, path.slice(key.length + 1)));
   }
   return value;
+}
+
+function accept({ accepts, read, refusal, code }: SettingRule, key: string, value: unknown): unknown {
+  if (accepts(value)) return read ? read(value) : value;
+  const reason = refusal ?? `配置项 ${key} 的值无效`;
+  throw code ? new CodedError(reason, code) : new Refusal(reason);
+}
+
+function memberOf(value: unknown, path: string): unknown {
+  return path.split('.').reduce((part, name) => (isPlainRecord(part) ? part[name] : undefined), value);
 }
 
 /** Also true for the members above it, whose replacement would replace it too. */

@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
-import { getSshKeepAliveIntervalMs } from './keepalive';
+import { getSshKeepAliveIntervalMs } from '../../rules/keepalive';
 
 /** All that one SSH connection needs; made anew for each, never stored. */
 export interface SshConnectOptions {

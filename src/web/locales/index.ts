@@ -3,11 +3,8 @@ import { localeContextKey } from 'element-plus';
 import type { Language } from 'element-plus/es/locale';
 import { type App, computed, shallowRef } from 'vue';
 import { createI18n } from 'vue-i18n';
+import { LOCALES, type Locale } from '../../rules/settings';
 import type { TextArguments, TextPath } from './paths';
-
-/** In the order in which the settings offer them. */
-export const LOCALES = ['zh-CN', 'en-US', 'zh-HK'] as const;
-export type Locale = (typeof LOCALES)[number];
 
 /** Page storage keeps the language of last time, since the settings arrive only after the first picture. */
 const STORAGE_KEY = 'LANGUAGE';

@@ -1,12 +1,10 @@
 import { usePreferredDark } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, watch } from 'vue';
+import { THEMES, type Theme } from '../../rules/settings';
 import type { ServiceResult } from '../../types/service_result';
 import { failedResult } from '../failure';
 import { useSaveQueue } from './save_queue';
-
-export const THEMES = ['light', 'dark', 'system'] as const;
-export type Theme = (typeof THEMES)[number];
 
 /** Page storage keeps the theme of last time, since the settings arrive only after the first picture. */
 const STORAGE_KEY = 'THEME';

@@ -6,9 +6,14 @@ export function isSshKeepAliveInterval(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= LONGEST_INTERVAL;
 }
 
-/** Settings files of earlier versions and other devices hold texts and numbers out of range. */
+/** The page's field and earlier versions give a number's text. */
+export function readSeconds(value: unknown): unknown {
+  return typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+}
+
+/** Settings files of earlier versions and other devices hold numbers out of range too. */
 export function normalizeSshKeepAliveInterval(value: unknown): number {
-  const seconds = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  const seconds = readSeconds(value);
   return isSshKeepAliveInterval(seconds) ? seconds : DEFAULT_INTERVAL;
 }
 

@@ -1,0 +1,87 @@
+/** What each setting may hold, whichever call writes it. A new setting joins with one line. */
+import { isSshKeepAliveInterval, readSeconds } from './keepalive';
+import { AGENT_PERMISSION_MODES } from './permission_modes';
+import { isPlainRecord } from './records';
+
+export const THEMES = ['light', 'dark', 'system'] as const;
+export type Theme = (typeof THEMES)[number];
+
+/** In the order in which the settings offer them. */
+export const LOCALES = ['zh-CN', 'en-US', 'zh-HK'] as const;
+export type Locale = (typeof LOCALES)[number];
+
+export interface SettingRule {
+  accepts(value: unknown): boolean;
+  /** What is stored of an accepted value; without it the value itself. */
+  read?(value: unknown): unknown;
+  /** Why another value is refused, in words of its own. */
+  refusal?: string;
+  code?: string;
+}
+
+const oneOf = (...values: readonly unknown[]): SettingRule => ({
+  accepts: (value) => values.includes(value),
+});
+const wholeNumberUpTo = (most: number): SettingRule => ({
+  accepts: (value) => Number.isInteger(value) && Number(value) >= 1 && Number(value) <= most,
+});
+
+const SWITCH = oneOf(0, 1);
+const MARK = oneOf(true, false);
+const CLOSE_ACTION = { ...SWITCH, refusal: '关闭行为只支持 0 或 1' };
+/** Always ask, replace, skip. */
+const CONFLICT_STRATEGY = oneOf(0, 1, 2);
+/** A list, a grid. */
+const VIEW_MODE = oneOf(0, 1);
+/** Whoever reads the table looks at each binding in it. */
+const SHORTCUTS: SettingRule = { accepts: isPlainRecord };
+
+const RULES: Record<string, SettingRule> = {
+  'app.system.autoLaunch': SWITCH,
+  'app.system.exitAction': CLOSE_ACTION,
+  'app.system.closeActionByPlatform.win32': CLOSE_ACTION,
+  'app.system.closeActionByPlatform.darwin': CLOSE_ACTION,
+  'app.system.closeActionByPlatform.linux': CLOSE_ACTION,
+  'app.system.closeActionMigrated': MARK,
+  'app.system.exitTips': SWITCH,
+  'app.system.updateTips': SWITCH,
+  'app.ui.theme': oneOf(...THEMES),
+  'app.ui.language': oneOf(...LOCALES),
+  'app.lockScreen.enabled': SWITCH,
+  'app.terminal.explorerPosition': oneOf('hidden', 'left', 'bottom', 'right'),
+  'app.terminal.explorerPositionCustomized': MARK,
+  'app.terminal.keepAlive.enabled': {
+    ...SWITCH,
+    refusal: 'SSH 心跳开关无效',
+    code: 'SSH_KEEPALIVE_STATUS_INVALID',
+  },
+  'app.terminal.keepAlive.interval': {
+    accepts: (value) => isSshKeepAliveInterval(readSeconds(value)),
+    read: readSeconds,
+    refusal: 'SSH 心跳间隔须为 1～3600 秒的整数',
+    code: 'SSH_KEEPALIVE_INTERVAL_INVALID',
+  },
+  'app.terminal.rightMenu.autoExpand.enabled': SWITCH,
+  'app.terminal.rightMenu.autoExpand.id': oneOf('monitor'),
+  'app.terminal.sftp.conflictStrategy': CONFLICT_STRATEGY,
+  'app.terminal.sftp.viewMode': VIEW_MODE,
+  'app.terminal.sftp.rememberLastDir': { ...SWITCH, refusal: '记住上次目录只支持 0 或 1' },
+  'app.ftp.conflictStrategy': CONFLICT_STRATEGY,
+  'app.ftp.viewMode': VIEW_MODE,
+  'app.agent.permissionMode': { ...oneOf(...AGENT_PERMISSION_MODES), refusal: 'Agent权限模式错误' },
+  'app.agent.history.retentionMode': { ...oneOf('count', 'forever'), refusal: 'Agent历史保存模式错误' },
+  'app.agent.history.maxConversations': {
+    ...wholeNumberUpTo(1000),
+    refusal: 'Agent会话保留数量参数错误',
+  },
+  'app.agent.history.eventRetentionDays': { ...wholeNumberUpTo(365), refusal: 'Agent事件保留天数参数错误' },
+  'app.agent.history.artifactTtlDays': { ...wholeNumberUpTo(365), refusal: 'Agent Artifact保留天数参数错误' },
+  'app.mainMenu.visible.panel': SWITCH,
+  'app.mainMenu.visible.terminal': SWITCH,
+  'app.mainMenu.visible.ftp': SWITCH,
+  'app.shortcuts.overrides.win32': SHORTCUTS,
+  'app.shortcuts.overrides.darwin': SHORTCUTS,
+  'app.shortcuts.overrides.linux': SHORTCUTS,
+};
+
+export const SETTING_RULES: ReadonlyMap<string, SettingRule> = new Map(Object.entries(RULES));
