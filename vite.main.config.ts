@@ -19,5 +19,5 @@ export default defineConfig({
       },
     },
   },
-  ssr: { noExternal: ['drizzle-orm', 'p-limit'] },
+  ssr: { noExternal: ['drizzle-orm', 'p-limit', 'yocto-queue'] },
 });

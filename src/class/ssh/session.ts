@@ -1,5 +1,6 @@
 import type { Client } from 'ssh2';
 import { sendToPage } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { type SshStatus, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import { type ConnectionError, SshConnection } from './connection';
 import type { SshConnectOptions } from './options';
@@ -43,7 +44,7 @@ export abstract class SshSession {
   /** Closes everything at once and without an event. Closing twice is harmless. */
   disconnect(): void {
     // Whatever is called back while the rest closes must find the session ended.
-    this.over.abort();
+    this.over.abort(new Refusal('Connection closed'));
     this.connection?.destroy();
   }
 

@@ -7,22 +7,22 @@ import { PERSON, prepareConnection } from './prepare';
 import type { SshSession } from './session';
 
 /** All sessions of one kind, from the start of their handshake to their end. */
-export class SessionList<Session extends SshSession> {
+export class SessionList<Session extends SshSession, Details extends unknown[] = []> {
   private readonly sessions = new Map<string, Session>();
   /** Ends what is still being prepared. */
   private preparing = new AbortController();
 
-  constructor(private readonly Kind: new (id: string) => Session) {}
+  constructor(private readonly Kind: new (id: string, ...details: Details) => Session) {}
 
   /** Gives the session as soon as its handshake has begun; the rest arrives as events. */
-  async open(fields: HostAccess): Promise<Session> {
+  async open(fields: HostAccess, ...details: Details): Promise<Session> {
     const { signal } = this.preparing;
     const options = await prepareConnection(fields, PERSON, signal);
     if (signal.aborted) {
       options.transport?.destroy();
       throw new CodedError('连接已取消', 'SSH_CONNECTION_CANCELLED');
     }
-    const session = new this.Kind(newId());
+    const session = new this.Kind(newId(), ...details);
     try {
       session.begin(options);
     } catch (error) {
@@ -33,8 +33,8 @@ export class SessionList<Session extends SshSession> {
     return session;
   }
 
-  async openSaved(hostId: string): Promise<Session> {
-    return this.open(requireSavedHost(hostId));
+  async openSaved(hostId: string, ...details: Details): Promise<Session> {
+    return this.open(requireSavedHost(hostId), ...details);
   }
 
   get(id: string): Session | undefined {
@@ -45,9 +45,14 @@ export class SessionList<Session extends SshSession> {
     return this.sessions.values();
   }
 
-  closeAll(): void {
+  /** Those that were asked for and have no handshake yet never begin it. */
+  cancelPreparing(): void {
     this.preparing.abort();
     this.preparing = new AbortController();
+  }
+
+  closeAll(): void {
+    this.cancelPreparing();
     for (const session of this.sessions.values()) session.disconnect();
   }
 }

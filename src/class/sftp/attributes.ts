@@ -1,0 +1,103 @@
+/** Who owns a remote file, and who may do what with it. */
+import { posix } from 'node:path';
+import type { Stats } from 'ssh2';
+import { Refusal } from '../../common/errors';
+import { timeText } from './listing';
+import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
+import { CommandFailure, type SftpSession } from './session';
+import { inSession } from './sessions';
+import type { RemoteAttributes, RemoteUser } from './types';
+
+export async function readAttributes(termId: string, path: string): Promise<RemoteAttributes> {
+  requirePath(path, '文件路径不能为空');
+  return inSession(termId, async (files, session) => {
+    const found = await files.find(path);
+    if (!found) throw new Refusal('文件不存在');
+    const { size, uid, gid, mode, atime, mtime } = found;
+    const [user, group] = await Promise.all([userName(session, uid), groupName(session, gid)]);
+    return {
+      name: posix.basename(path),
+      path,
+      size,
+      type: typeOf(found),
+      mode: (mode & 0o7777).toString(8).padStart(4, '0'),
+      atime: timeText(atime),
+      mtime: timeText(mtime),
+      user,
+      group,
+      uid,
+      gid,
+    };
+  });
+}
+
+function typeOf(found: Stats): RemoteAttributes['type'] {
+  if (found.isFile()) return 'file';
+  if (found.isDirectory()) return 'directory';
+  if (found.isSymbolicLink()) return 'symbolicLink';
+  if (found.isSocket()) return 'socket';
+  return found.isFIFO() ? 'fifo' : 'other';
+}
+
+async function userName(session: SftpSession, uid: number): Promise<string> {
+  return (await ask(session, `id -nu ${uid}`, '获取用户信息失败')) || String(uid);
+}
+
+/** Not every server has the program that also knows groups from elsewhere. */
+async function groupName(session: SftpSession, gid: number): Promise<string> {
+  const groups = await ask(session, `getent group ${gid} || cat /etc/group`, '获取用户组信息失败');
+  const found = groups.split('\n').map((line) => line.split(':'));
+  return found.find(([, , id]) => id === String(gid))?.[0] ?? String(gid);
+}
+
+/** The empty text when the server knows no answer. */
+async function ask(session: SftpSession, command: string, failure: string): Promise<string> {
+  try {
+    return await session.run(command);
+  } catch (error) {
+    if (error instanceof CommandFailure) return '';
+    throw new Refusal(failure);
+  }
+}
+
+/** Those that the server itself keeps. */
+export async function listUsers(termId: string): Promise<RemoteUser[]> {
+  const accounts = await inSession(termId, (_, session) => session.run('cat /etc/passwd'));
+  return accounts
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => line !== '' && !line.startsWith('#'))
+    .map((line) => {
+      const [user = '', , uid, gid, gecos = '', home = '', shell = ''] = line.split(':');
+      return { user, uid: Number(uid), gid: Number(gid), gecos, home, shell };
+    });
+}
+
+export async function changePermissions(
+  termId: string,
+  path: string,
+  mode: string,
+  uid: number,
+  gid: number,
+  recursive: boolean,
+): Promise<void> {
+  requirePath(path, '文件路径不能为空');
+  refuseRoot(path);
+  if (!/^[0-7]{3,4}$/.test(mode)) throw new Refusal(`无效的权限字符串: ${mode}`);
+  if (![uid, gid].every((id) => Number.isSafeInteger(id) && id >= 0)) throw new Refusal('无效的用户或用户组');
+  await inSession(termId, async (files, session) => {
+    if (!(await files.find(path))) throw new Refusal('文件或文件夹不存在');
+    const target = await files.realPath(path);
+    refuseRoot(target);
+    const change = (program: string, value: string) =>
+      session.run([program, ...(recursive ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
+    const owned = await files.stat(target);
+    // It also takes special bits away, which the mode then brings back.
+    if (owned.uid !== uid || owned.gid !== gid) await change('chown', `${uid}:${gid}`);
+    await change('chmod', mode);
+  });
+}
+
+function refuseRoot(path: string): void {
+  if (isSftpRemoteRootPath(path)) throw new Refusal('不支持修改远程根目录权限');
+}

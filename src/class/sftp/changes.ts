@@ -1,0 +1,93 @@
+/** Making, naming, moving and removing remote files and directories. */
+import { posix } from 'node:path';
+import { messageOf, Refusal } from '../../common/errors';
+import { escapePath, requireNoRoot, requirePath } from './remote_path';
+import { inSession } from './sessions';
+import type { PathResult } from './types';
+
+const TAKEN = '新文件或目录已存在';
+
+export async function createEntry(termId: string, path: string, isDirectory: boolean): Promise<void> {
+  requirePath(path, '路径不能为空');
+  await inSession(termId, async (files) => {
+    if (await files.findItself(path)) throw new Refusal('文件或目录已存在');
+    if (isDirectory) await files.makeDirectory(path);
+    else await files.withFile(path, 'create', async () => {});
+  });
+}
+
+export async function renameEntry(termId: string, oldPath: string, newPath: string): Promise<void> {
+  requirePath(oldPath, '旧路径不能为空');
+  requirePath(newPath, '新路径不能为空');
+  await inSession(termId, async (files) => {
+    if (!(await files.findItself(oldPath))) throw new Refusal('旧文件或目录不存在');
+    if (await files.findItself(newPath)) throw new Refusal(TAKEN);
+    await files.rename(oldPath, newPath);
+  });
+}
+
+/** A directory goes with all that is in it, a link alone. */
+export async function deleteEntry(termId: string, path: string): Promise<void> {
+  requirePath(path, '路径不能为空');
+  requireNoRoot(path);
+  await inSession(termId, async (files, session) => {
+    const entry = await files.findItself(path);
+    if (!entry) throw new Refusal('文件或目录不存在');
+    if (entry.isFile() || entry.isSymbolicLink()) return files.remove(path);
+    if (!entry.isDirectory()) throw new Refusal('不支持的文件类型');
+    // A link on the way may lead back to the top.
+    requireNoRoot(await files.realPath(path));
+    await session.run(`rm -rf -- ${escapePath(path)}`);
+  });
+}
+
+export const moveEntries = (termId: string, sources: string[], target: string) =>
+  eachInto(termId, sources, target, 'mv');
+
+export const copyEntries = (termId: string, sources: string[], target: string) =>
+  eachInto(termId, sources, target, 'cp -r');
+
+/** One command for each source, one after the other; a failure doesn't stop the rest. */
+async function eachInto(
+  termId: string,
+  sources: string[],
+  target: string,
+  command: string,
+): Promise<{ results: PathResult[] }> {
+  return inSession(termId, async (files, session) => {
+    if (!Array.isArray(sources) || sources.length === 0) throw new Refusal('源路径不能为空');
+    if (!target) throw new Refusal('目标路径不能为空');
+    const paths = sources.filter((path) => path && path !== target);
+    if (paths.length === 0) throw new Refusal('没有可执行的路径');
+    const intoDirectory = (await files.find(target))?.isDirectory();
+    // The commands would put each in the place of the one before.
+    if (paths.length > 1 && !intoDirectory) throw new Refusal('目标目录不存在');
+
+    const results: PathResult[] = [];
+    for (const path of paths) {
+      const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
+      const error = await failureOf(async () => {
+        if (await files.findItself(newPath)) throw new Refusal(TAKEN);
+        await session.run(`${command} ${operand(path)} ${operand(target)}`);
+      });
+      results.push({ path, ok: error === '', error });
+    }
+    const failed = results.filter(({ ok }) => !ok);
+    if (failed.length === 0) return { results };
+    const details = failed.map(({ path, error }) => `${path}：${error}`).join('；');
+    throw new Refusal(`${failed.length}/${paths.length} 个路径操作失败：${details}`);
+  });
+}
+
+/** The empty text when all went well. */
+async function failureOf(work: () => Promise<void>): Promise<string> {
+  try {
+    await work();
+    return '';
+  } catch (error) {
+    return messageOf(error) || '未知错误';
+  }
+}
+
+/** A relative path that begins with a dash would be read as an option. */
+const operand = (path: string) => escapePath(path.startsWith('-') ? `./${path}` : path);

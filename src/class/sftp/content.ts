@@ -1,0 +1,123 @@
+/** Whole remote files: texts for the editor, and pictures. */
+import { posix } from 'node:path';
+import { Refusal } from '../../common/errors';
+import type { RemoteFiles } from './remote_files';
+import { requirePath } from './remote_path';
+import { inSession } from './sessions';
+
+/** What is larger doesn't belong in an editor, and would have to fit into memory several times. */
+const MAX_BYTES = 4 * 1024 * 1024;
+/** Many servers take no more at once; with all of a file's pieces on their way the distance doesn't count. */
+const PIECE_BYTES = 32 * 1024;
+
+const PICTURES: Record<string, string> = {
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  svg: 'image/svg+xml',
+};
+
+export interface RemoteText {
+  text: string;
+  /** The file is no valid UTF-8, so saving the text would change more than was edited. */
+  readOnly: boolean;
+}
+
+export async function readText(termId: string, path: string): Promise<RemoteText> {
+  requirePath(path, '路径不能为空');
+  return inSession(termId, async (files) => {
+    const found = await files.find(path);
+    if (!found) throw new Refusal('文件或目录不存在');
+    if (!found.isFile()) throw new Refusal('请选择文件');
+    return decode(await readWhole(files, path, found.size));
+  });
+}
+
+/** The text takes the place of the old one within the same file, which keeps its owner, rights and links. */
+export async function writeText(termId: string, path: string, text: string): Promise<void> {
+  requirePath(path, '文件路径不能为空');
+  await inSession(termId, async (files) => {
+    const found = await files.find(path);
+    if (!found) throw new Refusal('写入的文件不存在');
+    if (!found.isFile()) throw new Refusal('路径不是文件');
+    await replaceContent(files, path, Buffer.from(text));
+  });
+}
+
+/** As a data URL. */
+export async function readPicture(termId: string, path: string): Promise<string> {
+  requirePath(path, '文件路径不能为空');
+  return inSession(termId, async (files) => {
+    const found = await files.stat(path);
+    if (!found.isFile()) throw new Refusal('只能预览文件');
+    const bytes = await readWhole(files, path, found.size);
+    const type = PICTURES[posix.extname(path).slice(1).toLowerCase()] ?? 'application/octet-stream';
+    return `data:${type};base64,${bytes.toString('base64')}`;
+  });
+}
+
+function decode(bytes: Buffer): RemoteText {
+  const read = (fatal: boolean) => new TextDecoder('utf-8', { fatal, ignoreBOM: true }).decode(bytes);
+  try {
+    return { text: read(true), readOnly: false };
+  } catch {
+    return { text: read(false), readOnly: true };
+  }
+}
+
+/** The size is what to expect: files of the system say 0 and hold something, and others grow. */
+async function readWhole(files: RemoteFiles, path: string, size: number): Promise<Buffer> {
+  requireSmall(size);
+  return files.withFile(path, 'read', async (file) => {
+    const pieces: Buffer[] = [];
+    let length = 0;
+    for (;;) {
+      const count = Math.max(1, Math.ceil((size - length) / PIECE_BYTES));
+      const asked = Array.from({ length: count }, (_, at) =>
+        files.read(file, length + at * PIECE_BYTES, PIECE_BYTES),
+      );
+      for (const piece of await Promise.all(asked)) {
+        if (piece.length === 0) return Buffer.concat(pieces);
+        pieces.push(piece);
+        length += piece.length;
+        requireSmall(length);
+        // What was asked for behind a short answer doesn't follow on it.
+        if (piece.length < PIECE_BYTES) break;
+      }
+    }
+  });
+}
+
+function requireSmall(size: number): void {
+  if (size > MAX_BYTES) throw new Refusal('文件过大，请使用下载功能');
+}
+
+/**
+ * Begins with what needs new room, so that a full disk costs nothing of the old text, and cuts off what is
+ * left of a longer one last.
+ */
+async function replaceContent(files: RemoteFiles, path: string, content: Buffer): Promise<void> {
+  await files.withFile(path, 'write', async (file) => {
+    const oldSize = await files.sizeOf(file);
+    const write = async (from: number, to: number) => {
+      const starts = Array.from(
+        { length: Math.ceil((to - from) / PIECE_BYTES) },
+        (_, at) => from + at * PIECE_BYTES,
+      );
+      await Promise.all(
+        starts.map((at) => files.write(file, at, content.subarray(at, Math.min(at + PIECE_BYTES, to)))),
+      );
+    };
+    try {
+      await write(oldSize, content.length);
+    } catch (error) {
+      await files.setSize(file, oldSize);
+      throw error;
+    }
+    await write(0, Math.min(oldSize, content.length));
+    if (oldSize > content.length) await files.setSize(file, content.length);
+  });
+}

@@ -1,0 +1,126 @@
+import ssh2, { type FileEntryWithStats, type SFTPWrapper, type Stats } from 'ssh2';
+import { Refusal } from '../../common/errors';
+
+const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;
+
+/** The server has refused a request, or didn't live to answer it. */
+export class RemoteFileError extends Refusal {
+  constructor(
+    message: string,
+    /** The protocol's number for the failure; none when the connection has gone. */
+    readonly code: unknown,
+  ) {
+    super(message);
+  }
+}
+
+/** A path that may not be looked at is no missing one. */
+function nullWhenMissing(error: unknown): null {
+  if (error instanceof RemoteFileError && error.code === STATUS_CODE.NO_SUCH_FILE) return null;
+  throw error;
+}
+
+type Answer<T> = (error?: Error | null, value?: T) => void;
+
+/** The file requests of one session, with promises for their answers. */
+export class RemoteFiles {
+  constructor(readonly channel: SFTPWrapper) {}
+
+  /** Of what a link leads to. */
+  stat(path: string): Promise<Stats> {
+    return this.ask((answer) => this.channel.stat(path, answer));
+  }
+
+  /** Of the path itself. */
+  lstat(path: string): Promise<Stats> {
+    return this.ask((answer) => this.channel.lstat(path, answer));
+  }
+
+  /** What is at the path, links followed; null when there is nothing. */
+  find(path: string): Promise<Stats | null> {
+    return this.stat(path).catch(nullWhenMissing);
+  }
+
+  /** The same of the path itself, so that a link to nowhere is something. */
+  findItself(path: string): Promise<Stats | null> {
+    return this.lstat(path).catch(nullWhenMissing);
+  }
+
+  realPath(path: string): Promise<string> {
+    return this.ask((answer) => this.channel.realpath(path, answer));
+  }
+
+  /** Without "." and "..", in the server's order. */
+  list(directory: string): Promise<FileEntryWithStats[]> {
+    return this.ask((answer) => this.channel.readdir(directory, answer));
+  }
+
+  makeDirectory(path: string): Promise<void> {
+    return this.ask((answer) => this.channel.mkdir(path, answer));
+  }
+
+  /** Fails when the new name exists: the extension that replaces it is never used. */
+  rename(path: string, newPath: string): Promise<void> {
+    return this.ask((answer) => this.channel.rename(path, newPath, answer));
+  }
+
+  /** A file, or a link itself. */
+  remove(path: string): Promise<void> {
+    return this.ask((answer) => this.channel.unlink(path, answer));
+  }
+
+  /** Opens a file for `use`, and closes it however that ends. */
+  async withFile<T>(path: string, mode: FileMode, use: (file: Buffer) => Promise<T>): Promise<T> {
+    const file = await this.ask<Buffer>((answer) => this.channel.open(path, MODES[mode], answer));
+    try {
+      return await use(file);
+    } finally {
+      await this.ask((answer) => this.channel.close(file, answer));
+    }
+  }
+
+  sizeOf(file: Buffer): Promise<number> {
+    return this.ask<Stats>((answer) => this.channel.fstat(file, answer)).then(({ size }) => size);
+  }
+
+  setSize(file: Buffer, size: number): Promise<void> {
+    return this.ask((answer) => this.channel.fsetstat(file, { size } as never, answer));
+  }
+
+  /** May give less than was asked for; nothing at the file's end. */
+  async read(file: Buffer, position: number, length: number): Promise<Buffer> {
+    const block = Buffer.allocUnsafe(length);
+    try {
+      const read = await this.ask<number>((answer) =>
+        this.channel.read(file, block, 0, length, position, answer),
+      );
+      return block.subarray(0, read);
+    } catch (error) {
+      if (error instanceof RemoteFileError && error.code === STATUS_CODE.EOF) return block.subarray(0, 0);
+      throw error;
+    }
+  }
+
+  write(file: Buffer, position: number, block: Buffer): Promise<void> {
+    return this.ask((answer) => this.channel.write(file, block, 0, block.length, position, answer));
+  }
+
+  private ask<T>(request: (answer: Answer<T>) => void): Promise<T> {
+    return new Promise((resolve, reject) => {
+      request((error, value) => {
+        if (error) reject(new RemoteFileError(error.message, (error as { code?: unknown }).code));
+        else resolve(value as T);
+      });
+    });
+  }
+}
+
+const MODES = {
+  read: OPEN_MODE.READ,
+  /** Leaves what is there until it is written over. */
+  write: OPEN_MODE.WRITE,
+  /** Fails when there is something. */
+  create: OPEN_MODE.WRITE | OPEN_MODE.CREAT | OPEN_MODE.EXCL,
+};
+
+type FileMode = keyof typeof MODES;

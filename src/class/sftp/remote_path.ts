@@ -1,0 +1,55 @@
+/** Paths on a server are POSIX paths, whatever this machine runs on. They go into commands as they are given. */
+import { posix } from 'node:path';
+import { Refusal } from '../../common/errors';
+
+export type EscapePath = (path: string) => string;
+
+/** One word for the server's shell, which reads nothing between single quotes. */
+export const escapePath: EscapePath = (path) => `'${path.replaceAll("'", "'\\''")}'`;
+
+/** Blanks alone are no path, though a name may begin and end with them. */
+export function requirePath(path: unknown, message: string): asserts path is string {
+  if (typeof path !== 'string' || path.trim() === '') throw new Refusal(message);
+}
+
+export function isSftpRemoteRootPath(remotePath: unknown): boolean {
+  return typeof remotePath === 'string' && remotePath !== '' && /^\/+$/.test(posix.normalize(remotePath));
+}
+
+export function requireNoRoot(remotePath: string): void {
+  if (isSftpRemoteRootPath(remotePath)) throw new Refusal('不支持操作远程根目录');
+}
+
+export interface ArchiveSource {
+  directory: string;
+  /** The only name at the top of the archive. */
+  basename: string;
+}
+
+export function getSftpArchiveSource(remotePath: string): ArchiveSource {
+  if (typeof remotePath !== 'string' || remotePath.trim() === '') throw new Refusal('远程路径不能为空');
+  requireNoRoot(remotePath);
+  const basename = posix.basename(remotePath);
+  if (basename === '.' || basename === '..') throw new Refusal('远程路径必须指向具体文件或目录');
+  return { directory: posix.dirname(remotePath), basename };
+}
+
+export function buildSftpArchiveCommand(
+  archivePath: string,
+  remotePath: string,
+  escapePath: EscapePath,
+): string {
+  const { directory, basename } = getSftpArchiveSource(remotePath);
+  return `tar -zcf ${escapePath(archivePath)} -C ${escapePath(directory)} -- ${escapePath(basename)}`;
+}
+
+/** Without leave to overwrite, files that exist stay, and the command fails on them. */
+export function buildSftpExtractCommand(
+  archivePath: string,
+  destinationPath: string,
+  escapePath: EscapePath,
+  allowOverwrite = true,
+): string {
+  const options = allowOverwrite ? '-zxf' : '-zkxf';
+  return `tar ${options} ${escapePath(archivePath)} -C ${escapePath(destinationPath)}`;
+}

@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto';
+import pLimit from 'p-limit';
+import type { Client } from 'ssh2';
+import { messageOf, Refusal } from '../../common/errors';
+import { type SshStatus, sshStatus } from '../../types/ssh_event';
+import { runCommand } from '../ssh/command';
+import type { SshConnectOptions } from '../ssh/options';
+import { SshSession } from '../ssh/session';
+import { RemoteFiles } from './remote_files';
+
+/** The person closes the session, its line is lost, or the program ends. */
+export type SessionEnd = 'closed' | 'lost' | 'quit';
+
+/** Servers allow ten channels on a connection. The files take one of them, and transfers need theirs. */
+const COMMANDS_AT_ONCE = 4;
+
+/** Ends some work of a session, which stays open until that is done, unless its line is lost. */
+type StopWork = (why: SessionEnd) => Promise<unknown>;
+
+/** The command ran, and said no. */
+export class CommandFailure extends Refusal {}
+
+/** A connection for remote files, with room for commands beside them. */
+export class SftpSession extends SshSession {
+  /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
+  readonly connectionKey: string;
+  /** Which server and user this is, in one text. */
+  endpoint = '';
+  private remoteFiles: RemoteFiles | undefined;
+  private closing: Promise<void> | undefined;
+  private readonly inTurn = pLimit(COMMANDS_AT_ONCE);
+  private readonly work = new Set<{ stop: StopWork | undefined }>();
+  /** Nobody can see the session any more, so it ends with its work. */
+  private abandoned = false;
+
+  constructor(id: string, connectionKey = `adhoc:${randomUUID()}`) {
+    super(id, 'sftp');
+    this.connectionKey = connectionKey;
+    this.ended.addEventListener('abort', () => {
+      if (!this.closing) void this.stopWork('lost');
+    });
+  }
+
+  /** Undefined before the session stands, and from the moment in which it is being closed. */
+  get files(): RemoteFiles | undefined {
+    return this.closing || this.ended.aborted ? undefined : this.remoteFiles;
+  }
+
+  override begin(options: SshConnectOptions): void {
+    this.endpoint = endpointOf(options.host, options.port, options.username);
+    super.begin(options);
+  }
+
+  /** Runs a command of the login's shell; gives what it prints, and fails with what it complains about. */
+  async run(command: string): Promise<string> {
+    const { client, ended } = this;
+    if (!client) throw new Refusal('未找到连接');
+    const run = () => runCommand(client, command, Number.POSITIVE_INFINITY, ended);
+    const { stdout, stderr, exitCode } = await this.inTurn(run).catch((error) => {
+      throw new Refusal(messageOf(error));
+    });
+    if (exitCode !== 0) throw new CommandFailure(stderr || `Command exited with code ${exitCode}`);
+    return stdout.trim();
+  }
+
+  /** For work that goes on without the page. Gives back the way to say that it is done. */
+  startWork(stop?: StopWork): () => void {
+    const work = { stop };
+    this.work.add(work);
+    return () => {
+      this.work.delete(work);
+      if (this.abandoned) this.abandon();
+    };
+  }
+
+  /** The page that opened the session has gone: closes it, or lets its work come to an end first. */
+  abandon(): void {
+    this.abandoned = true;
+    if (this.work.size === 0) void this.close('closed');
+  }
+
+  /** Ends the work first, and tells the page nothing. Closing several times is closing once. */
+  close(why: SessionEnd): Promise<void> {
+    this.closing ??= this.stopWork(why).then(() => this.disconnect());
+    return this.closing;
+  }
+
+  protected override open(client: Client): void {
+    client.sftp((error, channel) => {
+      if (this.closing || this.ended.aborted) return channel?.end();
+      if (error) return this.finish(sshStatus.ERROR, error.message);
+      this.remoteFiles = new RemoteFiles(channel);
+      // What can't be read ends the channel, and the close that follows reports it.
+      channel.on('error', () => {});
+      channel.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, 'Channel disconnected'));
+      this.opened();
+    });
+  }
+
+  protected override finish(status: SshStatus, message: string, level?: string): void {
+    if (this.closing) this.disconnect();
+    else super.finish(status, message, level);
+  }
+
+  private async stopWork(why: SessionEnd): Promise<void> {
+    await Promise.allSettled([...this.work].map(async ({ stop }) => stop?.(why)));
+  }
+}
+
+/** The same text for the same server, port and user; holds no secret. */
+export function endpointOf(host: string, port: number, user: string): string {
+  return JSON.stringify([host, port, user]);
+}

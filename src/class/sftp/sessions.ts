@@ -1,0 +1,78 @@
+import { Refusal } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import type { HostAccess } from '../../types/saved_host';
+import { onLocalIpcInvalidated } from '../local/caller';
+import { SessionList } from '../ssh/session_list';
+import { isConnectionKey } from './clipboard_payload';
+import type { RemoteFiles } from './remote_files';
+import { type SessionEnd, SftpSession } from './session';
+
+/** The sessions for remote files, by the ids under which the page knows them. */
+export class SftpSessions {
+  private readonly list = new SessionList<SftpSession, [connectionKey?: string]>(SftpSession);
+
+  /** Gives the session as soon as its handshake has begun; the rest arrives as events. */
+  async open(fields: HostAccess, connectionKey?: string): Promise<SftpSession> {
+    if (connectionKey !== undefined && !isConnectionKey(connectionKey)) {
+      throw new Refusal('服务器连接标识无效');
+    }
+    return this.list.open(fields, connectionKey);
+  }
+
+  openSaved(hostId: string): Promise<SftpSession> {
+    return this.list.openSaved(hostId, `terminal:${hostId}`);
+  }
+
+  /** Only while its files can be reached. A session that is opened anew is another one, with another id. */
+  get(id: string): SftpSession | undefined {
+    const session = this.list.get(id);
+    return session?.files && session;
+  }
+
+  /** Those whose files can be reached, in the order in which they were opened. */
+  all(): SftpSession[] {
+    return [...this.list.all()].filter(({ files }) => files);
+  }
+
+  /** Also one that is still connecting; done once it is closed. */
+  async close(id: string, why: SessionEnd = 'closed'): Promise<void> {
+    await this.list.get(id)?.close(why);
+  }
+
+  /** The page that opened them has gone. */
+  abandonAll(): void {
+    this.list.cancelPreparing();
+    for (const session of this.list.all()) session.abandon();
+  }
+
+  async quit(): Promise<void> {
+    this.list.cancelPreparing();
+    await Promise.all([...this.list.all()].map((session) => session.close('quit')));
+  }
+}
+
+export const sftpSessions = lazy(() => {
+  const sessions = new SftpSessions();
+  onLocalIpcInvalidated(() => sessions.abandonAll());
+  onQuit(() => sessions.quit());
+  return sessions;
+});
+
+/**
+ * Does something in a session whose files can be reached. Should the page go away meanwhile, it is done to
+ * its end all the same, so that nothing is left half written.
+ */
+export async function inSession<T>(
+  termId: string,
+  work: (files: RemoteFiles, session: SftpSession) => Promise<T>,
+): Promise<T> {
+  const session = sftpSessions().get(termId);
+  if (!session?.files) throw new Refusal('未找到连接');
+  const done = session.startWork();
+  try {
+    return await work(session.files, session);
+  } finally {
+    done();
+  }
+}

@@ -1,0 +1,218 @@
+import { changePermissions, listUsers, readAttributes } from '../class/sftp/attributes';
+import { copyEntries, createEntry, deleteEntry, moveEntries, renameEntry } from '../class/sftp/changes';
+import { readPicture, readText, writeText } from '../class/sftp/content';
+import {
+  forgetRemoteDirectory,
+  lastRemoteDirectory,
+  rememberRemoteDirectory,
+} from '../class/sftp/last_directory';
+import { listDirectory } from '../class/sftp/listing';
+import { sftpSessions } from '../class/sftp/sessions';
+import { transfers } from '../class/transfer/transfers';
+import type {
+  TransferAction,
+  TransferConfirmation,
+  TransferIdentity,
+  TransferSessionChoice,
+  TransferSourceQuery,
+} from '../class/transfer/types';
+import type { HostAccess } from '../types/saved_host';
+import type { ServiceResult } from '../types/service_result';
+import { answerTransfer } from './answer_transfer';
+import { answer, ServiceBase } from './base';
+
+/**
+ * Files on servers. A session is known by its `termId`; what becomes of it arrives on `sftp_callbacks`, and
+ * what becomes of transfers on `sftp_transfer_callbacks`.
+ */
+export class Sftp extends ServiceBase {
+  /**
+   * Answers while the handshake is still running. The key says which server this is, so that sessions of one
+   * server know each other: "terminal:" and the id of a saved host.
+   */
+  static connection(params: HostAccess, connectionKey?: string): Promise<ServiceResult<string>> {
+    return answer(async () => (await sftpSessions().open(params, connectionKey)).id);
+  }
+
+  static connectionById(hostId: string): Promise<ServiceResult<string>> {
+    return answer(async () => (await sftpSessions().openSaved(hostId)).id);
+  }
+
+  /** Cancels the session's transfers first. A session that has gone already is closed too. */
+  static disconnect(termId: string) {
+    return answerTransfer(() => sftpSessions().close(termId));
+  }
+
+  static readdir(termId: string, location: string) {
+    return answer(() => listDirectory(termId, location));
+  }
+
+  static create(termId: string, filename: string, isDirectory: boolean) {
+    return answer(() => createEntry(termId, filename, isDirectory));
+  }
+
+  static rename(termId: string, oldName: string, newName: string) {
+    return answer(() => renameEntry(termId, oldName, newName));
+  }
+
+  static delete(termId: string, filename: string) {
+    return answer(() => deleteEntry(termId, filename));
+  }
+
+  static move(termId: string, srcs: string[], dest: string) {
+    return answer(() => moveEntries(termId, srcs, dest));
+  }
+
+  static copy(termId: string, srcs: string[], dest: string) {
+    return answer(() => copyEntries(termId, srcs, dest));
+  }
+
+  /** `readOnly` marks a file that can't be saved as text without damage. */
+  static async readFile(
+    termId: string,
+    filename: string,
+  ): Promise<ServiceResult<string> & { readOnly?: true }> {
+    const result = await answer(() => readText(termId, filename));
+    if (!result.ok) return result;
+    const { text, readOnly } = result.data;
+    return readOnly ? { ...Sftp.ok(text), readOnly } : Sftp.ok(text);
+  }
+
+  static writeFile(termId: string, filename: string, content: string) {
+    return answer(() => writeText(termId, filename, content));
+  }
+
+  static previewImage(termId: string, filepath: string) {
+    return answer(() => readPicture(termId, filepath));
+  }
+
+  static attr(termId: string, filename: string) {
+    return answer(() => readAttributes(termId, filename));
+  }
+
+  static getUsers(termId: string) {
+    return answer(() => listUsers(termId));
+  }
+
+  static updateFilePermissions(
+    termId: string,
+    path: string,
+    modeStr: string,
+    uid: number,
+    gid: number,
+    recursive: boolean,
+  ) {
+    return answer(() => changePermissions(termId, path, modeStr, uid, gid, recursive));
+  }
+
+  /** These three take the id of a saved host, not of a session. */
+  static getLastDirectory(terminalId: string) {
+    return answer(() => lastRemoteDirectory(terminalId));
+  }
+
+  static rememberLastDirectory(terminalId: string, directory: string) {
+    return answer(() => rememberRemoteDirectory(terminalId, directory));
+  }
+
+  static forgetLastDirectory(terminalId: string) {
+    return answer(() => forgetRemoteDirectory(terminalId));
+  }
+
+  static resolveTransferSource(query: TransferSourceQuery) {
+    return answerTransfer(() => transfers().resolveSource(query));
+  }
+
+  static listTransferSources() {
+    return answerTransfer(() => transfers().listSources());
+  }
+
+  static listTransferTasks(query: { sourceId: string }) {
+    return answerTransfer(() => transfers().listTasks(query));
+  }
+
+  static controlTransfer(request: TransferIdentity & { action: TransferAction }) {
+    return answerTransfer(() => transfers().control(request));
+  }
+
+  static removeTransfer(request: TransferIdentity) {
+    return answerTransfer(() => transfers().remove(request));
+  }
+
+  static openTransferLocal(request: TransferIdentity) {
+    return answerTransfer(() => transfers().openLocal(request));
+  }
+
+  static getTransferRemoteLocation(request: TransferSessionChoice) {
+    return answerTransfer(() => transfers().remoteLocation(request));
+  }
+
+  static prepareTransferRetry(request: TransferSessionChoice) {
+    return answerTransfer(() => transfers().prepareRetry(request));
+  }
+
+  static retryTransfer(request: TransferSessionChoice & TransferConfirmation) {
+    return answerTransfer(() => transfers().retry(request));
+  }
+
+  /** Asks for the files (0) or the folders (1) to upload. */
+  static checkUploadConflict(termId: string, remoteDir: string, openType: number) {
+    return answerTransfer(() => transfers().chooseUpload(termId, remoteDir, openType));
+  }
+
+  static checkUploadConflictForPaths(termId: string, remoteDir: string, uploadFiles: string[]) {
+    return answerTransfer(() => transfers().checkUpload(termId, remoteDir, uploadFiles));
+  }
+
+  /** Asks for the folder to download to. */
+  static checkDownloadConflict(termId: string, remotePaths: string[]) {
+    return answerTransfer(() => transfers().chooseDownload(termId, remotePaths));
+  }
+
+  static checkDownloadConflictForPaths(termId: string, localDirectory: string, remotePaths: string[]) {
+    return answerTransfer(() => transfers().checkDownload(termId, localDirectory, remotePaths));
+  }
+
+  /** Answers once the files are queued. Without a confirmation nothing that exists is replaced. */
+  static upload(
+    termId: string,
+    remotePath: string,
+    uploadFiles: string[],
+    openType: number,
+    confirmation?: TransferConfirmation,
+  ) {
+    return answerTransfer(() => transfers().upload(termId, remotePath, uploadFiles, openType, confirmation));
+  }
+
+  static download(
+    termId: string,
+    localPath: string,
+    remotePaths: string[],
+    confirmation?: TransferConfirmation,
+  ) {
+    return answerTransfer(() => transfers().download(termId, localPath, remotePaths, confirmation));
+  }
+
+  static pauseUpload(termId: string, taskId: string) {
+    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'upload', 'pause'));
+  }
+
+  static resumeUpload(termId: string, taskId: string) {
+    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'upload', 'resume'));
+  }
+
+  static cancelUpload(termId: string, taskId: string) {
+    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'upload', 'cancel'));
+  }
+
+  static pauseDownload(termId: string, taskId: string) {
+    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'download', 'pause'));
+  }
+
+  static resumeDownload(termId: string, taskId: string) {
+    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'download', 'resume'));
+  }
+
+  static cancelDownload(termId: string, taskId: string) {
+    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'download', 'cancel'));
+  }
+}
