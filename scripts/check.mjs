@@ -1,11 +1,20 @@
 // Format, lint and types of the whole project.
 
+import { spawnSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { writeServiceList } from './service_list.mjs';
-import { run } from './setup.mjs';
+import { root, run } from './setup.mjs';
 
 writeServiceList();
 run('npx', ['biome', 'check', '--error-on-warnings', '.']);
 // What the other linter can't see: forgotten promises, and which room imports which.
 run('npx', ['oxlint', '--type-aware', '--deny-warnings', 'src', 'test', 'bench']);
-// What it remembers of the last check spares most of the next one.
-run('npx', ['vue-tsc', '--noEmit', '--incremental', '--tsBuildInfoFile', 'node_modules/.cache/types']);
+// What it remembers of the last check spares most of the next one. But files that are checked in another order
+// now and then make it misread a store's type, so only a check of everything may fail.
+const memory = join(root, 'node_modules/.cache/types');
+const checkTypes = ['vue-tsc', '--noEmit', '--incremental', '--tsBuildInfoFile', memory];
+if (spawnSync('npx', checkTypes, { cwd: root, stdio: 'ignore' }).status !== 0) {
+  rmSync(memory, { force: true });
+  run('npx', checkTypes);
+}
