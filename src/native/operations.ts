@@ -101,6 +101,8 @@ export interface PinningOperations {
 
 /** They change nothing, so that a process that was stopped over one leaves nothing open. */
 export interface ReadingOperations extends PinningOperations {
+  /** The roots of all drives. */
+  windowsDrives(): string[];
   /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */
   windowsAttributes(paths: string[]): (number | string)[];
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from '
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { canHang, hungFolder } from '../../../test/peers/hung_folder';
+import { canMount, hungFolder } from '../../../test/peers/bad_disks';
 import { identityOf } from '../../../test/peers/native_identity';
 import { until } from '../../../test/peers/until';
 import { NativeHelper } from './native_helper';
@@ -40,7 +40,7 @@ test('one process serves call after call, gets nothing of our environment and st
   expect(readlinkSync(`/proc/${pid}/cwd`)).toBe('/');
 });
 
-test.runIf(canHang())(
+test.runIf(canMount())(
   'a call in a hung folder holds up nobody, and is over when its process has gone',
   async () => {
     await helper.change('rename', request('old', 'new'), { signal });

@@ -1,4 +1,4 @@
-import type { ChangingOperations, ReadingOperations } from '../../native/operations';
+import type { ChangingOperations, OperationName, ReadingOperations } from '../../native/operations';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } from './native_process';
 import { LocalFileError } from './path';
@@ -9,10 +9,9 @@ const SILENCE_LIMIT_MS = 10_000;
 const IDLE_MS = 30_000;
 const MAX_IDLE = 4;
 
-export interface NativeCall {
+export interface NativeCall<N extends OperationName> {
   signal: AbortSignal;
-  /** Gets what the operation tells on its way. */
-  onNews?: OnNews;
+  onNews?: OnNews<N>;
   /**
    * What a cancel does to an operation that runs: its process is killed, or, for work that must not be
    * parted, it is asked to stop where it may. One that hangs is killed in any case.
@@ -51,11 +50,11 @@ const CHANGING: StopCodes = {
 export class NativeHelper {
   readonly #idle = new Map<NativeProcess, NodeJS.Timeout>();
 
-  read<N extends keyof ReadingOperations>(operation: N, input: Input<N>, call: NativeCall) {
+  read<N extends keyof ReadingOperations>(operation: N, input: Input<N>, call: NativeCall<N>) {
     return this.#run(operation, input, call, READING);
   }
 
-  change<N extends keyof ChangingOperations>(operation: N, input: Input<N>, call: NativeCall) {
+  change<N extends keyof ChangingOperations>(operation: N, input: Input<N>, call: NativeCall<N>) {
     return this.#run(operation, input, call, CHANGING);
   }
 
@@ -96,10 +95,10 @@ export class NativeHelper {
     this.#idle.delete(process);
   }
 
-  async #run<N extends keyof (ReadingOperations & ChangingOperations)>(
+  async #run<N extends OperationName>(
     operation: N,
     input: Input<N>,
-    { signal, onNews, onCancel = 'kill', silenceMs = SILENCE_LIMIT_MS }: NativeCall,
+    { signal, onNews, onCancel = 'kill', silenceMs = SILENCE_LIMIT_MS }: NativeCall<N>,
     codes: StopCodes,
   ): Promise<Output<N>> {
     if (signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { homedir, tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import type { Reply, Request } from '../../native/messages';
-import type { NativeOperations, OperationName } from '../../native/operations';
+import type { NativeOperations, OperationName, Progress } from '../../native/operations';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import { LocalFileError } from './path';
 
@@ -11,7 +11,10 @@ const PROGRAM: string = import.meta.env.VITE_NATIVE_PROGRAM ?? join(import.meta.
 
 export type Input<N extends OperationName> = Parameters<NativeOperations[N]>[0];
 export type Output<N extends OperationName> = Awaited<ReturnType<NativeOperations[N]>>;
-export type OnNews = (news: never) => void;
+/** Gets what the operation tells on its way. */
+export type OnNews<N extends OperationName> = (
+  news: Parameters<NativeOperations[N]>[1] extends Progress<infer News> ? News : never,
+) => void;
 
 /** The process ended before it answered, or has a fault, which is in the log. */
 export class NoNativeAnswer extends Error {
@@ -57,11 +60,11 @@ export class NativeProcess {
   }
 
   /** Fails with a `LocalFileError`, with a system's error by its code, or with `NoNativeAnswer`. */
-  async ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews): Promise<Output<N>> {
+  async ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews<N>): Promise<Output<N>> {
     if (!(await this.loaded)) throw new NoNativeAnswer('died');
     const answer = new Promise<Output<N>>((resolve, reject) => {
       this.#onReply = (reply) => {
-        if ('news' in reply) onNews?.(reply.news as never);
+        if ('news' in reply) onNews?.(reply.news as Parameters<OnNews<N>>[0]);
         else if ('value' in reply) resolve(reply.value as Output<N>);
         else reject(errorOf(reply));
       };

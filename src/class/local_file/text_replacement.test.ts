@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import koffi from 'koffi';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { copyExtendedAttributes } from '../../native/posix/extended_attributes';
 import { replaceText } from '../../native/posix/text_replacement';
 import type { LocalTextReplaceRequest } from '../../types/local_text_replacement';
@@ -139,10 +140,15 @@ test('a new file gets its name whole, and keeps its node', async () => {
   expect(statSync(at('notes')).ino).toBe(ino);
 });
 
+/** The caller may work in the folder for temporary files. */
+function stageOf(text: string) {
+  const { ino, dev } = statSync(tmpdir());
+  return { root: tmpdir(), device: String(dev), inode: String(ino), contentBase64: btoa(text), backup: null };
+}
+
 test('with a stage the texts are written in place, with the old rights, and everything is receipted', async () => {
   rmSync(at('notes.part'));
-  const { ino, dev } = statSync(tmpdir());
-  const stage = { root: tmpdir(), device: String(dev), inode: String(ino), contentBase64: btoa('new') };
+  const stage = stageOf('new');
   const receipts = await replace({ agentStage: { ...stage, backup: at('notes.before') } });
   expect(content()).toEqual({ notes: 'new', 'notes.before': 'old' });
   expect(statSync(at('notes')).mode & 0o777).toBe(0o640);
@@ -155,14 +161,31 @@ test('with a stage the texts are written in place, with the old rights, and ever
   expect(receipts).toEqual({ installed: receiptOf('notes'), backup: receiptOf('notes.before') });
 
   // Outside of the folder that the caller may work in, and of a file that is protected.
-  const outside = { ...stage, root: '/usr', backup: null };
+  const outside = { ...stage, root: '/usr' };
   await expect(replace({ digest: digestOf('new'), agentStage: outside })).rejects.toMatchObject({
     code: 'LOCAL_FILE_CHANGED',
   });
   chmodSync(at('notes'), 0o440);
-  await expect(
-    replace({ digest: digestOf('new'), agentStage: { ...stage, backup: null } }),
-  ).rejects.toMatchObject({ code: 'LOCAL_FILE_READ_ONLY' });
+  await expect(replace({ digest: digestOf('new'), agentStage: stage })).rejects.toMatchObject({
+    code: 'LOCAL_FILE_READ_ONLY',
+  });
+});
+
+test.runIf(canMount())('on a full disk the old text stays', async () => {
+  const disk = smallDisk();
+  const before = folder;
+  folder = disk.path;
+  try {
+    writeFileSync(at('notes'), 'old');
+    const text = 'x'.repeat(50_000);
+    await expect(replace({ nextDigest: digestOf(text), agentStage: stageOf(text) })).rejects.toMatchObject({
+      code: 'LOCAL_FILE_UNSUPPORTED',
+    });
+    expect(content().notes).toBe('old');
+  } finally {
+    folder = before;
+    disk.end();
+  }
 });
 
 /** Runs in this process, so that the other program's turn comes exactly before the swap. */

@@ -9,6 +9,7 @@ import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
   ...pinningOperations(pin),
+  windowsDrives: () => [],
   windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
   rename,
   move,

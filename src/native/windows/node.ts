@@ -24,6 +24,7 @@ const ReplaceFile = kernel.func(
   'int __stdcall ReplaceFileW(const char16_t *replaced, const char16_t *replacement, const char16_t *backup, uint32_t flags, void *, void *)',
 );
 const GetFileAttributes = kernel.func('uint32_t __stdcall GetFileAttributesW(const char16_t *name)');
+const GetLogicalDrives = kernel.func('uint32_t __stdcall GetLogicalDrives()');
 const GetLastError = kernel.func('uint32_t __stdcall GetLastError()');
 
 /** To ask for; a handle has only the rights that it names. */
@@ -145,6 +146,13 @@ export class HeldNode {
     check(GetInformationOf(this.#handle, KIND.basic, bytes, bytes.length));
     return bytes;
   }
+}
+
+export function driveRoots(): string[] {
+  const drives = GetLogicalDrives();
+  return [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ']
+    .filter((_, bit) => drives & (1 << bit))
+    .map((letter) => `${letter}:\\`);
 }
 
 /** Of the node itself, when it is a link. */

@@ -2,12 +2,14 @@
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { remove, setAttributes, windowsAttributes } from './attributes';
+import { driveRoots } from './node';
 import { pin } from './pin';
 import { displace, move, rename } from './rename';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
   ...pinningOperations(pin),
+  windowsDrives: driveRoots,
   windowsAttributes,
   rename,
   move,

@@ -1,4 +1,4 @@
-/** A folder on a file system that has stopped answering: a call on it returns only when the folder ends. */
+/** File systems that fail: one that has stopped answering, and one that is full. */
 import { execFileSync, spawn } from 'node:child_process';
 import { accessSync, constants, mkdtempSync, rmdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -25,8 +25,8 @@ const FILE_SYSTEM = `
   for (;;) fs.readSync(device, request);
 `;
 
-/** Only who may mount can have one. */
-export function canHang(): boolean {
+/** Only who may mount can have them. */
+export function canMount(): boolean {
   try {
     accessSync('/dev/fuse', constants.R_OK | constants.W_OK);
     return process.getuid?.() === 0;
@@ -35,6 +35,7 @@ export function canHang(): boolean {
   }
 }
 
+/** A call on it returns only when the folder ends. */
 export async function hungFolder(): Promise<{ path: string; end(): void }> {
   const path = mkdtempSync(join(tmpdir(), 'kv-hung-'));
   const server = spawn(process.execPath, ['-e', FILE_SYSTEM, path], { stdio: ['ignore', 'pipe', 'inherit'] });
@@ -45,6 +46,19 @@ export async function hungFolder(): Promise<{ path: string; end(): void }> {
       if (server.killed) return;
       server.kill('SIGKILL');
       execFileSync('umount', ['-l', path]);
+      rmdirSync(path);
+    },
+  };
+}
+
+/** It holds a few small files. */
+export function smallDisk(): { path: string; end(): void } {
+  const path = mkdtempSync(join(tmpdir(), 'kv-small-'));
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=32k', 'small', path]);
+  return {
+    path,
+    end() {
+      execFileSync('umount', [path]);
       rmdirSync(path);
     },
   };
