@@ -1,0 +1,103 @@
+import type { SftpSession } from '../sftp/session';
+import type { TransferDirection, TransferErrorCode, TransferTask } from './types';
+
+/** What the queue of file transfers asks of a running one, and what it hears back. */
+
+/** What a transfer finds out or decides about its own record; everything else in it is the queue's. */
+export type TransferReport = Partial<
+  Pick<
+    TransferTask,
+    | 'termId'
+    | 'isDirectory'
+    | 'state'
+    | 'phase'
+    | 'completedBytes'
+    | 'totalBytes'
+    | 'bytesPerSecond'
+    | 'startedAt'
+    | 'endedAt'
+    | 'errorCode'
+  >
+>;
+
+export interface TransferOrder {
+  /** As it was queued. */
+  task: TransferTask;
+  session: SftpSession;
+  /** Something stood at the target, and the person has agreed to replace it. */
+  allowOverwrite: boolean;
+  /** Stores a change at once. After a failure nothing more may be read or written. */
+  report(change: TransferReport): void;
+  /**
+   * Fails when the source or the target is no longer what the person was asked about. Called before the
+   * target is opened, and again before a folder is unpacked.
+   */
+  checkTarget(signal: AbortSignal): Promise<void>;
+  /** Called once, when the run is over, also when its end can't be stored. */
+  settled(end: TransferEnd): void;
+}
+
+export interface TransferEnd {
+  /** Nothing on either side is held or written any more, and that is confirmed. */
+  released: boolean;
+  /** Confirmed for this machine's side; the server's side ends with its connection at the latest. */
+  localReleased: boolean;
+}
+
+/** One attempt at one task. */
+export interface TransferExecution {
+  /** Its own copy of the record, in step with what it has reported. */
+  readonly task: Readonly<TransferTask>;
+  /** Begins at the first call; every call waits for the same end. Fails only when the end can't be stored. */
+  start(): Promise<void>;
+  /** Done once nothing moves any more. */
+  pause(): Promise<void>;
+  resume(): void;
+  /** Also ends one that hasn't started. Done when it has stopped, or nobody could confirm that in time. */
+  cancel(code?: TransferErrorCode): Promise<void>;
+}
+
+/** One file or folder of a request. */
+export interface TransferItem {
+  /** Exactly as it was asked for. */
+  sourcePath: string;
+  targetPath: string;
+  filename: string;
+}
+
+export interface TransferInspection {
+  /** Differs as soon as anything has changed that the transfer depends on. */
+  stamp: string;
+  /** The target exists. */
+  conflict: boolean;
+  isDirectory: boolean;
+}
+
+export interface PreparedTransferBatch {
+  /** The target directory in its normal form. */
+  directory: string;
+  /** In the order of the request. */
+  items: (TransferItem & TransferInspection)[];
+}
+
+/** Called before and after every wait; throws when the work must stop. */
+export type AssertCurrent = () => void;
+
+/** Looks at what a transfer would read and write, and changes nothing. */
+export interface TransferPreflight {
+  /** Without a look at any file system. */
+  validateSftpTransferPaths(direction: TransferDirection, directory: string, paths: unknown): TransferItem[];
+  prepareSftpTransferBatch(
+    direction: TransferDirection,
+    directory: string,
+    paths: unknown,
+    session: SftpSession,
+    assertCurrent?: AssertCurrent,
+  ): Promise<PreparedTransferBatch>;
+  inspectSftpTransferTarget(
+    direction: TransferDirection,
+    item: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
+    session: SftpSession,
+    assertCurrent?: AssertCurrent,
+  ): Promise<TransferInspection>;
+}
