@@ -1,44 +1,60 @@
 /** What travels between the page, the service and the file transfers over SSH. */
 
-export type TransferErrorCode =
-  | 'SFTP_TRANSFER_INVALID'
-  | 'SFTP_TRANSFER_NOT_FOUND'
-  | 'SFTP_TRANSFER_SOURCE_MISMATCH'
-  | 'SFTP_TRANSFER_DISCONNECTED'
-  | 'SFTP_TRANSFER_STALE_ATTEMPT'
-  | 'SFTP_TRANSFER_UNSUPPORTED'
-  | 'SFTP_TRANSFER_BUSY'
-  | 'SFTP_TRANSFER_LIMIT'
-  | 'SFTP_TRANSFER_STATE_INVALID'
-  | 'SFTP_TRANSFER_WRITE_FAILED'
-  | 'SFTP_TRANSFER_UNKNOWN'
-  | 'SFTP_TRANSFER_FAILED'
-  | 'SFTP_TRANSFER_CANCELED'
-  | 'SFTP_TRANSFER_TIMEOUT'
-  | 'SFTP_TRANSFER_PATH_MISSING'
-  | 'SFTP_TRANSFER_PERMISSION'
-  | 'SFTP_TRANSFER_NO_SPACE'
-  | 'SFTP_TRANSFER_CONFLICT'
-  | 'SFTP_TRANSFER_TARGET_CHANGED'
-  | 'SFTP_TRANSFER_TYPE_MISMATCH'
-  | 'SFTP_TRANSFER_RETRY_EXPIRED'
-  | 'SFTP_TRANSFER_ARCHIVE_UNSAFE';
+export const TRANSFER_ERROR_CODES = [
+  'SFTP_TRANSFER_INVALID',
+  'SFTP_TRANSFER_NOT_FOUND',
+  'SFTP_TRANSFER_SOURCE_MISMATCH',
+  'SFTP_TRANSFER_DISCONNECTED',
+  'SFTP_TRANSFER_STALE_ATTEMPT',
+  'SFTP_TRANSFER_UNSUPPORTED',
+  'SFTP_TRANSFER_BUSY',
+  'SFTP_TRANSFER_LIMIT',
+  'SFTP_TRANSFER_STATE_INVALID',
+  'SFTP_TRANSFER_WRITE_FAILED',
+  'SFTP_TRANSFER_UNKNOWN',
+  'SFTP_TRANSFER_FAILED',
+  'SFTP_TRANSFER_CANCELED',
+  'SFTP_TRANSFER_TIMEOUT',
+  'SFTP_TRANSFER_PATH_MISSING',
+  'SFTP_TRANSFER_PERMISSION',
+  'SFTP_TRANSFER_NO_SPACE',
+  'SFTP_TRANSFER_CONFLICT',
+  'SFTP_TRANSFER_TARGET_CHANGED',
+  'SFTP_TRANSFER_TYPE_MISMATCH',
+  'SFTP_TRANSFER_RETRY_EXPIRED',
+  'SFTP_TRANSFER_ARCHIVE_UNSAFE',
+] as const;
 
-export type TransferDirection = 'upload' | 'download';
+export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];
 
-export type TransferTaskState =
-  | 'queued'
-  | 'running'
-  | 'paused'
-  | 'completed'
-  | 'failed'
-  | 'canceled'
+export const TRANSFER_DIRECTIONS = ['upload', 'download'] as const;
+
+export type TransferDirection = (typeof TRANSFER_DIRECTIONS)[number];
+
+export const TRANSFER_STATES = [
+  'queued',
+  'running',
+  'paused',
+  'completed',
+  'failed',
+  'canceled',
   /** Nobody could confirm how it ended. */
-  | 'unknown';
+  'unknown',
+] as const;
+
+export type TransferTaskState = (typeof TRANSFER_STATES)[number];
 
 /** In the order in which a transfer goes through them; only while "transferring" can it pause. */
-export type TransferPhase =
-  'queued' | 'preparing' | 'compressing' | 'transferring' | 'extracting' | 'finished';
+export const TRANSFER_PHASES = [
+  'queued',
+  'preparing',
+  'compressing',
+  'transferring',
+  'extracting',
+  'finished',
+] as const;
+
+export type TransferPhase = (typeof TRANSFER_PHASES)[number];
 
 /** Names a task as whoever asks last saw it; a retry makes the older name stale. */
 export interface TransferIdentity {

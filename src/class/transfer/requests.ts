@@ -1,0 +1,44 @@
+/** The rules that every value obeys which somebody else hands to the file transfers. */
+import { isPlainRecord } from '../../rules/records';
+import { SftpTransferError } from './errors';
+import type { TransferIdentity } from './types';
+
+const MAX_PATH_LENGTH = 8192;
+const UUID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
+const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
+
+export function transferRecord(input: unknown): Record<string, unknown> {
+  if (!isPlainRecord(input)) throw invalid();
+  return input;
+}
+
+/** A text that is there and fits into one line; a path, unless it may be no longer than `maximum`. */
+export function transferText(input: unknown, maximum = MAX_PATH_LENGTH): string {
+  if (typeof input !== 'string' || input === '' || input.length > maximum) throw invalid();
+  if (CONTROL_CHARACTER.test(input)) throw invalid();
+  return input;
+}
+
+export function transferUuid(input: unknown): string {
+  if (typeof input !== 'string' || !UUID.test(input)) throw invalid();
+  return input;
+}
+
+/** A whole number that JSON carries exactly. */
+export function transferCount(input: unknown, minimum = 0): number {
+  if (typeof input !== 'number' || !Number.isSafeInteger(input) || input < minimum) throw invalid();
+  return input;
+}
+
+/** Also from a whole task. */
+export function parseTransferIdentity(input: unknown): TransferIdentity {
+  const { sourceId, taskId, attempt } = transferRecord(input);
+  return {
+    sourceId: transferUuid(sourceId),
+    taskId: transferUuid(taskId),
+    attempt: transferCount(attempt, 1),
+  };
+}
+
+const invalid = () => new SftpTransferError('SFTP_TRANSFER_INVALID');

@@ -1,0 +1,78 @@
+/** Where a transfer writes. The directory and the name come from outside; the whole path never does. */
+import { posix, win32 } from 'node:path';
+import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../local/path';
+import { SftpTransferError } from './errors';
+import { transferText } from './requests';
+
+const MAX_NAME_LENGTH = 256;
+
+/** How this machine, or the one that `platform` names, takes paths apart. */
+export const localPaths = (platform: string) => (platform === 'win32' ? win32 : posix);
+
+/** The one name that a path ends with. */
+export function requireLeaf(path: string, paths: typeof posix): string {
+  const leaf = transferText(paths.basename(path), MAX_NAME_LENGTH);
+  if (leaf === '.' || leaf === '..') throw invalid();
+  return leaf;
+}
+
+export function resolveSftpUploadTarget(
+  directory: string,
+  sourcePath: string,
+  platform: string = process.platform,
+): string {
+  const paths = localPaths(platform);
+  const isAbsolute = posix.isAbsolute(transferText(directory)) && paths.isAbsolute(transferText(sourcePath));
+  if (!isAbsolute) throw invalid();
+  return transferText(posix.join(directory, requireLeaf(sourcePath, paths)));
+}
+
+export function resolveSftpDownloadTarget(
+  directory: string,
+  leaf: string,
+  platform: string = process.platform,
+): string {
+  try {
+    const parent = normalizeLocalFilePath(directory, platform);
+    const paths = localPaths(platform);
+    const joined = paths.join(parent, requireLocalFileName(leaf, platform));
+    const target = normalizeLocalFilePath(joined, platform);
+    if (localFilePathKey(paths.dirname(target), platform) === localFilePathKey(parent, platform))
+      return target;
+  } catch {
+    // Which of the rules it breaks is nobody's business.
+  }
+  throw invalid();
+}
+
+/** The same text for each spelling of one local file. */
+export function normalizeLocalTransferClaimTarget(path: string, platform: string = process.platform): string {
+  if (platform !== 'win32') return posix.resolve(path);
+  return win32
+    .resolve(path)
+    .replace(/^\\\\\?\\(UNC\\)?/i, (_, share?: string) => (share ? '\\\\' : ''))
+    .toLowerCase();
+}
+
+/** The targets that transfers write to now, so that no two of them write to the same one. */
+export class SftpTransferClaims {
+  private readonly claims = new Set<string>();
+
+  /** All or, when one of them is taken or named twice, none. The same target in another scope is another one. */
+  claimMany(scope: string, targets: string[]): string[] | null {
+    const keys = targets.map((target) => JSON.stringify([scope, target]));
+    if (new Set(keys).size < keys.length || keys.some((key) => this.claims.has(key))) return null;
+    for (const key of keys) this.claims.add(key);
+    return keys;
+  }
+
+  claim(scope: string, target: string): string | null {
+    return this.claimMany(scope, [target])?.[0] ?? null;
+  }
+
+  release(key: string): void {
+    this.claims.delete(key);
+  }
+}
+
+const invalid = () => new SftpTransferError('SFTP_TRANSFER_INVALID');
