@@ -1,5 +1,7 @@
 import { changePermissions, listUsers, readAttributes } from '../class/sftp/attributes';
 import { copyEntries, createEntry, deleteEntry, moveEntries, renameEntry } from '../class/sftp/changes';
+import { sftpClipboard } from '../class/sftp/clipboard';
+import type { ClipboardOperation } from '../class/sftp/clipboard_payload';
 import { readPicture, readText, writeText } from '../class/sftp/content';
 import {
   forgetRemoteDirectory,
@@ -7,6 +9,7 @@ import {
   rememberRemoteDirectory,
 } from '../class/sftp/last_directory';
 import { listDirectory } from '../class/sftp/listing';
+import { checkPaste, type PasteItem, paste } from '../class/sftp/paste';
 import { sftpSessions } from '../class/sftp/sessions';
 import { transfers } from '../class/transfer/transfers';
 import type {
@@ -116,6 +119,23 @@ export class Sftp extends ServiceBase {
 
   static forgetLastDirectory(terminalId: string) {
     return answer(() => forgetRemoteDirectory(terminalId));
+  }
+
+  static writeClipboard(termId: string, operation: ClipboardOperation, paths: string[]) {
+    return answer(() => sftpClipboard().write(termId, operation, paths));
+  }
+
+  /** Null when the clipboard holds no remote files. */
+  static readClipboard() {
+    return answer(() => sftpClipboard().read());
+  }
+
+  static checkClipboardPasteConflict(targetTermId: string, targetDirectory: string, nonce: string) {
+    return answer(() => checkPaste(targetTermId, targetDirectory, nonce));
+  }
+
+  static pasteClipboard(targetTermId: string, targetDirectory: string, nonce: string, items: PasteItem[]) {
+    return answer(() => paste(targetTermId, targetDirectory, nonce, items));
   }
 
   static resolveTransferSource(query: TransferSourceQuery) {

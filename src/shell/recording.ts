@@ -73,6 +73,12 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
     formats: async () => Object.keys(this.answers.clipboard),
     readBytes: async (format) => this.answers.clipboard[format] ?? Buffer.alloc(0),
     readText: async (format) => this.answers.clipboard[format]?.toString('utf8') ?? '',
+    write: async (format, content) => {
+      this.answers.clipboard = { [format]: content };
+    },
+    clear: async () => {
+      this.answers.clipboard = {};
+    },
   };
 
   /** Calls a channel as the newest window's page does. */

@@ -255,4 +255,8 @@ export interface ShellClipboard {
   formats(): Promise<string[]>;
   readBytes(format: string): Promise<Buffer>;
   readText(format: string): Promise<string>;
+  /** Makes this the clipboard's whole content; missing where the platform gives no way to change it. */
+  write?(format: string, content: Buffer): Promise<void>;
+  /** There wherever `write` is. */
+  clear?(): Promise<void>;
 }

@@ -20,6 +20,12 @@ export function requireNoRoot(remotePath: string): void {
   if (isSftpRemoteRootPath(remotePath)) throw new Refusal('不支持操作远程根目录');
 }
 
+/** The directories above an absolute path, without the root. */
+export function ancestorsOf(remotePath: string): string[] {
+  const names = remotePath.split('/').slice(1, -1);
+  return names.map((_, at) => `/${names.slice(0, at + 1).join('/')}`);
+}
+
 export interface ArchiveSource {
   directory: string;
   /** The only name at the top of the archive. */

@@ -12,9 +12,12 @@ declare module 'x11' {
     /** Of a property event: the property, and whether it was deleted (1). */
     atom?: number;
     state?: number;
-    /** Of a selection event: who asked, and where the answer lies, 0 for a refusal. */
+    /** Of a selection event: who asked for what, and where the answer lies, 0 for a refusal. */
     requestor?: number;
+    selection?: number;
+    target?: number;
     property?: number;
+    time?: number;
   }
 
   export interface XClient extends EventEmitter<{ event: [XEvent]; error: [Error]; end: [] }> {
@@ -54,6 +57,9 @@ declare module 'x11' {
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     ConvertSelection(owner: number, selection: number, target: number, property: number, time: number): void;
+    /** Nobody owns the selection with owner 0. */
+    SetSelectionOwner(owner: number, selection: number, time: number): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
     SendEvent(destination: number, propagate: 0, mask: number, event: object): void;
     /** Goes to whoever manages windows, unless a mask says otherwise. */
     SendClientMessage(destination: number, window: number, type: number, format: 32, data: number[]): void;

@@ -1,0 +1,154 @@
+import { posix } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import pLimit from 'p-limit';
+import { requireHandle } from '../../common/common';
+import { CodedError, messageOf, Refusal } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import {
+  type ClipboardOperation,
+  createSftpClipboardPayload,
+  decodeSftpClipboardPayload,
+  encodeSftpClipboardPayload,
+  SFTP_CLIPBOARD_MIME,
+  type SftpClipboardPayload,
+} from './clipboard_payload';
+import { MAX_DIRECTORY_PATH_LENGTH } from './last_directory';
+import { ancestorsOf } from './remote_path';
+import type { SftpSession } from './session';
+import { sftpSessions } from './sessions';
+
+/** A paste that may go on: what is pasted, and where. */
+export interface PasteContext {
+  payload: SftpClipboardPayload;
+  session: SftpSession;
+  targetDirectory: string;
+}
+
+interface TrustedCopy {
+  payload: SftpClipboardPayload;
+  endpoint: string;
+}
+
+/**
+ * Copied and cut remote files. They stand on the system's clipboard, where any program can put the like of
+ * them, so they count only while they are exactly what this program has put there itself.
+ */
+export class SftpClipboard {
+  private trusted: TrustedCopy | null = null;
+  /** Reading and writing take their time, and see one state each. */
+  private readonly inTurn = pLimit(1);
+
+  async write(termId: string, operation: ClipboardOperation, paths: string[]): Promise<SftpClipboardPayload> {
+    const session = sftpSessions().get(termId);
+    if (!session) throw new Refusal('未找到来源连接');
+    const payload = createSftpClipboardPayload(session.connectionKey, termId, operation, paths);
+    await requireSeparatePaths(session, payload.paths);
+    try {
+      await this.inTurn(() => this.put({ payload, endpoint: session.endpoint }));
+    } catch (error) {
+      console.error(error);
+      this.trusted = null;
+      throw new Refusal('写入 SFTP 文件剪贴板失败');
+    }
+    return payload;
+  }
+
+  /** Null when the clipboard holds something else by now, or nothing that still counts. */
+  read(): Promise<SftpClipboardPayload | null> {
+    return this.inTurn(async () => (await this.readTrusted())?.payload ?? null);
+  }
+
+  /** Everything that a paste rests on, looked at once more after the wait for the server. */
+  async pasteContext(termId: string, directory: string, nonce: string): Promise<PasteContext> {
+    const copy = await this.inTurn(() => this.readTrusted());
+    if (!copy) throw new CodedError('SFTP 剪贴板为空、已过期或已被替换', 'SFTP_CLIPBOARD_UNAVAILABLE');
+    const { payload, endpoint } = copy;
+    const changed = new CodedError('SFTP 剪贴板内容已变化，请重新粘贴', 'SFTP_CLIPBOARD_CHANGED');
+    if (payload.nonce !== nonce) throw changed;
+    const session = sftpSessions().get(termId);
+    if (!session) throw new CodedError('未找到目标连接', 'SFTP_SESSION_NOT_FOUND');
+    if (session.connectionKey !== payload.sourceConnectionKey) {
+      throw new CodedError('暂不支持在不同服务器之间粘贴 SFTP 文件', 'SFTP_CROSS_SERVER_UNSUPPORTED');
+    }
+    if (session.endpoint !== endpoint) {
+      throw new CodedError('服务器连接配置已变化，请重新复制文件', 'SFTP_CLIPBOARD_SOURCE_CHANGED');
+    }
+    const targetDirectory = await requireDirectory(session, directory);
+    if (!isDeepStrictEqual(await this.inTurn(() => this.readTrusted()), copy)) throw changed;
+    requireUnchanged(session);
+    return { payload, session, targetDirectory };
+  }
+
+  /** Whether this is what was cut last. */
+  holdsCut(nonce: string): boolean {
+    return this.trusted?.payload.nonce === nonce && this.trusted.payload.operation === 'cut';
+  }
+
+  /** What has been moved can't be pasted again; whatever was copied meanwhile stays. */
+  async forgetMoved(nonce: string, moved: string[]): Promise<void> {
+    if (moved.length === 0) return;
+    await this.inTurn(async () => {
+      const copy = await this.readTrusted();
+      if (copy?.payload.nonce !== nonce) return;
+      const paths = copy.payload.paths.filter((path) => !moved.includes(path));
+      if (paths.length > 0) return this.put({ ...copy, payload: { ...copy.payload, paths } });
+      await requireHandle('shell').clipboard.clear?.();
+      this.trusted = null;
+    }).catch((error) => {
+      // The files have moved all the same, and a paste of the rest finds out what has become of them.
+      console.error(error);
+    });
+  }
+
+  private async readTrusted(): Promise<TrustedCopy | null> {
+    const copy = this.trusted;
+    if (!copy) return null;
+    const { clipboard } = requireHandle('shell');
+    // Where nobody can write to the system's clipboard, our own copy is all there is.
+    const content = clipboard.write
+      ? await clipboard.readBytes(SFTP_CLIPBOARD_MIME).catch(() => '')
+      : JSON.stringify(copy.payload);
+    return isDeepStrictEqual(decodeSftpClipboardPayload(content), copy.payload) ? copy : null;
+  }
+
+  private async put(copy: TrustedCopy): Promise<void> {
+    const content = Buffer.from(encodeSftpClipboardPayload(copy.payload));
+    await requireHandle('shell').clipboard.write?.(SFTP_CLIPBOARD_MIME, content);
+    this.trusted = copy;
+  }
+}
+
+export const sftpClipboard = lazy(() => new SftpClipboard());
+
+/** All of them exist, and none lies within another. */
+async function requireSeparatePaths({ files }: SftpSession, paths: string[]): Promise<void> {
+  const byLength = [...paths].sort((a, b) => a.length - b.length);
+  const found = await Promise.allSettled(byLength.map((path) => files?.lstat(path)));
+  const all = new Set(paths);
+  for (const [at, path] of byLength.entries()) {
+    if (ancestorsOf(path).some((one) => all.has(one))) throw new Refusal('不能同时复制目录及其子项');
+    const look = found[at];
+    if (look?.status === 'rejected') throw new Refusal(`${path}：${messageOf(look.reason)}`);
+  }
+}
+
+/** Gives the directory in its shortest form. */
+async function requireDirectory(session: SftpSession, directory: string): Promise<string> {
+  const isPath =
+    typeof directory === 'string' &&
+    directory.startsWith('/') &&
+    directory.length <= MAX_DIRECTORY_PATH_LENGTH &&
+    !directory.includes('\0');
+  if (!isPath) throw new Refusal('目标目录无效');
+  const path = posix.resolve(directory);
+  const found = await session.files?.stat(path).catch((error) => {
+    requireUnchanged(session);
+    throw error;
+  });
+  if (!found?.isDirectory()) throw new Refusal('粘贴位置必须为目录');
+  return path;
+}
+
+function requireUnchanged(session: SftpSession): void {
+  if (!session.files) throw new CodedError('目标 SFTP 连接已变化，请重新粘贴', 'SFTP_SESSION_NOT_FOUND');
+}

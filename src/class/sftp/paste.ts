@@ -1,0 +1,210 @@
+import { randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
+import { CodedError, messageOf, Refusal } from '../../common/errors';
+import { isPlainRecord } from '../../rules/records';
+import { type PasteContext, sftpClipboard } from './clipboard';
+import type { ClipboardOperation } from './clipboard_payload';
+import {
+  executeSftpClipboardTransaction,
+  type SftpClipboardTransactionError,
+  type TransactionAdapter,
+} from './clipboard_transaction';
+import { ancestorsOf, escapePath } from './remote_path';
+import type { SftpSession } from './session';
+
+export interface PasteConflict {
+  sourcePath: string;
+  targetPath: string;
+  /** The target exists. */
+  conflict: boolean;
+}
+
+export interface PasteItem {
+  sourcePath: string;
+  /** What the person has decided about an existing target. */
+  allowOverwrite: boolean;
+}
+
+export interface PasteItemResult {
+  sourcePath: string;
+  ok: boolean;
+  /** Empty when all went well. */
+  error: string;
+}
+
+/** Names beside a target that may be taken before it gives up. */
+const TEMPORARY_NAMES = 8;
+
+/** The cuts that are being pasted: what moves can't be moved a second time. */
+const movingCuts = new Set<string>();
+
+export async function checkPaste(
+  termId: string,
+  directory: string,
+  nonce: string,
+): Promise<{ operation: ClipboardOperation; conflicts: PasteConflict[] }> {
+  const context = await sftpClipboard().pasteContext(termId, directory, nonce);
+  const { operation, paths } = context.payload;
+  return { operation, conflicts: await findConflicts(context, paths) };
+}
+
+/** Copies or moves each path within the server, one after the other; a failure doesn't stop the rest. */
+export async function paste(
+  termId: string,
+  directory: string,
+  nonce: string,
+  items: PasteItem[],
+): Promise<{ operation: ClipboardOperation; results: PasteItemResult[] }> {
+  requireItems(items);
+  if (!sftpClipboard().holdsCut(nonce)) return pasteItems(termId, directory, nonce, items);
+  if (movingCuts.has(nonce)) throw new CodedError('该剪切粘贴正在执行，请稍后再试', 'SFTP_CLIPBOARD_BUSY');
+  movingCuts.add(nonce);
+  try {
+    return await pasteItems(termId, directory, nonce, items);
+  } finally {
+    movingCuts.delete(nonce);
+  }
+}
+
+function requireItems(items: unknown): void {
+  if (!Array.isArray(items) || items.length === 0) throw new Refusal('没有可粘贴的文件');
+  const areComplete = items.every(
+    (item) =>
+      isPlainRecord(item) && typeof item.sourcePath === 'string' && typeof item.allowOverwrite === 'boolean',
+  );
+  if (!areComplete) throw new Refusal('粘贴文件及覆盖授权无效');
+}
+
+type Step = PasteItem & PasteConflict;
+
+async function pasteItems(termId: string, directory: string, nonce: string, items: PasteItem[]) {
+  const context = await sftpClipboard().pasteContext(termId, directory, nonce);
+  const { operation } = context.payload;
+  const sources = items.map(({ sourcePath }) => sourcePath);
+  const conflicts = await findConflicts(context, sources);
+  const steps = conflicts.map((conflict, at): Step => ({ ...(items[at] as PasteItem), ...conflict }));
+  const unexpected = steps.filter(({ conflict, allowOverwrite }) => conflict && !allowOverwrite);
+  if (unexpected.length > 0) {
+    const targets = unexpected.map(({ targetPath }) => targetPath).join('；');
+    throw targetChanged(`粘贴目标已发生变化，请重新确认覆盖策略：${targets}`);
+  }
+
+  const failures = await runSteps(context, steps);
+  if (operation === 'cut') {
+    const moved = sources.filter((path) => !failures.has(path));
+    await sftpClipboard().forgetMoved(nonce, moved);
+  }
+  if (failures.size > 0) throw failureOf(failures, steps.length);
+  return { operation, results: sources.map((sourcePath) => ({ sourcePath, ok: true, error: '' })) };
+}
+
+/** Gives the failures by their sources. */
+async function runSteps(
+  { payload, session }: PasteContext,
+  steps: Step[],
+): Promise<Map<string, SftpClipboardTransactionError>> {
+  const failures = new Map<string, SftpClipboardTransactionError>();
+  // A page that goes away meanwhile leaves no half copies behind.
+  const done = session.startWork();
+  try {
+    for (const step of steps) {
+      try {
+        await executeSftpClipboardTransaction({ ...step, operation: payload.operation }, adapterOf(session));
+      } catch (error) {
+        failures.set(step.sourcePath, error as SftpClipboardTransactionError);
+      }
+    }
+  } finally {
+    done();
+  }
+  return failures;
+}
+
+function failureOf(failures: Map<string, SftpClipboardTransactionError>, tried: number): CodedError {
+  const details = [...failures].map(([path, { message }]) => `${path}：${message}`).join('；');
+  const message = `${failures.size}/${tried} 个路径粘贴失败：${details}`;
+  const isOnlyChange = [...failures.values()].every(({ code }) => code === 'target-changed');
+  if (isOnlyChange && failures.size === tried) return targetChanged(message);
+  return new CodedError(message, 'SFTP_CLIPBOARD_PARTIAL_FAILURE');
+}
+
+const targetChanged = (message: string) => new CodedError(message, 'SFTP_CLIPBOARD_TARGET_CHANGED');
+
+/** One for each source, in their order; the first that can't be pasted decides. */
+async function findConflicts(context: PasteContext, sources: string[]): Promise<PasteConflict[]> {
+  const byTarget = new Map<string, string>();
+  const looks: Promise<PasteConflict>[] = [];
+  for (const sourcePath of sources) {
+    const targetPath = posix.join(context.targetDirectory, posix.basename(sourcePath));
+    const refusal = refusalOf(context, sourcePath, targetPath, byTarget.get(targetPath));
+    looks.push(
+      refusal ? Promise.reject(new Refusal(refusal)) : lookAt(context.session, sourcePath, targetPath),
+    );
+    if (refusal) break;
+    byTarget.set(targetPath, sourcePath);
+  }
+  const conflicts: PasteConflict[] = [];
+  for (const look of await Promise.allSettled(looks)) {
+    if (look.status === 'rejected') throw look.reason;
+    conflicts.push(look.value);
+  }
+  // What is replaced goes with all that is in it.
+  const endangered = sources.flatMap(ancestorsOf).find((path) => byTarget.has(path));
+  if (endangered !== undefined) throw new Refusal(`不能覆盖包含来源文件的目录：${endangered}`);
+  return conflicts;
+}
+
+/** What the paths alone tell; the empty text when nothing speaks against them. */
+function refusalOf(
+  { payload, targetDirectory }: PasteContext,
+  sourcePath: string,
+  targetPath: string,
+  earlierSource: string | undefined,
+): string {
+  if (!payload.paths.includes(sourcePath) || earlierSource === sourcePath) return '粘贴文件列表无效';
+  if (targetPath === sourcePath) return '源文件已位于当前目录';
+  if (`${targetDirectory}/`.startsWith(`${sourcePath}/`)) return '不能将目录粘贴到自身或其子目录';
+  return earlierSource === undefined ? '' : '多个源文件会写入同一个目标路径';
+}
+
+async function lookAt(
+  { files }: SftpSession,
+  sourcePath: string,
+  targetPath: string,
+): Promise<PasteConflict> {
+  const [source, target] = await Promise.all([
+    files?.lstat(sourcePath).catch((error) => {
+      throw new Refusal(`${sourcePath}：${messageOf(error)}`);
+    }),
+    files?.findItself(targetPath),
+  ]);
+  if (!source?.isFile() && !source?.isDirectory()) {
+    throw new Refusal(`${sourcePath}：不支持符号链接或特殊文件`);
+  }
+  return { sourcePath, targetPath, conflict: Boolean(target) };
+}
+
+function adapterOf(session: SftpSession): TransactionAdapter {
+  const files = () => {
+    if (!session.files) throw new Refusal('目标 SFTP 连接已变化');
+    return session.files;
+  };
+  const run = async (command: string, ...paths: string[]) => {
+    files();
+    await session.run([command, ...paths.map(escapePath)].join(' '));
+  };
+  const pathExists = async (path: string) => (await files().findItself(path)) !== null;
+  return {
+    async createTemporaryPath(targetPath, purpose) {
+      for (let attempt = 0; attempt < TEMPORARY_NAMES; attempt++) {
+        const path = posix.join(posix.dirname(targetPath), `.kv-clipboard-${purpose}-${randomUUID()}`);
+        if (!(await pathExists(path))) return path;
+      }
+      throw new Refusal('无法生成不冲突的 SFTP 临时路径');
+    },
+    copyPath: (sourcePath, newPath) => run('cp -r --', sourcePath, newPath),
+    renameNoReplace: async (path, newPath) => files().rename(path, newPath),
+    pathExists,
+    removePath: (path) => run('rm -rf --', path),
+  };
+}

@@ -1,0 +1,411 @@
+/** The page's calls for files on a server, against a real one. */
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { Sftp } from '../../src/services/sftp';
+import type { SshStatusEvent } from '../../src/types/ssh_event';
+import { canMount, smallDisk } from '../peers/bad_disks';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { type Program, startProgram } from './program';
+
+type Calls = typeof Sftp;
+type Method = Exclude<keyof Calls, 'prototype' | 'ok' | 'err' | 'exposeIpc' | 'requiresIpcContext'>;
+type Result<M extends Method> = Awaited<ReturnType<Calls[M]>>;
+type Data<M extends Method> = Extract<Result<M>, { ok: true }>['data'];
+
+let program: Program;
+let server: SshServer;
+let session: string;
+let disk: ReturnType<typeof smallDisk> | undefined;
+
+beforeAll(async () => {
+  // The server sees only what was mounted before it started.
+  disk = canMount() ? smallDisk() : undefined;
+  [program, server] = await Promise.all([startProgram(), startSshServer()]);
+  server.trustIn(program.dataDir);
+  await listen();
+  session = await open('terminal:1');
+});
+afterAll(async () => {
+  await Promise.all([program.stop(), server.stop()]);
+  disk?.end();
+});
+
+const listen = () =>
+  program.page.evaluate(() => {
+    const events: unknown[] = [];
+    Object.assign(window, { sftpEvents: events });
+    window.sftp_callbacks.on((event) => events.push(event));
+  });
+
+function call<M extends Method>(method: M, ...args: Parameters<Calls[M]>): Promise<Result<M>> {
+  const send = ([name, values]: [string, unknown[]]) =>
+    (window.sftp as unknown as Record<string, (...all: unknown[]) => unknown>)[name]?.(...values);
+  return program.page.evaluate(send, [method, args] as [string, unknown[]]) as Promise<Result<M>>;
+}
+
+/** What the call gives, or its error. */
+async function told<M extends Method>(method: M, ...args: Parameters<Calls[M]>): Promise<Data<M> | string> {
+  const result = await call(method, ...args);
+  return result.ok ? (result.data as Data<M>) : result.error;
+}
+
+async function given<M extends Method>(method: M, ...args: Parameters<Calls[M]>): Promise<Data<M>> {
+  const result = await call(method, ...args);
+  if (!result.ok) throw new Error(`${method}: ${result.error}`);
+  return result.data as Data<M>;
+}
+
+const connect = (connectionKey?: string) => given('connection', accessByKey(server), connectionKey);
+
+async function open(connectionKey?: string): Promise<string> {
+  const id = await connect(connectionKey);
+  await until(async () => expect(await statusesOf(id)).toEqual([0, 1]));
+  return id;
+}
+
+async function statusesOf(id: string): Promise<number[]> {
+  const all = await program.page.evaluate(
+    () => (window as unknown as { sftpEvents: SshStatusEvent[] }).sftpEvents,
+  );
+  return all.filter(({ termId }) => termId === id).map(({ status }) => status);
+}
+
+/** Files and directories (`null`) in a new directory of the login's own. */
+function folder(name: string, entries: Record<string, string | Buffer | null> = {}): string {
+  const path = join(server.home, name);
+  mkdirSync(path);
+  for (const [entry, content] of Object.entries(entries)) {
+    const file = join(path, entry);
+    mkdirSync(content === null ? file : dirname(file), { recursive: true });
+    if (content !== null) writeFileSync(file, content);
+  }
+  execFileSync('chown', ['-R', `--reference=${server.home}`, path]);
+  return path;
+}
+
+const HARD_NAMES = ["it's", ' $(touch hit) ', '-rf', '中文 文件', 'a"b;c`d', 'line\nbreak', 'back\\slash'];
+
+describe('sessions', () => {
+  test('a session ends once, without an event, however often it is closed', async () => {
+    const id = await open();
+    expect(await Promise.all([told('disconnect', id), told('disconnect', id)])).toEqual([null, null]);
+    expect(await told('disconnect', id)).toBeNull();
+    expect(await told('readdir', id, '/')).toBe('未找到连接');
+    expect(await statusesOf(id)).toEqual([0, 1]);
+  });
+
+  test('a server that stands still can be left, and a request to it ends with the session', async () => {
+    const id = await open();
+    server.freeze();
+    const [late, listing] = [await connect(), told('readdir', id, '/')];
+    await Promise.all([id, late].map((one) => told('disconnect', one)));
+    server.thaw();
+    expect(await listing).toBe('No response from server');
+    // It would come now.
+    await open();
+    expect(await statusesOf(late)).toEqual([0]);
+  });
+
+  test('a lost line is told once, and takes its session along', async () => {
+    const id = await open();
+    const other = await startSshServer();
+    other.trustIn(program.dataDir);
+    const lost = await given('connection', accessByKey(other));
+    await until(async () => expect(await statusesOf(lost)).toEqual([0, 1]));
+    await other.stop();
+    await until(async () => expect(await statusesOf(lost)).toHaveLength(3));
+    expect(await told('readdir', lost, '/')).toBe('未找到连接');
+    expect(await told('readdir', id, server.home)).toBeInstanceOf(Array);
+  });
+
+  test.each([' key', 'k'.repeat(257), 'a\tb', ''])('a server has no such name: %j', async (key) => {
+    expect(await told('connection', accessByKey(server), key)).toBe('服务器连接标识无效');
+  });
+});
+
+test('a listing has directories first, whatever the case, and knows where links lead', async () => {
+  const path = folder('listing', { b: '', A: 'four', B: null, a: null, ...names('') });
+  symlinkSync(path, join(path, 'to directory'));
+  symlinkSync('nowhere', join(path, 'to nowhere'));
+  const listing = await given('readdir', session, path);
+  const plain = listing.filter(({ filename }) => !HARD_NAMES.includes(filename));
+  expect(plain.map(({ filename, type }) => [filename, type])).toEqual([
+    ['a', 'directory'],
+    ['B', 'directory'],
+    ['to directory', 'directory'],
+    ['A', 'file'],
+    ['b', 'file'],
+    ['to nowhere', 'file'],
+  ]);
+  expect(listing).toHaveLength(plain.length + HARD_NAMES.length);
+  expect(plain[3]).toMatchObject({ mode: '644', modeStr: '-rw-r--r--', user: 'tester', attrs: { size: 4 } });
+});
+
+const names = (content: string | null) => Object.fromEntries(HARD_NAMES.map((name) => [name, content]));
+
+test('difficult names are made, moved, copied and removed as they are', async () => {
+  const [path, target, copies] = [folder('names'), folder('moved'), folder('copied')];
+  for (const name of HARD_NAMES) {
+    expect(await told('create', session, join(path, name), true)).toBeNull();
+    expect(await told('create', session, join(path, name, 'file'), false)).toBeNull();
+  }
+  const sources = HARD_NAMES.map((name) => join(path, name));
+  expect(await told('copy', session, sources, copies)).toMatchObject({ results: { length: sources.length } });
+  expect(await told('move', session, sources, target)).toMatchObject({ results: { length: sources.length } });
+  expect(readdirSync(path)).toEqual([]);
+  expect(readdirSync(copies).sort()).toEqual([...HARD_NAMES].sort());
+  for (const name of HARD_NAMES) expect(await told('delete', session, join(target, name))).toBeNull();
+  expect(readdirSync(target)).toEqual([]);
+  expect(readdirSync(server.home)).not.toContain('hit');
+});
+
+test('nothing that exists is replaced, and links are taken for themselves', async () => {
+  const path = folder('taken', { one: '1', two: '2', 'sub/one': 'old', kept: null, 'kept/file': '' });
+  const at = (name: string) => join(path, name);
+  symlinkSync('nowhere', at('dangling'));
+  symlinkSync('kept', at('link'));
+  expect(await told('create', session, at('one'), false)).toBe('文件或目录已存在');
+  expect(await told('rename', session, at('one'), at('dangling'))).toBe('新文件或目录已存在');
+  expect(await told('rename', session, at('dangling'), at('still dangling'))).toBeNull();
+  expect(await told('delete', session, at('still dangling'))).toBeNull();
+  expect(await told('delete', session, at('link'))).toBeNull();
+  expect(await told('delete', session, `${path}/../../../../../..`)).toBe('不支持操作远程根目录');
+  expect(await told('move', session, [at('one'), at('two')], at('sub'))).toBe(
+    `1/2 个路径操作失败：${at('one')}：新文件或目录已存在`,
+  );
+  // Each would take the place of the one before.
+  expect(await told('move', session, [at('one'), at('sub/two')], at('new'))).toBe('目标目录不存在');
+  expect(readdirSync(path).sort()).toEqual(['kept', 'one', 'sub']);
+  expect([readFileSync(at('sub/one'), 'utf8'), existsSync(at('kept/file'))]).toEqual(['old', true]);
+});
+
+test('texts come and go byte for byte, in the same file', async () => {
+  const long = '行\n'.repeat(300_000);
+  const path = folder('texts', {
+    text: '\ufeffold and long',
+    long,
+    bytes: Buffer.from([0x61, 0xff]),
+    large: Buffer.alloc(4 * 1024 * 1024 + 1),
+    'picture.PNG': Buffer.from([1, 2, 3]),
+  });
+  const at = (name: string) => join(path, name);
+  linkSync(at('text'), at('same'));
+  chmodSync(at('text'), 0o4750);
+  expect(await call('readFile', session, at('text'))).toEqual({ ok: true, data: '\ufeffold and long' });
+  for (const text of ['new', long, '']) {
+    expect(await told('writeFile', session, at('text'), text)).toBeNull();
+    expect(readFileSync(at('same'), 'utf8')).toBe(text);
+  }
+  expect(await told('readFile', session, at('long'))).toBe(long);
+  expect(await call('readFile', session, at('bytes'))).toEqual({ ok: true, data: 'a\ufffd', readOnly: true });
+  expect(await told('readFile', session, at('large'))).toBe('文件过大，请使用下载功能');
+  expect(await told('readFile', session, '/proc/self/status')).toMatch(/^Name:/);
+  expect(await told('previewImage', session, at('picture.PNG'))).toBe('data:image/png;base64,AQID');
+  expect(await told('writeFile', session, at('none'), '')).toBe('写入的文件不存在');
+  expect(existsSync(at('none'))).toBe(false);
+});
+
+test.runIf(canMount())('a text that finds no room leaves the old one as it was', async () => {
+  const file = join(disk?.path ?? '', 'file');
+  writeFileSync(file, 'old');
+  chmodSync(file, 0o666);
+  expect(await told('writeFile', session, file, 'new'.repeat(100_000))).toBe('Failure');
+  expect(readFileSync(file, 'utf8')).toBe('old');
+});
+
+test('rights and owners are shown whole and changed as asked', async () => {
+  const path = folder('rights', { file: '', 'tree/below': '' });
+  const file = join(path, 'file');
+  const own = statSync(path);
+  chownSync(file, 54_321, 54_322);
+  chmodSync(file, 0o2640);
+  const owner = { user: '54321', group: '54322', mode: '2640', type: 'file', name: 'file' };
+  expect(await told('attr', session, file)).toMatchObject(owner);
+  expect(await told('attr', session, '/')).toMatchObject({ user: 'root', group: 'root' });
+  expect(await given('getUsers', session)).toContainEqual(
+    expect.objectContaining({ user: 'tester', uid: own.uid, home: server.home }),
+  );
+  const change = (target: string, mode: string, uid = own.uid) =>
+    told('updateFilePermissions', session, target, mode, uid, own.gid, true);
+  expect(await change(path, '0750')).toMatch(/^chmod: /);
+  chownSync(file, own.uid, own.gid);
+  expect(await change(path, '0750')).toBeNull();
+  expect(lstatSync(join(path, 'tree/below')).mode & 0o7777).toBe(0o750);
+  symlinkSync('/', join(path, 'root'));
+  for (const root of ['/', join(path, 'root')])
+    expect(await change(root, '755')).toBe('不支持修改远程根目录权限');
+  expect(await change(path, '888')).toBe('无效的权限字符串: 888');
+  expect(await change(path, '755', -1)).toBe('无效的用户或用户组');
+});
+
+test('what a login may not do is said as such', async () => {
+  const path = folder('closed', { 'in/file': 'x' });
+  chownSync(join(path, 'in'), 0, 0);
+  chmodSync(join(path, 'in'), 0o700);
+  const file = join(path, 'in/file');
+  for (const result of [
+    told('readdir', session, join(path, 'in')),
+    told('readFile', session, file),
+    told('create', session, file, false),
+    told('delete', session, file),
+  ]) {
+    expect(await result).toBe('Permission denied');
+  }
+  expect(await told('delete', session, join(path, 'in'))).toMatch(/^rm: .*Permission denied/);
+});
+
+describe('the clipboard', () => {
+  const paste = async (termId: string, directory: string, allowOverwrite = false) => {
+    const copy = await given('readClipboard');
+    const items = (copy?.paths ?? []).map((sourcePath) => ({ sourcePath, allowOverwrite }));
+    return call('pasteClipboard', termId, directory, copy?.nonce ?? '', items);
+  };
+
+  test('files are copied and moved between two sessions of a server, replacing only what they may', async () => {
+    const from = folder('from', { ...names('new'), 'tree/deep/file': 'new' });
+    // The clipboard takes no such name.
+    rmSync(join(from, 'line\nbreak'));
+    const to = folder('to', { 'tree/old': '' });
+    const other = await open('terminal:1');
+    const paths = readdirSync(from).map((name) => join(from, name));
+    const copy = await given('writeClipboard', session, 'copy', paths);
+    const check = await given('checkClipboardPasteConflict', other, `${to}/.`, copy.nonce);
+    expect(check.conflicts.filter(({ conflict }) => conflict)).toEqual([
+      { sourcePath: join(from, 'tree'), targetPath: join(to, 'tree'), conflict: true },
+    ]);
+    expect(await paste(other, to)).toMatchObject({ code: 'SFTP_CLIPBOARD_TARGET_CHANGED' });
+    expect(readdirSync(to)).toEqual(['tree']);
+    expect(await paste(other, to, true)).toMatchObject({ ok: true });
+    expect(readdirSync(to).sort()).toEqual(readdirSync(from).sort());
+    expect(existsSync(join(to, 'tree/old'))).toBe(false);
+
+    const target = folder('cut');
+    const cut = await given('writeClipboard', session, 'cut', paths);
+    const twice = await program.page.evaluate(
+      ([termId, directory, nonce, sources]) => {
+        const items = sources.map((sourcePath) => ({ sourcePath, allowOverwrite: false }));
+        const pasteOnce = () => window.sftp.pasteClipboard(termId, directory, nonce, items);
+        return Promise.all([pasteOnce(), pasteOnce()]);
+      },
+      [other, target, cut.nonce, paths] as [string, string, string, string[]],
+    );
+    expect(twice).toMatchObject([{ ok: true }, { code: 'SFTP_CLIPBOARD_BUSY' }]);
+    expect([readdirSync(from), readdirSync(target).length]).toEqual([[], paths.length]);
+    expect(await given('readClipboard')).toBeNull();
+  });
+
+  test('what can’t be moved stays on the clipboard', async () => {
+    const from = folder('part', { 'open/a': '', 'closed/b': '' });
+    chownSync(join(from, 'closed'), 0, 0);
+    chmodSync(join(from, 'closed'), 0o755);
+    const paths = [join(from, 'open/a'), join(from, 'closed/b')];
+    await given('writeClipboard', session, 'cut', paths);
+    const result = await paste(session, folder('part target'));
+    expect(result).toMatchObject({
+      code: 'SFTP_CLIPBOARD_PARTIAL_FAILURE',
+      error: expect.stringMatching(/^1\/2 /),
+    });
+    expect(await given('readClipboard')).toMatchObject({ paths: [paths[1]] });
+  });
+
+  test('a paste that would destroy its source, or make no sense, is refused', async () => {
+    const path = folder('nested', { 'x/x/file': 'precious', 'y/x/f': '', link: '' });
+    const at = (name: string) => join(path, name);
+    symlinkSync('x', at('to x'));
+    const refusals: [paths: string[], target: string, error: string][] = [
+      [['x/x'], '', `不能覆盖包含来源文件的目录：${at('x')}`],
+      [['x'], 'x/x', '不能将目录粘贴到自身或其子目录'],
+      [['x'], '', '源文件已位于当前目录'],
+      [['x/x', 'y/x'], 'x/x', '不能将目录粘贴到自身或其子目录'],
+      [['link', 'to x'], 'y', `${at('to x')}：不支持符号链接或特殊文件`],
+      [['x'], 'link', '粘贴位置必须为目录'],
+    ];
+    for (const [paths, target, error] of refusals) {
+      await given('writeClipboard', session, 'copy', paths.map(at));
+      expect(await paste(session, join(path, target), true)).toMatchObject({ error });
+    }
+    expect(await told('writeClipboard', session, 'copy', [at('x/x'), at('x')])).toBe(
+      '不能同时复制目录及其子项',
+    );
+    expect(await told('writeClipboard', session, 'copy', [at('gone')])).toBe(`${at('gone')}：No such file`);
+    expect(readFileSync(at('x/x/file'), 'utf8')).toBe('precious');
+  });
+
+  test('it holds what this program has copied last, for its server alone', async () => {
+    const path = folder('shared', { file: '' });
+    const stranger = await open('terminal:2');
+    const copy = await given('writeClipboard', session, 'copy', [join(path, 'file')]);
+    expect(await paste(stranger, path)).toMatchObject({ code: 'SFTP_CROSS_SERVER_UNSUPPORTED' });
+    const format = 'application/x-kv-sftp-files';
+    const clipboard = (...args: string[]) => program.display.run('xclip', '-selection', 'clipboard', ...args);
+    expect(await clipboard('-o', '-t', 'TARGETS')).toBe(`TARGETS\n${format}`);
+    const content = await clipboard('-o', '-t', format);
+    expect(JSON.parse(content)).toEqual(copy);
+
+    const put = async (text: string, ...args: string[]) => {
+      const file = join(path, 'content');
+      writeFileSync(file, text);
+      const command = `xclip -selection clipboard ${args.join(' ')} "${file}" >/dev/null 2>&1`;
+      await program.display.run('sh', '-c', command);
+    };
+    await put(content, '-t', format);
+    expect(await given('readClipboard')).toEqual(copy);
+    await put(content.replace(path, server.home), '-t', format);
+    expect(await given('readClipboard')).toBeNull();
+    await put('some text');
+    expect(await given('readClipboard')).toBeNull();
+    expect(await call('checkClipboardPasteConflict', session, path, copy.nonce)).toMatchObject({
+      code: 'SFTP_CLIPBOARD_UNAVAILABLE',
+    });
+  });
+});
+
+test('the last directory of a host is remembered on this device', async () => {
+  const at = async () => (await given('getLastDirectory', '7')).path;
+  expect(await at()).toBeNull();
+  expect(await told('rememberLastDirectory', '7', '/srv')).toEqual({ changed: true });
+  expect(await told('rememberLastDirectory', '7', '/srv')).toEqual({ changed: false });
+  expect(await at()).toBe('/srv');
+  expect(await told('forgetLastDirectory', '7')).toEqual({ changed: true });
+  expect(await at()).toBeNull();
+  expect(await told('getLastDirectory', ' ')).toBe('终端ID不能为空');
+  expect(await told('getLastDirectory', 'x'.repeat(257))).toBe('终端ID长度超出限制');
+  expect(await told('rememberLastDirectory', '7', '/'.repeat(8193))).toBe('目录长度超出限制');
+});
+
+test('a page that goes away takes its sessions along, but not before their work is done', async () => {
+  const path = folder('reload', {
+    ...Object.fromEntries(sources.map((name) => [`from/${name}`, ''])),
+    to: null,
+  });
+  const id = await open('terminal:1');
+  const paths = sources.map((name) => join(path, 'from', name));
+  await program.page.evaluate(
+    ([termId, from, to]) => {
+      void window.sftp.move(termId, from, to);
+      location.reload();
+    },
+    [id, paths, join(path, 'to')] as [string, string[], string],
+  );
+  await program.page.waitForFunction(() => !('sftpEvents' in window) && 'sftp' in window);
+  await until(() => expect(readdirSync(join(path, 'to'))).toHaveLength(paths.length));
+  await until(async () => expect(await told('readdir', id, '/')).toBe('未找到连接'));
+});
+
+const sources = Array.from({ length: 100 }, (_, at) => `${at}`);
