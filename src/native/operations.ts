@@ -5,6 +5,7 @@
  * An operation fails with a `LocalFileError`, or with the system's own error, whose code (such as
  * "EEXIST") the caller reads. It makes synchronous calls: it has its process for itself.
  */
+import type { LocalFileEntry, LocalFileWarning } from '../types/local_file';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 
@@ -99,8 +100,34 @@ export interface PinningOperations {
   guardFile(request: GuardRequest): void;
 }
 
+export interface ListingRequest {
+  path: string;
+  /** Part of the names, in any letter case. */
+  filter: string;
+  showHidden: boolean;
+}
+
+export interface ListingPart {
+  entries: LocalFileEntry[];
+  warnings: LocalFileWarning[];
+  /** There is nothing more to come. */
+  done: boolean;
+}
+
+/** One folder that a process lists, part by part, and what can be asked about a single node. */
+export interface ListingOperations {
+  /** Lets go of the one before, and gives the first part. */
+  openListing(request: ListingRequest): Promise<ListingPart>;
+  readListing(): Promise<ListingPart>;
+  /** False when a call still hangs, so that the process is of no more use. */
+  closeListing(): boolean;
+  describeNode(path: string): Promise<LocalFileEntry>;
+  /** Fails unless it is a folder that can be read. */
+  checkFolder(path: string): void;
+}
+
 /** They change nothing, so that a process that was stopped over one leaves nothing open. */
-export interface ReadingOperations extends PinningOperations {
+export interface ReadingOperations extends PinningOperations, ListingOperations {
   /** The roots of all drives. */
   windowsDrives(): string[];
   /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */

@@ -108,10 +108,13 @@ export class NativeProcess {
   }
 }
 
+/** Dead drives that are looked at side by side take a thread each. */
+const UV_THREADPOOL_SIZE = '16';
+
 /** Nothing of what this program was started with reaches the helper. */
 function surroundings(): { cwd: string; env: NodeJS.ProcessEnv } {
   if (process.platform !== 'win32')
-    return { cwd: '/', env: { PATH: '/usr/bin:/bin', LANG: 'C', LC_ALL: 'C' } };
+    return { cwd: '/', env: { PATH: '/usr/bin:/bin', LANG: 'C', LC_ALL: 'C', UV_THREADPOOL_SIZE } };
   const location = resolveWindowsPowerShellLocation(process.env.SystemRoot ?? process.env.WINDIR);
   if (!location) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
   const { systemRoot } = location;
@@ -122,6 +125,7 @@ function surroundings(): { cwd: string; env: NodeJS.ProcessEnv } {
     TEMP: tmpdir(),
     TMP: tmpdir(),
     PATH: win32.join(systemRoot, 'System32'),
+    UV_THREADPOOL_SIZE,
   };
   return { cwd: systemRoot, env };
 }

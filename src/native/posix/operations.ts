@@ -1,4 +1,5 @@
 /** Linux and macOS; only Linux has been run. */
+import { listingOperations } from '../listing';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { displace } from './displace';
@@ -9,6 +10,7 @@ import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
   ...pinningOperations(pin),
+  ...listingOperations(() => []),
   windowsDrives: () => [],
   windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
   rename,

@@ -1,4 +1,5 @@
 /** Written for Windows and never run. */
+import { listingOperations } from '../listing';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { remove, setAttributes, windowsAttributes } from './attributes';
@@ -9,6 +10,7 @@ import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
   ...pinningOperations(pin),
+  ...listingOperations(windowsAttributes),
   windowsDrives: driveRoots,
   windowsAttributes,
   rename,

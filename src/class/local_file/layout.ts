@@ -1,0 +1,57 @@
+import { lazy } from '../../common/lazy';
+import { isPlainRecord } from '../../rules/records';
+import type { LocalFileLayoutPreferences } from '../../types/local_file';
+import { requireLocalRecord } from '../local/checks';
+import { LocalFileError } from '../local/path';
+import { type DeviceDocument, DeviceRecord, requireDeviceDocument } from './device_document';
+import { requireOneOf, requireWholeNumber } from './requests';
+
+const POSITIONS = ['left', 'right', 'bottom'] as const;
+const FIELDS = ['position', 'sideWidth', 'bottomHeight'] as const;
+
+const INITIAL: LocalFileLayoutPreferences = { position: 'right', sideWidth: 420, bottomHeight: 280 };
+
+/** Where the files stand beside the terminal, and how large they are. */
+export class LocalFileLayout {
+  readonly #record: DeviceRecord<LocalFileLayoutPreferences>;
+
+  constructor(document: DeviceDocument) {
+    this.#record = new DeviceRecord(document, 'localFileLayout', parseStored, INITIAL);
+  }
+
+  get(): LocalFileLayoutPreferences {
+    return this.#record.read();
+  }
+
+  set(value: unknown): LocalFileLayoutPreferences {
+    const preferences = parsePreferences(value);
+    // One that can't be read is never written over.
+    this.#record.read();
+    return this.#record.write(preferences);
+  }
+}
+
+export const localFileLayout = lazy(() => new LocalFileLayout(requireDeviceDocument()));
+
+function parsePreferences(value: unknown): LocalFileLayoutPreferences {
+  const { position, sideWidth, bottomHeight } = requireLocalRecord(value, FIELDS, 'LOCAL_REQUEST_INVALID');
+  return {
+    position: requireOneOf(position, POSITIONS),
+    sideWidth: requireWholeNumber(sideWidth, 260, 760),
+    bottomHeight: requireWholeNumber(bottomHeight, 180, 600),
+  };
+}
+
+/** Earlier versions also stored `syncMode`; it goes at the next write. */
+function parseStored(value: unknown): LocalFileLayoutPreferences {
+  const hasSyncMode = isPlainRecord(value) && Object.hasOwn(value, 'syncMode');
+  const fields = ['schemaVersion', ...FIELDS, ...(hasSyncMode ? ['syncMode'] : [])] as const;
+  const { schemaVersion, syncMode, ...rest } = requireLocalRecord<string>(
+    value,
+    fields,
+    'LOCAL_STATE_INVALID',
+  );
+  if (schemaVersion !== 1) throw new LocalFileError('LOCAL_STATE_INVALID');
+  if (hasSyncMode) requireOneOf(syncMode, ['auto', 'open', 'off']);
+  return parsePreferences(rest);
+}

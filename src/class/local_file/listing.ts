@@ -1,0 +1,238 @@
+import { randomUUID } from 'node:crypto';
+import { homedir } from 'node:os';
+import { dirname } from 'node:path';
+import { lazy } from '../../common/lazy';
+import type { ListingPart } from '../../native/operations';
+import { isPlainRecord } from '../../rules/records';
+import type {
+  LocalFileEntry,
+  LocalFileListBatch,
+  LocalFileLocations,
+  LocalFileStateSnapshot,
+  LocalFileWarning,
+} from '../../types/local_file';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
+import type { LocalPlatform } from '../../types/local_profile';
+import { callerSignal } from '../local/caller';
+import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import { type LocalFileDeviceState, localFileState } from './device_state';
+import { FolderReader } from './folder_reader';
+import { readLocations } from './locations';
+import { invalidRequest } from './requests';
+
+const MAX_LISTINGS = 4;
+const MAX_OPERATIONS = 8;
+const MAX_FILTER_LENGTH = 256;
+/** A page that doesn't come for the rest has gone to another folder. */
+const IDLE_LIMIT_MS = 30_000;
+
+export interface LocalFilesDependencies {
+  /** Aborted when that document goes; throws when it has gone already. */
+  callerSignal(owner: LocalIpcContext): AbortSignal;
+  state: LocalFileDeviceState;
+  platform: LocalPlatform;
+  idleLimitMs?: number;
+}
+
+/** Folders as a person goes through them. What a page has open here ends with it. */
+export class LocalFiles {
+  readonly #listings = new Map<string, Listing>();
+  /** The newest listing of each document: it alone says where the person is. */
+  readonly #newest = new WeakMap<AbortSignal, Listing>();
+  #operations = 0;
+
+  constructor(private readonly dependencies: LocalFilesDependencies) {}
+
+  /** The first entries of a folder, or those that follow on a cursor. */
+  async list(owner: LocalIpcContext, value: unknown): Promise<LocalFileListBatch> {
+    const document = this.dependencies.callerSignal(owner);
+    const request = this.#parseRequest(value);
+    const key = listingKey(owner, request.requestId);
+    const listing =
+      request.cursor === undefined
+        ? this.#open(key, document, request)
+        : this.#continue(key, request, request.cursor);
+    try {
+      const { entries, warnings, done } = await listing.next();
+      if (this.#newest.get(document) === listing) warnings.push(...this.#remember(listing));
+      const { requestId, path } = request;
+      const cursor = done ? null : listing.rest(this.dependencies.idleLimitMs ?? IDLE_LIMIT_MS);
+      if (done) listing.end();
+      return { requestId, path, parentPath: parentOf(path), entries, warnings, done, cursor };
+    } catch (error) {
+      listing.end();
+      throw error;
+    }
+  }
+
+  /** One that has ended already is fine. */
+  cancelList(owner: LocalIpcContext, requestId: unknown): void {
+    this.dependencies.callerSignal(owner);
+    this.#listings.get(listingKey(owner, requireLocalProfileId(requestId)))?.end();
+  }
+
+  /** Of the node itself, when it is a link. */
+  async stat(owner: LocalIpcContext, value: unknown): Promise<LocalFileEntry> {
+    const document = this.dependencies.callerSignal(owner);
+    const path = normalizeLocalFilePath(value, this.dependencies.platform);
+    return this.#operate(() => askOnce((reader) => reader.ask('describeNode', path, document)));
+  }
+
+  async addFavorite(owner: LocalIpcContext, value: unknown): Promise<LocalFileStateSnapshot> {
+    const document = this.dependencies.callerSignal(owner);
+    const hasName = isPlainRecord(value) && Object.hasOwn(value, 'name');
+    const fields = requireLocalRecord<string>(
+      value,
+      hasName ? ['path', 'name'] : ['path'],
+      'LOCAL_REQUEST_INVALID',
+    );
+    const path = normalizeLocalFilePath(fields.path, this.dependencies.platform);
+    await this.#operate(() => askOnce((reader) => reader.ask('checkFolder', path, document)));
+    document.throwIfAborted();
+    return this.dependencies.state.addFavorite(path, fields.name);
+  }
+
+  async getLocations(owner: LocalIpcContext): Promise<LocalFileLocations> {
+    const document = this.dependencies.callerSignal(owner);
+    const { platform, state } = this.dependencies;
+    return this.#operate(() => readLocations({ platform, home: homedir(), state, signal: document }));
+  }
+
+  async #operate<T>(work: () => Promise<T>): Promise<T> {
+    if (this.#operations >= MAX_OPERATIONS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    this.#operations += 1;
+    try {
+      return await work();
+    } finally {
+      this.#operations -= 1;
+    }
+  }
+
+  #open(key: string, document: AbortSignal, { path, filter }: ListRequest): Listing {
+    if (this.#listings.has(key)) throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+    if (this.#listings.size >= MAX_LISTINGS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    const { showHidden } = this.dependencies.state.get().preferences;
+    const listing = new Listing({ path, filter, showHidden }, document, () => {
+      if (this.#listings.get(key) === listing) this.#listings.delete(key);
+    });
+    this.#listings.set(key, listing);
+    this.#newest.set(document, listing);
+    return listing;
+  }
+
+  #continue(key: string, { path, filter }: ListRequest, cursor: unknown): Listing {
+    const listing = this.#listings.get(key);
+    if (!listing) throw new LocalFileError('LOCAL_LIST_EXPIRED');
+    const isSame = listing.request.path === path && listing.request.filter === filter;
+    if (!isSame || listing.cursor !== cursor) throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+    return listing;
+  }
+
+  /** Once a listing. The entries are worth showing even when this device can't remember the folder. */
+  #remember(listing: Listing): LocalFileWarning[] {
+    if (listing.isRemembered) return [];
+    listing.isRemembered = true;
+    try {
+      this.dependencies.state.remember(listing.request.path);
+      return [];
+    } catch (error) {
+      return [{ path: null, code: localFileErrorCode(error) }];
+    }
+  }
+
+  #parseRequest(value: unknown): ListRequest {
+    const hasCursor = isPlainRecord(value) && Object.hasOwn(value, 'cursor');
+    const fields = requireLocalRecord<string>(
+      value,
+      ['path', 'requestId', 'filter', ...(hasCursor ? ['cursor'] : [])],
+      'LOCAL_REQUEST_INVALID',
+    );
+    const path = normalizeLocalFilePath(fields.path, this.dependencies.platform);
+    const requestId = requireLocalProfileId(fields.requestId);
+    const { filter, cursor = hasCursor ? null : undefined } = fields;
+    if (typeof filter !== 'string' || [...filter].length > MAX_FILTER_LENGTH || filter.includes('\0'))
+      throw invalidRequest();
+    return { path, requestId, filter, cursor };
+  }
+}
+
+export const localFiles = lazy(
+  () =>
+    new LocalFiles({
+      callerSignal,
+      state: localFileState(),
+      platform: requireLocalPlatform(process.platform),
+    }),
+);
+
+interface ListRequest {
+  path: string;
+  requestId: string;
+  filter: string;
+  /** Undefined at the first call alone. */
+  cursor: unknown;
+}
+
+/** One folder that a page reads part by part. It ends by itself with the page, and when nobody reads on. */
+class Listing {
+  /** What the page shows for the next part; null while one is being read. */
+  cursor: string | null = null;
+  isRemembered = false;
+  readonly #reader = new FolderReader();
+  readonly #end = new AbortController();
+  #isOpen = false;
+  #idle: NodeJS.Timeout | undefined;
+
+  constructor(
+    readonly request: { path: string; filter: string; showHidden: boolean },
+    private readonly document: AbortSignal,
+    private readonly onEnd: () => void,
+  ) {
+    document.addEventListener('abort', this.end);
+  }
+
+  async next(): Promise<ListingPart> {
+    clearTimeout(this.#idle);
+    this.cursor = null;
+    const signal = AbortSignal.any([this.document, this.#end.signal]);
+    if (this.#isOpen) return this.#reader.ask('readListing', undefined, signal);
+    this.#isOpen = true;
+    return this.#reader.ask('openListing', this.request, signal);
+  }
+
+  /** Gives the cursor for the next part. */
+  rest(idleLimitMs: number): string {
+    this.#idle = setTimeout(this.end, idleLimitMs).unref();
+    this.cursor = randomUUID();
+    return this.cursor;
+  }
+
+  /** Whoever waits for a part hears of it at once. */
+  readonly end = (): void => {
+    if (this.#end.signal.aborted) return;
+    this.#end.abort(new LocalFileError('LOCAL_OPERATION_CANCELED'));
+    clearTimeout(this.#idle);
+    this.document.removeEventListener('abort', this.end);
+    void this.#reader.release();
+    this.onEnd();
+  };
+}
+
+async function askOnce<T>(ask: (reader: FolderReader) => Promise<T>): Promise<T> {
+  const reader = new FolderReader();
+  try {
+    return await ask(reader);
+  } finally {
+    void reader.release();
+  }
+}
+
+/** Null at a root. */
+function parentOf(path: string): string | null {
+  const parent = dirname(path);
+  return parent === path ? null : parent;
+}
+
+const listingKey = ({ webContentsId, rendererGenerationId }: LocalIpcContext, requestId: string) =>
+  `${webContentsId}:${rendererGenerationId}:${requestId}`;

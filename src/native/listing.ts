@@ -1,0 +1,299 @@
+import {
+  accessSync,
+  constants,
+  type Dir,
+  lstatSync,
+  opendirSync,
+  readFileSync,
+  realpathSync,
+  type Stats,
+  statSync,
+} from 'node:fs';
+import { access, lstat, readlink, stat } from 'node:fs/promises';
+import { basename, dirname, sep } from 'node:path';
+import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../class/local/path';
+import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
+import type { LocalFileEntry, LocalFileKind, LocalFileWarning } from '../types/local_file';
+import type { ListingOperations, ListingPart, ListingRequest } from './operations';
+
+/** Entries in one answer, so that the first ones are seen at once. */
+const MAX_ENTRIES = 200;
+/** Names looked at for one answer, so that a filter that fits nothing still shows its progress. */
+const MAX_READS = 400;
+/** A listing ends here: nobody reads on, and the page keeps them all. */
+const MAX_SHOWN = 10_000;
+const MAX_SCANNED = 100_000;
+/** A slow drive shows what it has by then. */
+const ANSWER_AFTER_MS = 1000;
+/** What lies on another file system may hang, and must not keep the others from being shown. */
+const ELSEWHERE_LIMIT_MS = 2000;
+
+const IS_WINDOWS = process.platform === 'win32';
+/** Bits of Windows' attribute word. */
+const HIDDEN = 2;
+const SYSTEM = 4;
+
+/** Gives the attribute word of each path, or the code of the error that kept it. */
+type ReadAttributes = (paths: string[]) => (number | string)[];
+
+export function listingOperations(readAttributes: ReadAttributes): ListingOperations {
+  let listing: Listing | null = null;
+
+  function closeListing(): boolean {
+    listing?.[Symbol.dispose]();
+    listing = null;
+    return away === 0;
+  }
+
+  return {
+    async openListing(request) {
+      closeListing();
+      listing = new Listing(request, readAttributes);
+      return listing.next();
+    },
+    readListing() {
+      if (!listing) throw new LocalFileError('LOCAL_LIST_EXPIRED');
+      return listing.next();
+    },
+    closeListing,
+    async describeNode(path) {
+      const entry = await lookElsewhere(path, basename(path) || path);
+      noteAttributes([entry], readAttributes);
+      return entry;
+    },
+    checkFolder(path) {
+      identityOf(path);
+    },
+  };
+}
+
+/** One folder, read through one handle from answer to answer. Its path must lead to it all the time. */
+class Listing implements Disposable {
+  readonly #identity: string;
+  readonly #names: Dir;
+  readonly #prefix: string;
+  readonly #filter: string;
+  /** Names in it at which other file systems begin. */
+  readonly #mounts: Set<string>;
+  #scanned = 0;
+  #shown = 0;
+
+  constructor(
+    private readonly request: ListingRequest,
+    private readonly readAttributes: ReadAttributes,
+  ) {
+    const { path, filter } = request;
+    this.#identity = identityOf(path);
+    this.#names = opendirSync(path, { bufferSize: MAX_ENTRIES });
+    this.#prefix = path.endsWith(sep) ? path : path + sep;
+    this.#filter = filter.toLocaleLowerCase();
+    this.#mounts = mountsIn(path);
+  }
+
+  async next(): Promise<ListingPart> {
+    const { path, showHidden } = this.request;
+    this.#requireSame(identityOf(path));
+    const { found, warnings, isAtEnd } = this.#gather();
+    const entries = await Promise.all(found);
+    noteAttributes(entries, this.readAttributes);
+    for (const { path: of, errorCode } of entries)
+      if (errorCode) warnings.push({ path: of, code: errorCode });
+    const shown = showHidden ? entries : entries.filter(({ hidden }) => hidden !== true);
+    this.#shown += shown.length;
+    const isFull = !isAtEnd && this.#shown >= MAX_SHOWN;
+    if (isFull && this.#names.readSync()) warnings.push(CUT_SHORT);
+    this.#requireSame(folderIdentity(path));
+    return { entries: shown, warnings, done: isAtEnd || isFull };
+  }
+
+  [Symbol.dispose](): void {
+    this.#names.closeSync();
+  }
+
+  #gather() {
+    const found: (LocalFileEntry | Promise<LocalFileEntry>)[] = [];
+    const warnings: LocalFileWarning[] = [];
+    const room = Math.min(MAX_ENTRIES, MAX_SHOWN - this.#shown);
+    const end = Date.now() + ANSWER_AFTER_MS;
+    for (let reads = 0; reads < MAX_READS && found.length < room && Date.now() < end; reads++) {
+      const entry = this.#names.readSync();
+      if (!entry) return { found, warnings, isAtEnd: true };
+      this.#scanned += 1;
+      if (this.#scanned === MAX_SCANNED) {
+        warnings.push(CUT_SHORT);
+        return { found, warnings, isAtEnd: true };
+      }
+      if (this.#isWanted(entry.name)) found.push(this.#describe(entry.name, kindOf(entry)));
+    }
+    return { found, warnings, isAtEnd: false };
+  }
+
+  #isWanted(name: string): boolean {
+    if (!this.request.showHidden && isHiddenName(name)) return false;
+    return this.#filter === '' || name.toLocaleLowerCase().includes(this.#filter);
+  }
+
+  #describe(name: string, kind: LocalFileKind): LocalFileEntry | Promise<LocalFileEntry> {
+    const path = this.#prefix + name;
+    const failed = (error: unknown) => unreadable(path, name, kind, error);
+    if (this.#mounts.has(name)) return lookElsewhere(path, name).catch(failed);
+    try {
+      const info = lstatSync(path);
+      if (info.isSymbolicLink()) return lookElsewhere(path, name).catch(failed);
+      return look(path, name, info);
+    } catch (error) {
+      return failed(error);
+    }
+  }
+
+  #requireSame(identity: string): void {
+    if (identity !== this.#identity) throw new LocalFileError('LOCAL_FILE_CHANGED');
+  }
+}
+
+const CUT_SHORT: LocalFileWarning = { path: null, code: 'LOCAL_RESOURCE_LIMIT' };
+
+/** Of a folder that can be read. */
+function identityOf(path: string): string {
+  // Windows has folders whose real path is a device, which no other call of the program would take.
+  normalizeLocalFilePath(realpathSync.native(path), process.platform);
+  const identity = folderIdentity(path);
+  accessSync(path, rightTo('directory'));
+  return identity;
+}
+
+function folderIdentity(path: string): string {
+  const info = statSync(path, { bigint: true });
+  if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
+  return `${info.dev}:${info.ino}`;
+}
+
+function mountsIn(path: string): Set<string> {
+  if (process.platform !== 'linux') return new Set();
+  const folder = realpathSync.native(path);
+  const mounts = [...mountPointsIn(readFileSync(MOUNT_TABLE, 'utf8'))];
+  return new Set(mounts.filter((mount) => dirname(mount) === folder).map((mount) => basename(mount)));
+}
+
+/** A file or folder of the listed file system, which answers or hangs as a whole. */
+function look(path: string, name: string, info: Stats): LocalFileEntry {
+  const entry = entryOf(path, name, info);
+  try {
+    accessSync(path, rightTo(entry.kind));
+    entry.readable = true;
+  } catch (error) {
+    noteFailure(entry, error);
+  }
+  return entry;
+}
+
+/** A node that may lead to another file system, where each call can hang: they don't hold up this process. */
+async function lookElsewhere(path: string, name: string): Promise<LocalFileEntry> {
+  const entry = entryOf(path, name, await soon(lstat(path)));
+  try {
+    if (entry.kind === 'symlink') {
+      entry.linkTarget = await soon(readlink(path));
+      const target = kindOf(await soon(stat(path)));
+      entry.targetKind = target === 'symlink' ? 'other' : target;
+    }
+    await soon(access(path, rightTo(entry.targetKind ?? entry.kind)));
+    entry.readable = true;
+  } catch (error) {
+    noteFailure(entry, error);
+  }
+  return entry;
+}
+
+/** Calls on other file systems that haven't come back; a process that has one serves nobody else. */
+let away = 0;
+
+async function soon<T>(call: Promise<T>): Promise<T> {
+  away += 1;
+  const returned = () => {
+    away -= 1;
+  };
+  call.then(returned, returned);
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new LocalFileError('LOCAL_OPERATION_TIMEOUT')), ELSEWHERE_LIMIT_MS);
+  });
+  try {
+    return await Promise.race([call, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** A folder needs to be entered as well; Windows knows no such right. */
+function rightTo(kind: LocalFileKind): number {
+  return kind === 'directory' && !IS_WINDOWS ? constants.R_OK | constants.X_OK : constants.R_OK;
+}
+
+function kindOf(node: Pick<Stats, 'isSymbolicLink' | 'isDirectory' | 'isFile'>): LocalFileKind {
+  if (node.isSymbolicLink()) return 'symlink';
+  if (node.isDirectory()) return 'directory';
+  return node.isFile() ? 'file' : 'other';
+}
+
+const isHiddenName = (name: string) => !IS_WINDOWS && name.startsWith('.');
+
+function entryOf(path: string, name: string, info: Stats): LocalFileEntry {
+  return {
+    ...blank(path, name, kindOf(info)),
+    size: info.size,
+    modifiedAt: info.mtimeMs,
+    createdAt: info.birthtimeMs,
+    accessedAt: info.atimeMs,
+    mode: IS_WINDOWS ? null : info.mode & 0o7777,
+    uid: IS_WINDOWS ? null : info.uid,
+    gid: IS_WINDOWS ? null : info.gid,
+  };
+}
+
+/** It is shown all the same: the name is there. */
+function unreadable(path: string, name: string, kind: LocalFileKind, error: unknown): LocalFileEntry {
+  const entry = blank(path, name, kind);
+  noteFailure(entry, error);
+  return entry;
+}
+
+function blank(path: string, name: string, kind: LocalFileKind): LocalFileEntry {
+  return {
+    path,
+    name,
+    kind,
+    targetKind: null,
+    linkTarget: null,
+    size: null,
+    modifiedAt: null,
+    createdAt: null,
+    accessedAt: null,
+    mode: null,
+    uid: null,
+    gid: null,
+    hidden: IS_WINDOWS ? null : isHiddenName(name),
+    system: null,
+    readable: null,
+    errorCode: null,
+  };
+}
+
+function noteFailure(entry: LocalFileEntry, error: unknown): void {
+  entry.errorCode = localFileErrorCode(error);
+  entry.readable = entry.errorCode === 'LOCAL_FILE_PERMISSION_DENIED' ? false : null;
+}
+
+/** Never run: only Windows keeps them apart from the name. */
+function noteAttributes(entries: LocalFileEntry[], readAttributes: ReadAttributes): void {
+  if (!IS_WINDOWS) return;
+  const words = readAttributes(entries.map(({ path }) => path));
+  entries.forEach((entry, index) => {
+    const word = words[index];
+    if (typeof word === 'number') {
+      entry.hidden = (word & HIDDEN) !== 0;
+      entry.system = (word & SYSTEM) !== 0;
+    } else {
+      entry.errorCode ??= 'LOCAL_INTERNAL_ERROR';
+    }
+  });
+}

@@ -1,0 +1,214 @@
+import { localTerminalErrorLog } from '../class/local/error_log';
+import { localFileErrorCode } from '../class/local/path';
+import { localFileState } from '../class/local_file/device_state';
+import { localFileLayout } from '../class/local_file/layout';
+import { localFiles } from '../class/local_file/listing';
+import { localFileMutations } from '../class/local_file/mutations';
+import { localFilePreviews } from '../class/local_file/previews';
+import { localFileSearches } from '../class/local_file/search';
+import { localFileTexts } from '../class/local_file/texts';
+import type {
+  LocalFileLayoutPreferences,
+  LocalFileListRequest,
+  LocalFilePreferences,
+  LocalFileView,
+} from '../types/local_file';
+import type {
+  LocalFileAttributesRequest,
+  LocalFileCreateRequest,
+  LocalFileDeleteMode,
+  LocalFileOpenRequest,
+  LocalFileRenameRequest,
+  LocalTextDraftRequest,
+  LocalTextSaveRequest,
+} from '../types/local_file_editing';
+import type { LocalFileSearchParams } from '../types/local_file_search';
+import type { LocalIpcContext } from '../types/local_ipc_context';
+import { answerLocal, type Surplus } from './answer_local';
+import { ServiceBase } from './base';
+
+/** This machine's files. What a search finds arrives on `local_file_search_callbacks`. */
+export class LocalFile extends ServiceBase {
+  static override readonly requiresIpcContext = true;
+
+  static getLayoutPreferences(context: LocalIpcContext, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileLayout().get());
+  }
+
+  static setLayoutPreferences(
+    context: LocalIpcContext,
+    params: LocalFileLayoutPreferences,
+    ...surplus: Surplus
+  ) {
+    return run(context, surplus, () => localFileLayout().set(params));
+  }
+
+  /** Where to start from: the home folder, drives, mounted disks and shares. */
+  static getLocations(context: LocalIpcContext, ...surplus: Surplus) {
+    return run(context, surplus, () => localFiles().getLocations(context));
+  }
+
+  static getState(context: LocalIpcContext, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileState().get());
+  }
+
+  static updatePreferences(context: LocalIpcContext, params: LocalFilePreferences, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileState().updatePreferences(params));
+  }
+
+  static setDirectoryView(
+    context: LocalIpcContext,
+    params: { path: string; view: LocalFileView },
+    ...surplus: Surplus
+  ) {
+    return run(context, surplus, () => localFileState().setDirectoryView(params));
+  }
+
+  /** The next entries of a folder; call again with the answer's cursor until it is done. */
+  static list(context: LocalIpcContext, params: LocalFileListRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFiles().list(context, params));
+  }
+
+  static cancelList(context: LocalIpcContext, requestId: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFiles().cancelList(context, requestId));
+  }
+
+  /** Answers as soon as the search is accepted. */
+  static search(context: LocalIpcContext, params: LocalFileSearchParams, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileSearches().search(context, params));
+  }
+
+  static cancelSearch(
+    context: LocalIpcContext,
+    params: { requestId: string } | { taskId: string },
+    ...surplus: Surplus
+  ) {
+    return run(context, surplus, () => localFileSearches().cancelSearch(context, params));
+  }
+
+  static stat(context: LocalIpcContext, path: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFiles().stat(context, path));
+  }
+
+  static preview(context: LocalIpcContext, params: LocalFileOpenRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFilePreviews().preview(context, params));
+  }
+
+  static cancelPreview(context: LocalIpcContext, requestId: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFilePreviews().cancel(context, requestId));
+  }
+
+  static releasePreview(context: LocalIpcContext, resourceId: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFilePreviews().release(context, resourceId));
+  }
+
+  static openWithSystem(context: LocalIpcContext, path: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFilePreviews().openWithSystem(context, path));
+  }
+
+  static revealInFolder(context: LocalIpcContext, path: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFilePreviews().revealInFolder(context, path));
+  }
+
+  static readText(context: LocalIpcContext, params: LocalFileOpenRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().readText(context, params));
+  }
+
+  static cancelReadText(context: LocalIpcContext, requestId: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().cancelRead(context, requestId));
+  }
+
+  static saveText(context: LocalIpcContext, params: LocalTextSaveRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().saveText(context, params));
+  }
+
+  /** Asks for the new name; null when the person has chosen none. */
+  static saveTextAs(context: LocalIpcContext, params: LocalTextSaveRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().saveTextAs(context, params));
+  }
+
+  static saveDraft(context: LocalIpcContext, params: LocalTextDraftRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().saveDraft(context, params));
+  }
+
+  static discardDraft(context: LocalIpcContext, draftId: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().discardDraft(context, draftId));
+  }
+
+  /** All that was typed and never saved; too many of them keep new ones from being stored. */
+  static listDrafts(context: LocalIpcContext, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().listDrafts(context));
+  }
+
+  static closeText(context: LocalIpcContext, documentId: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileTexts().closeText(context, documentId));
+  }
+
+  /** What can be done to a file or folder, and the version that each change names. */
+  static getMutationContext(context: LocalIpcContext, path: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileMutations().getMutationContext(context, path));
+  }
+
+  static create(context: LocalIpcContext, params: LocalFileCreateRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileMutations().create(context, params));
+  }
+
+  static rename(context: LocalIpcContext, params: LocalFileRenameRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileMutations().rename(context, params));
+  }
+
+  /** Nothing goes yet: the answer is what the person confirms. */
+  static prepareDelete(
+    context: LocalIpcContext,
+    params: { paths: string[]; mode: LocalFileDeleteMode },
+    ...surplus: Surplus
+  ) {
+    return run(context, surplus, () => localFileMutations().prepareDelete(context, params));
+  }
+
+  static delete(
+    context: LocalIpcContext,
+    params: { requestId: string; confirmationId: string },
+    ...surplus: Surplus
+  ) {
+    return run(context, surplus, () => localFileMutations().delete(context, params));
+  }
+
+  static updateAttributes(context: LocalIpcContext, params: LocalFileAttributesRequest, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileMutations().updateAttributes(context, params));
+  }
+
+  static addFavorite(context: LocalIpcContext, params: { path: string; name?: string }, ...surplus: Surplus) {
+    return run(context, surplus, () => localFiles().addFavorite(context, params));
+  }
+
+  static renameFavorite(context: LocalIpcContext, params: { id: string; name: string }, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileState().renameFavorite(params));
+  }
+
+  /** One place up (-1) or down (1). */
+  static moveFavorite(context: LocalIpcContext, params: { id: string; offset: -1 | 1 }, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileState().moveFavorite(params));
+  }
+
+  static removeFavorite(context: LocalIpcContext, id: string, ...surplus: Surplus) {
+    return run(context, surplus, () => localFileState().removeFavorite(id));
+  }
+}
+
+const FAILED = '本机文件操作未完成';
+
+const FAILURES = {
+  failed: FAILED,
+  gone: '本机文件调用者已失效',
+  codeOf: localFileErrorCode,
+  /** Every other code is an answer, and no fault of the program. */
+  log(error: unknown, code: string) {
+    if (code === 'LOCAL_INTERNAL_ERROR')
+      localTerminalErrorLog.write({ operation: '本机文件', code, summary: FAILED, error });
+  },
+};
+
+function run<T>(context: LocalIpcContext, surplus: Surplus, work: () => T | Promise<T>) {
+  return answerLocal(context, surplus, FAILURES, work);
+}

@@ -1,0 +1,148 @@
+/** What the page and the main process tell each other about looking into files and changing them. */
+import type { LocalErrorCode } from './local_error_code';
+import type { LocalFileKind } from './local_file';
+
+export interface LocalFileOpenRequest {
+  path: string;
+  /** A new UUID for each look, by which it can be cancelled. */
+  requestId: string;
+}
+
+export type LocalTextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be';
+
+interface LocalFilePreviewFacts {
+  requestId: string;
+  path: string;
+  name: string;
+  size: number;
+  /** Milliseconds since 1970. */
+  modifiedAt: number;
+}
+
+export type LocalFilePreviewContent =
+  | { kind: 'text'; text: string; encoding: LocalTextEncoding }
+  | {
+      kind: 'image';
+      /** To let go of the picture. */
+      resourceId: string;
+      resourceUrl: string;
+      mimeType: 'image/png' | 'image/gif' | 'image/webp' | 'image/jpeg';
+      width: number;
+      height: number;
+    }
+  | { kind: 'too-large'; reason: 'bytes' | 'pixels'; limit: number }
+  | { kind: 'unsupported'; reason: 'type' | 'encoding'; limit: null }
+  | { kind: 'invalid'; reason: 'format'; limit: null };
+
+export type LocalFilePreviewResult = LocalFilePreviewFacts & LocalFilePreviewContent;
+
+export type LocalTextLineEnding = 'crlf' | 'cr' | 'lf' | 'none' | 'mixed';
+
+/** A text that was typed and never saved. */
+export interface LocalTextRecovery {
+  draftId: string;
+  text: string;
+  updatedAt: number;
+  /** The version of the file that it was based on. */
+  baseVersion: string;
+}
+
+export interface LocalTextDocument {
+  documentId: string;
+  draftId: string;
+  path: string;
+  name: string;
+  text: string;
+  version: string;
+  encoding: LocalTextEncoding;
+  bom: boolean;
+  lineEnding: LocalTextLineEnding;
+  readOnly: boolean;
+  revision: number;
+  recovery: LocalTextRecovery | null;
+}
+
+export interface LocalTextDraftRequest {
+  documentId: string;
+  text: string;
+  /** Grows with every draft and every save of the document. */
+  revision: number;
+  /** What the text is based on. */
+  version: string;
+}
+
+export interface LocalTextDraftReceipt {
+  draftId: string;
+  updatedAt: number;
+  revision: number;
+}
+
+export interface LocalTextSaveRequest extends LocalTextDraftRequest {
+  /** A new UUID for each save; the same one gives the same answer again. */
+  requestId: string;
+}
+
+export interface LocalTextSaveResult {
+  path: string;
+  version: string;
+  size: number;
+  modifiedAt: number;
+  revision: number;
+  readOnly: boolean;
+  lineEnding: LocalTextLineEnding;
+}
+
+export interface LocalTextDraftInfo {
+  draftId: string;
+  path: string;
+  updatedAt: number;
+}
+
+export interface LocalFileMutationContext {
+  path: string;
+  kind: LocalFileKind;
+  /** Goes back with each change, which is refused when the node is another one by then. */
+  version: string;
+  /** The nine permission bits; null on Windows. */
+  mode: number | null;
+  readOnly: boolean | null;
+  hidden: boolean | null;
+  capabilities: { rename: boolean; delete: boolean; posixMode: boolean; windowsAttributes: boolean };
+}
+
+export interface LocalFileCreateRequest {
+  /** A new UUID for each change; the same one gives the same answer again. */
+  requestId: string;
+  parentPath: string;
+  name: string;
+  kind: 'file' | 'directory';
+}
+
+export interface LocalFileRenameRequest {
+  requestId: string;
+  path: string;
+  version: string;
+  name: string;
+}
+
+export interface LocalFileAttributesRequest {
+  requestId: string;
+  path: string;
+  version: string;
+  attributes: { mode: number } | { readOnly: boolean; hidden: boolean };
+}
+
+export type LocalFileDeleteMode = 'trash' | 'permanent';
+
+export interface LocalFileDeleteConfirmation {
+  confirmationId: string;
+  mode: LocalFileDeleteMode;
+  /** Milliseconds since 1970. */
+  expiresAt: number;
+  items: { path: string; kind: LocalFileKind; version: string }[];
+}
+
+export interface LocalFileDeleteResult {
+  mode: LocalFileDeleteMode;
+  results: ({ path: string; ok: true } | { path: string; ok: false; code: LocalErrorCode })[];
+}
