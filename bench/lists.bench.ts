@@ -1,4 +1,4 @@
-// What a person feels of a list of fifty thousand rows: until it is there, while it scrolls, after a click.
+// What a person feels of a list of fifty thousand files: until it is there, while it scrolls, after a click.
 import { openGallery } from '../test/e2e/gallery';
 import { median } from './report';
 
@@ -11,9 +11,9 @@ const { page, close } = await openGallery();
 // The gallery's other parts would be measured too.
 await page.addStyleTag({ content: 'section:not(#Lists) { display: none }' });
 
-for (const list of ['table', 'tiles']) {
+for (const list of ['list', 'grid']) {
   const measured = await page.evaluate(measure, { list, clicks: CLICKS, frames: FRAMES, speeds: SPEEDS });
-  console.log(`50,000 rows, ${list}: open after ${measured.open.toFixed()} ms (goal: at most 100)`);
+  console.log(`50,000 files, ${list}: open after ${measured.open.toFixed()} ms (goal: at most 100)`);
   for (const [name, frames] of Object.entries(measured.frames)) {
     const worst = Math.max(...frames).toFixed();
     console.log(
@@ -45,7 +45,7 @@ async function measure(asked: {
   };
 
   const open = await time(() => document.getElementById(`open-${asked.list}`)?.click());
-  const list = document.getElementById(`long-${asked.list}`);
+  const list = document.querySelector('#long [role=grid], #long [role=listbox]');
   const clicks: number[] = [];
   for (let place = 0; place < asked.clicks; place++) {
     const row = list?.querySelectorAll<HTMLElement>('[data-row-key]')[place];

@@ -91,6 +91,7 @@ export const glyphs = {
   'icon-list': '<path d="M8 6h13M8 12h13M8 18h13M3 6v0M3 12v0M3 18v0"/>',
   'icon-box':
     '<rect x="3" y="3" width="7" height="7" rx="1"/><rect x="14" y="3" width="7" height="7" rx="1"/><rect x="3" y="14" width="7" height="7" rx="1"/><rect x="14" y="14" width="7" height="7" rx="1"/>',
+  'icon-paste': lineIcons['icon-paste.png'],
   'icon-server': lineIcons['icon-serve.png'],
   'icon-ftp': lineIcons['icon-sftp.png'],
   'icon-panel': '<path d="M5 19a9 9 0 1 1 14 0M12 14l4-5M12 14v0"/>',

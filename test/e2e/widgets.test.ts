@@ -147,8 +147,8 @@ test('a table of many rows scrolls, and sorts rows without a value first', async
 });
 
 test('mouse and keys select among fifty thousand rows, most of which have no element', async () => {
-  await page.click('#open-table');
-  const list = page.locator('#long-table');
+  await page.click('#open-list');
+  const list = page.locator('#long [role=grid]');
   const row = (place: number) => list.locator(`[aria-rowindex="${place + 2}"]`);
   const selected = () => page.textContent('#selected');
   const scrollTo = (top: number) => list.evaluate((element, y) => element.scrollTo(0, y), top);
@@ -186,8 +186,8 @@ test('mouse and keys select among fifty thousand rows, most of which have no ele
 });
 
 test('a marquee over tiles selects those that it touches', async () => {
-  await page.click('#open-tiles');
-  const list = page.locator('#long-tiles');
+  await page.click('#open-grid');
+  const list = page.locator('#long [role=listbox]');
   const at = async (place: number) => {
     const box = await list.locator(`[aria-posinset="${place + 1}"]`).boundingBox();
     return [(box?.x ?? 0) + (box?.width ?? 0) / 2, (box?.y ?? 0) + (box?.height ?? 0) / 2] as const;
@@ -205,9 +205,9 @@ test('a marquee over tiles selects those that it touches', async () => {
 test.each(['light', 'dark'])('no widget keeps anyone out, %s', async (theme) => {
   await page.evaluate((value) => localStorage.setItem('THEME', value), theme);
   await page.reload();
-  await page.click('#open-tiles');
-  expect(await findBarriers(page, '#long-tiles')).toEqual([]);
-  await page.click('#open-table');
+  await page.click('#open-grid');
+  expect(await findBarriers(page, '#long')).toEqual([]);
+  await page.click('#open-list');
   expect(await findBarriers(page)).toEqual([]);
   for (const id of ['form', 'results', 'question']) {
     await page.click(`#${id}`);

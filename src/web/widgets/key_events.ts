@@ -17,7 +17,7 @@ export function isImeComposing(event: KeyboardEvent): boolean {
 }
 
 const EDITABLE =
-  'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="textbox"], [role="combobox"], .cm-editor';
+  'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="textbox"], [role="combobox"], .ace_editor';
 
 /** Keys pressed there are text, not shortcuts. */
 export function isEditableTarget(target: EventTarget | null): boolean {

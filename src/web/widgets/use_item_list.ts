@@ -20,6 +20,8 @@ interface ItemList<Item extends ListedItem> {
   isSelectable(item: Item): boolean;
   /** The item whose name is being typed. */
   editedKey(): string | undefined;
+  /** A right click leaves a selection of several items as it is, whichever item it meets. */
+  keepsSelection(): boolean;
   isLoading(): boolean;
   open(item: Item): void;
   /** Asked for an item, or for none on the free ground beside them. */
@@ -133,7 +135,8 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     if (item && (event.ctrlKey || event.metaKey)) select(item, event);
     else if (item) {
       activeKey.value = item.key;
-      if (!selectedKeys.value?.has(item.key)) select(item);
+      const { size = 0 } = selectedKeys.value ?? {};
+      if (!selectedKeys.value?.has(item.key) && !(size > 1 && list.keepsSelection())) select(item);
       list.menu(item, at);
     } else if (isGround(target)) {
       selectOnly([]);

@@ -1,0 +1,45 @@
+import { assetImageUrl, fileIconByExtension } from '../widgets/asset_images';
+import type { TableColumn } from '../widgets/table_columns';
+
+/** A file as the shared list draws it. Each screen makes these of its own records. */
+export interface FileRow {
+  key: string;
+  name: string;
+  /** Shown in place of the name, such as one without its extension. */
+  label?: string;
+  kind: 'directory' | 'file' | 'link' | 'unknown';
+  /** Bytes. */
+  size?: number;
+  /** Milliseconds since 1970, or a text that is shown as it is. */
+  modified?: number | string;
+  /** "755" and the like. */
+  mode?: string;
+  owner?: string;
+}
+
+/** A column of `FileRow`'s fields. */
+export interface FileColumn extends TableColumn {
+  dataIndex: keyof FileRow;
+  /** Pixels of the list below which the column is left out. */
+  from?: number;
+}
+
+/** A name that is being typed: that of the row, or without a key that of a new item. */
+export interface NameEdit {
+  key?: string;
+  kind: 'directory' | 'file';
+  name: string;
+}
+
+/** Why a name was not taken. */
+export interface NameRefusal {
+  /** Shown above the list until another try; nothing when the person knows already. */
+  error?: string;
+  /** No other name helps: all that is left is to give it up. */
+  isFinal?: boolean;
+}
+
+export function filePicture({ kind, name }: Pick<FileRow, 'kind' | 'name'>): string {
+  const pictures = { directory: 'dir.svg', link: 'link.svg', unknown: 'unknown.svg' };
+  return kind === 'file' ? fileIconByExtension(name) : assetImageUrl(pictures[kind]);
+}

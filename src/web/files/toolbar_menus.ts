@@ -1,0 +1,73 @@
+import type { MenuItem } from '../widgets/menu_items';
+
+export type FileAction = 'create' | 'upload' | 'cut' | 'copy' | 'paste' | 'delete';
+
+/** A part of the toolbar that moves into its "more" menu when there is no room. */
+export type ToolbarPart = FileAction | 'view' | 'uploadList' | 'downloadList';
+
+export const CREATE_MENU: MenuItem[] = [
+  { value: 'newDirectory', labelKey: 'fileToolbar.addDir', image: 'dir.svg' },
+  { value: 'newFile', labelKey: 'fileToolbar.addFile', image: 'file.svg' },
+];
+
+export const UPLOAD_MENU: MenuItem[] = [
+  { value: 'uploadDirectory', labelKey: 'fileToolbar.uploadDir', image: 'dir.svg' },
+  { value: 'uploadFile', labelKey: 'fileToolbar.uploadFile', image: 'file.svg' },
+];
+
+interface ToolbarState {
+  /** What the menu must offer, since the bar doesn't. */
+  parts: ReadonlySet<ToolbarPart>;
+  compact: boolean;
+  extraItems: MenuItem[];
+  deleteLabel: string;
+  isList: boolean;
+  viewDisabled: boolean;
+  /** Whether a choice would do nothing. */
+  isIdle(value: string): boolean;
+}
+
+/** Everything that has no room in the bar, which in its compact form is all. */
+export function moreMenu(state: ToolbarState): MenuItem[] {
+  const { parts, compact, isIdle } = state;
+  const entries = (part: ToolbarPart, items: MenuItem[]): MenuItem[] =>
+    parts.has(part) ? items.map((item) => ({ ...item, disabled: isIdle(item.value ?? '') })) : [];
+  /** The two kinds stand in a submenu where the menu has much else. */
+  const kinds = (part: 'create' | 'upload', items: MenuItem[]): MenuItem[] => {
+    const children = entries(part, items);
+    const disabled = children.every((item) => item.disabled);
+    return compact && children.length > 0
+      ? [{ value: part, labelKey: `fileToolbar.${part}`, disabled, children }]
+      : children;
+  };
+  return [
+    ...kinds('create', CREATE_MENU),
+    ...(compact ? state.extraItems : []),
+    ...kinds('upload', UPLOAD_MENU),
+    ...entries('cut', [{ value: 'copyMove', labelKey: 'rightClick.copyMove', image: 'icon-move.png' }]),
+    ...entries('copy', [{ value: 'copyFile', labelKey: 'rightClick.copy', image: 'icon-copy.png' }]),
+    ...entries('paste', [{ value: 'copyPaste', labelKey: 'rightClick.paste', image: 'icon-paste.png' }]),
+    ...entries('delete', [{ value: 'delete', label: state.deleteLabel, image: 'icon-del.png' }]),
+    ...entries('uploadList', [{ value: 'openUploadList', labelKey: 'terminal.uploadingList.tit' }]),
+    ...entries('downloadList', [{ value: 'openDownloadList', labelKey: 'terminal.downloadList.tit' }]),
+    ...(compact ? viewItems(state) : []),
+  ];
+}
+
+function viewItems({ isList, viewDisabled }: ToolbarState): MenuItem[] {
+  return [
+    { type: 'divider' },
+    {
+      value: 'listView',
+      labelKey: 'localWorkspace.files.views.list',
+      icon: 'icon-list',
+      disabled: viewDisabled || isList,
+    },
+    {
+      value: 'gridView',
+      labelKey: 'localWorkspace.files.views.grid',
+      icon: 'icon-box',
+      disabled: viewDisabled || !isList,
+    },
+  ];
+}

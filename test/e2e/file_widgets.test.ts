@@ -1,0 +1,148 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Gallery, openGallery } from './gallery';
+
+let gallery: Gallery;
+let page: Page;
+
+beforeAll(async () => {
+  gallery = await openGallery();
+  page = gallery.page;
+});
+afterAll(() => gallery?.close());
+beforeEach(async () => {
+  await page.reload();
+});
+
+const pane = () => page.locator('#pane-files');
+const row = (name: string) => pane().locator('[data-row-key]').filter({ hasText: name });
+const field = () => pane().locator('.file-name-field');
+const focused = () =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
+  );
+const path = () => pane().getByRole('button', { name: '文件路径' }).getAttribute('title');
+
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+test('a new folder and another name are typed in the list, and stay open until they are taken', async () => {
+  await pane().getByRole('button', { name: '新建' }).focus();
+  await press('Enter');
+  await expect.poll(focused).toBe('文件夹');
+  await press('Enter');
+  await expect.poll(focused).toBe('新建文件夹');
+  await page.keyboard.type('ssl');
+  await press('Enter');
+  await pane().getByRole('alert').waitFor();
+  expect(await field().inputValue()).toBe('ssl');
+  await page.keyboard.type('-2026');
+  await press('Enter');
+  await row('ssl-2026').waitFor();
+  expect(await pane().getByRole('alert').count()).toBe(0);
+
+  // Of a file the extension stays unless it is meant, and the keys go on from the row.
+  await row('notes.txt').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '重命名' }).click();
+  await expect.poll(focused).toBe('重命名');
+  await page.keyboard.type('todo');
+  await press('Enter');
+  await row('todo.txt').waitFor();
+  await expect.poll(focused).toContain('todo.txt');
+
+  await press('Shift+F10', 'Enter');
+  await expect.poll(focused).toBe('重命名');
+  await page.keyboard.type('other');
+  await press('Escape');
+  await expect.poll(focused).toContain('todo.txt');
+  expect(await field().count()).toBe(0);
+});
+
+test('what is typed as a path leads there by Enter, and is dropped or taken when the field is left', async () => {
+  const address = pane().getByRole('button', { name: '文件路径' });
+  const text = pane().getByRole('textbox', { name: '文件路径' });
+  const cases = [
+    { typed: ' /srv/data/ ', key: 'Enter', leads: '/srv/data' },
+    { typed: '/tmp', key: 'Escape', leads: '/srv/data' },
+    { typed: '//', key: 'Enter', leads: '/' },
+    { typed: '/etc', key: 'Tab', leads: '/' },
+  ];
+  for (const { typed, key, leads } of cases) {
+    await address.click();
+    await text.fill(typed);
+    await press(key);
+    await expect.poll(path, { message: typed }).toBe(leads);
+  }
+
+  // The plain bar takes the text along, and its folders lead where they stand.
+  const plain = page.locator('#plain-path');
+  await plain.getByText('srv').click();
+  await expect.poll(path).toBe('/srv');
+  await plain.getByRole('button', { name: '返回上级目录' }).click();
+  await expect.poll(path).toBe('/srv/www');
+  await plain.getByRole('button', { name: '文件路径' }).press('Enter');
+  await page.keyboard.type('/var');
+  await press('Tab');
+  await expect.poll(path).toBe('/var');
+});
+
+test('a narrow toolbar folds into its menu, shows the list, and unfolds again', async () => {
+  const widen = (width: number) =>
+    pane().evaluate((element, pixels) => {
+      element.style.width = `${pixels}px`;
+    }, width);
+  const more = pane().getByRole('button', { name: '更多' });
+  await pane().getByRole('button', { name: '图标' }).click();
+  await pane().getByRole('listbox').waitFor();
+  await widen(230);
+  await pane().getByRole('grid').waitFor();
+  await more.click();
+  expect(await pane().getByRole('menuitem').allTextContents()).toEqual([
+    '复制',
+    '粘贴',
+    '删除',
+    '上传',
+    '下载',
+  ]);
+  await pane().getByRole('menuitem', { name: '删除' }).click();
+  await row('logo.png').waitFor({ state: 'detached' });
+  await widen(900);
+  await more.waitFor({ state: 'detached' });
+  expect(await pane().getByRole('button', { name: '图标' }).isVisible()).toBe(true);
+});
+
+test('shortcuts go by the key, whatever its letter, and leave typed text alone', async () => {
+  const selected = () => pane().locator('[aria-selected=true]').count();
+  await row('index.html').click();
+  await page.evaluate(() =>
+    document.activeElement?.dispatchEvent(
+      new KeyboardEvent('keydown', { code: 'KeyA', key: 'ф', ctrlKey: true, bubbles: true }),
+    ),
+  );
+  await expect.poll(selected).toBe(9);
+  await row('index.html').click();
+  await pane().getByRole('button', { name: '筛选' }).click();
+  await expect.poll(focused).toContain('筛选');
+  await page.keyboard.type('o');
+  await press('Control+a');
+  expect(await selected()).toBe(0);
+});
+
+test('files from the desktop arrive with their paths; anything else that is dragged passes', async () => {
+  await page.evaluate(() => {
+    const getPathForFile = async ({ name }: File) =>
+      name === 'lost' ? { ok: false, error: '' } : { ok: true, data: `/home/ann/${name}` };
+    Object.assign(window, { utils: { getPathForFile } });
+  });
+  const drop = (...names: string[]) =>
+    pane().evaluate((element, files) => {
+      const dataTransfer = new DataTransfer();
+      for (const name of files) dataTransfer.items.add(new File([''], name));
+      if (files.length === 0) dataTransfer.setData('text/plain', 'a link');
+      return element.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    }, names);
+  expect(await drop()).toBe(true);
+  expect(await drop('a.txt', 'lost', 'b.txt')).toBe(false);
+  await expect.poll(() => page.textContent('#done')).toBe('/home/ann/a.txt /home/ann/b.txt');
+});
