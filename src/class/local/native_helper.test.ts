@@ -36,7 +36,12 @@ test('one process serves call after call, gets nothing of our environment and st
   expect(more).toEqual([]);
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').filter(Boolean);
   const names = environment.map((line) => line.split('=')[0]);
-  expect(names.filter((name) => !name?.startsWith('NODE_CHANNEL_'))).toEqual(['PATH', 'LANG', 'LC_ALL']);
+  expect(names.filter((name) => !name?.startsWith('NODE_CHANNEL_'))).toEqual([
+    'PATH',
+    'LANG',
+    'LC_ALL',
+    'UV_THREADPOOL_SIZE',
+  ]);
   expect(readlinkSync(`/proc/${pid}/cwd`)).toBe('/');
 });
 

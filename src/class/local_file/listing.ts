@@ -211,7 +211,7 @@ class Listing {
   /** Whoever waits for a part hears of it at once. */
   readonly end = (): void => {
     if (this.#end.signal.aborted) return;
-    this.#end.abort(new LocalFileError('LOCAL_OPERATION_CANCELED'));
+    this.#end.abort(this.document.reason ?? new LocalFileError('LOCAL_OPERATION_CANCELED'));
     clearTimeout(this.#idle);
     this.document.removeEventListener('abort', this.end);
     void this.#reader.release();
