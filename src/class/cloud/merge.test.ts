@@ -76,7 +76,7 @@ test.each([1, 4, 5])(
       const saved = one.commands().some((command) => command.startsWith(`${id}=`));
       if (id.startsWith('shared') && saved && roll(4) === 0) one.do(() => deleteCommand(id));
       else one.save(id, String(value));
-      one.do(() => writeSetting('app.ui.theme', String(value)));
+      one.do(() => writeSetting('app.terminal.keepAlive.interval', value));
       if (!id.startsWith('shared')) expected.set(id, `${id}=${value}`);
     };
     const reorganise = (one: Installation) =>
@@ -109,8 +109,12 @@ test.each([1, 4, 5])(
       else reorganise(one);
     }
     await syncAll();
-    const theme = (one: Installation) => one.do(() => requireHandle('store').get('app.ui.theme'));
-    expect([office.commands(), theme(office)], steps.join('\n')).toEqual([laptop.commands(), theme(laptop)]);
+    const interval = (one: Installation) =>
+      one.do(() => requireHandle('store').get('app.terminal.keepAlive.interval'));
+    expect([office.commands(), interval(office)], steps.join('\n')).toEqual([
+      laptop.commands(),
+      interval(laptop),
+    ]);
     expect(hosts(office), steps.join('\n')).toEqual(hosts(laptop));
     expect(office.commands(), steps.join('\n')).toEqual(expect.arrayContaining([...expected.values()]));
   },
