@@ -3,7 +3,7 @@
  * folder that hangs stops neither the program nor another operation. It does one thing at a time, and
  * what it has begun it ends, also when the program has gone.
  */
-import { LocalFileError } from '../class/local/path';
+import { CodedError } from '../common/errors';
 import type { Reply, Request } from './messages';
 import type { Progress } from './operations';
 
@@ -50,7 +50,7 @@ async function answer(operation: Operation, input: unknown): Promise<void> {
 }
 
 function failure(error: unknown): Reply {
-  if (error instanceof LocalFileError) return { code: error.code };
+  if (error instanceof CodedError) return { code: String(error.code) };
   // Node's own mistakes have codes as well, such as "ERR_INVALID_ARG_TYPE".
   const code = error instanceof Error && 'code' in error ? String(error.code) : '';
   if (/^E[A-Z0-9]+$/.test(code)) return { code };

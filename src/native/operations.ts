@@ -2,12 +2,14 @@
  * What the helper program can do. A new operation joins with a line here and one in the table of each
  * platform; the main process calls it by its name through `class/local/native_helper`.
  *
- * An operation fails with a `LocalFileError`, or with the system's own error, whose code (such as
+ * An operation fails with one of the program's coded errors, or with the system's own, whose code (such as
  * "EEXIST") the caller reads. It makes synchronous calls: it has its process for itself.
  */
 import type { LocalFileEntry, LocalFileWarning } from '../types/local_file';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
+import type { PackRequest, UnpackRequest } from './archives';
+import type { TreeRequest } from './local_tree';
 
 export interface RenameRequest {
   /** Full path of the node. The folder on the way to it may be one that the program holds open. */
@@ -132,6 +134,10 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
   windowsDrives(): string[];
   /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */
   windowsAttributes(paths: string[]): (number | string)[];
+  /** A text that differs when anything in the tree has changed. */
+  stampTree(request: TreeRequest, progress: Progress<null>): Promise<string>;
+  /** The number of files in an archived folder that can be unpacked safely. */
+  checkArchive(request: { archive: string; filename: string }): Promise<number>;
 }
 
 /** When their process was stopped, nobody can tell whether the change was made. */
@@ -151,6 +157,8 @@ export interface ChangingOperations {
   remove(request: RemoveRequest): void;
   /** Puts a finished file in a text file's place, or under a name that nothing has yet. */
   replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;
+  packFolder(request: PackRequest): Promise<void>;
+  unpackArchive(request: UnpackRequest): Promise<void>;
 }
 
 export type NativeOperations = ReadingOperations & ChangingOperations;

@@ -55,8 +55,32 @@ export class RemoteFiles {
     return this.ask((answer) => this.channel.readdir(directory, answer));
   }
 
-  makeDirectory(path: string): Promise<void> {
-    return this.ask((answer) => this.channel.mkdir(path, answer));
+  /** Fails when the name is taken. */
+  makeDirectory(path: string, rights?: number): Promise<void> {
+    return this.ask((answer) => this.channel.mkdir(path, rightsOf(rights), answer));
+  }
+
+  setRights(path: string, rights: number): Promise<void> {
+    return this.ask((answer) => this.channel.chmod(path, rights, answer));
+  }
+
+  /** What a link says, whether or not there is something. */
+  readLink(path: string): Promise<string> {
+    return this.ask((answer) => this.channel.readlink(path, answer));
+  }
+
+  openDirectory(path: string): Promise<Buffer> {
+    return this.ask((answer) => this.channel.opendir(path, answer));
+  }
+
+  /** Some more entries of an open directory; null at its end. */
+  async readDirectory(directory: Buffer): Promise<FileEntryWithStats[] | null> {
+    try {
+      return await this.ask((answer) => this.channel.readdir(directory, answer));
+    } catch (error) {
+      if (error instanceof RemoteFileError && error.code === STATUS_CODE.EOF) return null;
+      throw error;
+    }
   }
 
   /** Fails when the new name exists: the extension that replaces it is never used. */
@@ -69,13 +93,23 @@ export class RemoteFiles {
     return this.ask((answer) => this.channel.unlink(path, answer));
   }
 
+  /** A new file gets the rights, or those that the server gives. */
+  open(path: string, mode: FileMode, rights?: number): Promise<Buffer> {
+    return this.ask((answer) => this.channel.open(path, MODES[mode], rightsOf(rights), answer));
+  }
+
+  /** A file or a directory. */
+  close(handle: Buffer): Promise<void> {
+    return this.ask((answer) => this.channel.close(handle, answer));
+  }
+
   /** Opens a file for `use`, and closes it however that ends. */
   async withFile<T>(path: string, mode: FileMode, use: (file: Buffer) => Promise<T>): Promise<T> {
-    const file = await this.ask<Buffer>((answer) => this.channel.open(path, MODES[mode], answer));
+    const file = await this.open(path, mode);
     try {
       return await use(file);
     } finally {
-      await this.ask((answer) => this.channel.close(file, answer));
+      await this.close(file);
     }
   }
 
@@ -121,6 +155,10 @@ const MODES = {
   write: OPEN_MODE.WRITE,
   /** Fails when there is something. */
   create: OPEN_MODE.WRITE | OPEN_MODE.CREAT | OPEN_MODE.EXCL,
+  /** Begins anew, whatever is there. */
+  replace: OPEN_MODE.WRITE | OPEN_MODE.CREAT | OPEN_MODE.TRUNC,
 };
 
-type FileMode = keyof typeof MODES;
+export type FileMode = keyof typeof MODES;
+
+const rightsOf = (rights?: number) => (rights === undefined ? {} : { mode: rights });

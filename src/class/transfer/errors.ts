@@ -1,5 +1,5 @@
 import { CodedError } from '../../common/errors';
-import type { TransferErrorCode } from './types';
+import { TRANSFER_ERROR_CODES, type TransferErrorCode } from './types';
 
 /** Carries its code alone: no path, no host and no text of the system leaves the file transfers. */
 export class SftpTransferError extends CodedError<TransferErrorCode> {
@@ -19,7 +19,24 @@ const CODES = new Map<unknown, TransferErrorCode>([
 ]);
 
 export function transferErrorCode(error: unknown): TransferErrorCode {
-  if (error instanceof SftpTransferError) return error.code;
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
-  return CODES.get(code) ?? 'SFTP_TRANSFER_FAILED';
+  // Also what the helper program fails with, of which only the code comes over.
+  const own = TRANSFER_ERROR_CODES.find((one) => one === code);
+  return own ?? CODES.get(code) ?? 'SFTP_TRANSFER_FAILED';
+}
+
+/** Runs some work whose every failure leaves it as one of the transfers' own. */
+export async function withTransferCode<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof SftpTransferError) throw error;
+    throw new SftpTransferError(transferErrorCode(error), { cause: error });
+  }
+}
+
+/** A path that may not be looked at is no missing one. */
+export function nullWhenMissing(error: unknown): null {
+  if (transferErrorCode(error) === 'SFTP_TRANSFER_PATH_MISSING') return null;
+  throw error;
 }

@@ -1,5 +1,7 @@
 /** Linux and macOS; only Linux has been run. */
+import { archiveOperations } from '../archives';
 import { listingOperations } from '../listing';
+import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { displace } from './displace';
@@ -19,4 +21,6 @@ export const operations: NativeOperations = {
   setAttributes,
   remove,
   replaceText,
+  stampTree,
+  ...archiveOperations,
 };

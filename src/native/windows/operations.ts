@@ -1,5 +1,7 @@
 /** Written for Windows and never run. */
+import { archiveOperations } from '../archives';
 import { listingOperations } from '../listing';
+import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { remove, setAttributes, windowsAttributes } from './attributes';
@@ -19,4 +21,6 @@ export const operations: NativeOperations = {
   setAttributes,
   remove,
   replaceText,
+  stampTree,
+  ...archiveOperations,
 };

@@ -1,0 +1,153 @@
+/** What the archive of a folder may hold, so that unpacking it can write nowhere else. */
+import { requireLocalFileName } from '../local/path';
+import { SftpTransferError } from './errors';
+import { refuseUnsafe } from './tree_stamp';
+
+/** Bounds what is remembered of an archive: every name of it. */
+const MOST_INDEX_BYTES = 64 * 1024 * 1024;
+const MAX_PATH_LENGTH = 8192;
+/** A link that leads through more links than this goes in a circle. */
+const MOST_LINKS_ON_THE_WAY = 40;
+const TYPES = ['File', 'Directory', 'SymbolicLink', 'Link'] as const;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
+const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
+const ABSOLUTE = /^(\/|[a-z]:)/i;
+
+/** As tar names it; "Link" is a second name of a file. */
+type MemberType = (typeof TYPES)[number];
+
+interface Member {
+  path: string;
+  type: MemberType;
+  /** The text of a link, else empty. */
+  link: string;
+}
+
+export interface ArchiveEntry {
+  path: string;
+  type: string;
+  linkpath?: string | undefined;
+}
+
+export interface ArchiveLink {
+  path: string;
+  type: 'SymbolicLink' | 'Link';
+  /** A symbolic link's text as it stands; another name's file from the top of the archive. */
+  target: string;
+}
+
+export interface ArchiveManifest {
+  files: number;
+  links: ArchiveLink[];
+}
+
+export interface ArchiveRules {
+  /** The only name at the top. */
+  filename: string;
+  /** Names must be possible on this machine, and differ as they do here. */
+  localNames: boolean;
+  platform: string;
+}
+
+/** Takes the members of an archive in their order, and then judges how they lie together. */
+export class ArchiveIndex {
+  private readonly members = new Map<string, Member>();
+  private bytes = 0;
+  private files = 0;
+
+  constructor(private readonly rules: ArchiveRules) {}
+
+  add(entry: ArchiveEntry): void {
+    const path = entry.path.replace(/\/$/, '');
+    const link = entry.linkpath ?? '';
+    this.bytes += (path.length * 2 + link.length) * 2 + 256;
+    if (this.bytes > MOST_INDEX_BYTES) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+
+    const type = TYPES.find((one) => one === entry.type) ?? refuseUnsafe();
+    this.checkPath(path);
+    const isLink = type === 'SymbolicLink' || type === 'Link';
+    if (isLink) this.checkLinkText(link);
+    if (type === 'Link' && this.find(link)?.type !== 'File') refuseUnsafe();
+    const key = this.keyOf(path);
+    if (this.members.has(key)) refuseUnsafe();
+    this.members.set(key, { path, type, link: isLink ? link : '' });
+    if (type === 'File') this.files += 1;
+  }
+
+  /** Fails when a member lies below a link or below nothing, or when a link leads out. */
+  finish(): ArchiveManifest {
+    if (this.find(this.rules.filename)?.type !== 'Directory') refuseUnsafe();
+    const links: ArchiveLink[] = [];
+    for (const { path, type, link } of this.members.values()) {
+      const segments = path.split('/');
+      for (let depth = 1; depth < segments.length; depth += 1) {
+        if (this.find(segments.slice(0, depth).join('/'))?.type !== 'Directory') refuseUnsafe();
+      }
+      if (type === 'SymbolicLink') this.followLink(segments.slice(0, -1), link);
+      if (type === 'SymbolicLink' || type === 'Link') links.push({ path, type, target: link });
+    }
+    return { files: this.files, links };
+  }
+
+  private checkPath(path: string): void {
+    const { filename, localNames, platform } = this.rules;
+    const segments = path.split('/');
+    if (segments[0] !== filename || path.length > MAX_PATH_LENGTH || CONTROL_CHARACTER.test(path))
+      refuseUnsafe();
+    if (segments.some((name) => name === '' || name === '.' || name === '..')) refuseUnsafe();
+    if (localNames && !segments.every((name) => isLocalName(name, platform))) refuseUnsafe();
+  }
+
+  private checkLinkText(text: string): void {
+    const { localNames, platform } = this.rules;
+    const isWrong = text === '' || text.length > MAX_PATH_LENGTH || CONTROL_CHARACTER.test(text);
+    if (isWrong || ABSOLUTE.test(text)) refuseUnsafe();
+    if (localNames && platform === 'win32' && text.includes('\\')) refuseUnsafe();
+  }
+
+  /**
+   * Step by step, as the system does it: a text that seems to stay inside can pass through another link, and
+   * ".." then leads on from there.
+   */
+  private followLink(folder: string[], text: string): void {
+    const pending = [...folder, ...text.split('/')];
+    const reached: string[] = [];
+    let followed = 0;
+    for (let name = pending.shift(); name !== undefined; name = pending.shift()) {
+      if (name === '' || name === '.') continue;
+      if (name === '..') {
+        if (reached.length <= 1) refuseUnsafe();
+        reached.pop();
+        continue;
+      }
+      reached.push(name);
+      const member = this.find(reached.join('/')) ?? refuseUnsafe();
+      if (member.type === 'SymbolicLink') {
+        followed += 1;
+        if (followed > MOST_LINKS_ON_THE_WAY) refuseUnsafe();
+        reached.pop();
+        pending.unshift(...member.link.split('/'));
+      } else if (pending.length > 0 && member.type !== 'Directory') refuseUnsafe();
+    }
+  }
+
+  private find(path: string): Member | undefined {
+    return this.members.get(this.keyOf(path));
+  }
+
+  /** The same for names that this machine's file system takes for one. */
+  private keyOf(path: string): string {
+    const { localNames, platform } = this.rules;
+    if (localNames && platform === 'darwin') return path.normalize('NFD').toLowerCase();
+    return localNames && platform === 'win32' ? path.toLowerCase() : path;
+  }
+}
+
+function isLocalName(name: string, platform: string): boolean {
+  try {
+    requireLocalFileName(name, platform);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,49 @@
+/** A wait that ends stops nothing: what was asked for may still happen on the server. */
+import type { Stats } from 'ssh2';
+import type { FileMode, RemoteFiles } from '../sftp/remote_files';
+import { SftpTransferError } from './errors';
+
+const OPEN_LIMIT_MS = 10_000;
+
+export async function transferTimeout<T>(operation: Promise<T>, ms = 2000): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new SftpTransferError('SFTP_TRANSFER_TIMEOUT')), ms).unref();
+  });
+  try {
+    return await Promise.race([operation, timeout]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export function openTransferHandle(
+  files: RemoteFiles,
+  path: string,
+  mode: FileMode,
+  rights?: number,
+  ms = OPEN_LIMIT_MS,
+): Promise<Buffer> {
+  return openInTime(files, files.open(path, mode, rights), ms);
+}
+
+export function openTransferDirectory(files: RemoteFiles, path: string, ms = OPEN_LIMIT_MS): Promise<Buffer> {
+  return openInTime(files, files.openDirectory(path), ms);
+}
+
+/** Of the path itself. */
+export function transferStat(files: RemoteFiles, path: string): Promise<Stats> {
+  return transferTimeout(files.lstat(path), OPEN_LIMIT_MS);
+}
+
+async function openInTime(files: RemoteFiles, opening: Promise<Buffer>, ms: number): Promise<Buffer> {
+  try {
+    return await transferTimeout(opening, ms);
+  } catch (error) {
+    const closeLate = (handle: Buffer) =>
+      files.close(handle).catch(() => console.error('SFTP late handle cleanup failed.'));
+    // One that was refused never comes.
+    void opening.then(closeLate, () => {});
+    throw error;
+  }
+}

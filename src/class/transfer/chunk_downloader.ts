@@ -1,0 +1,84 @@
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, lstat, mkdir, open } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { nativeHelper } from '../local/native_helper';
+import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
+import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
+import { SftpTransferError } from './errors';
+import { runTransferCommand } from './remote_command';
+import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+
+/** Fetches a file, or a folder as an archive that the server packs. */
+export class SftpChunkDownloader extends SftpTransferExecution {
+  protected async transfer(): Promise<void> {
+    const { sourcePath, targetPath } = this.task;
+    const source = await transferStat(this.files, sourcePath);
+    if (await this.isFolder(source, lstat(targetPath))) await this.fetchFolder(sourcePath, targetPath);
+    else await this.fetchFile(sourcePath, targetPath, this.order.allowOverwrite);
+  }
+
+  private async fetchFolder(sourcePath: string, targetPath: string): Promise<void> {
+    const { allowOverwrite, session } = this.order;
+    this.enter('compressing');
+    const packed = `/tmp/kv-sftp-${randomUUID()}.tar.gz`;
+    await this.createPrivate(packed);
+    await runTransferCommand(session, buildSftpArchiveCommand(packed, sourcePath, escapePath), this.signal);
+
+    const into = dirname(targetPath);
+    const archive = join(into, `.kv-sftp-${randomUUID()}.tar.gz`);
+    this.held.localArchive = archive;
+    await this.fetchFile(packed, archive, false);
+
+    await this.checkTarget();
+    this.enter('extracting');
+    const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
+    const { filename } = this.task;
+    const files = await nativeHelper.read('checkArchive', { archive, filename }, call);
+    await this.checkTarget();
+    // Fails when somebody has made one since: nothing is mixed into that.
+    if (!allowOverwrite) await mkdir(targetPath, { mode: 0o700 });
+    this.checkCanceled();
+    await nativeHelper.change('unpackArchive', { archive, into, allowOverwrite, files }, call);
+  }
+
+  /** Packing keeps the rights of a file that exists; a new one could be read by every user of the server. */
+  private async createPrivate(path: string): Promise<void> {
+    this.held.remoteArchive = path;
+    const file = await openTransferHandle(this.files, path, 'create', 0o600);
+    await transferTimeout(this.files.close(file));
+  }
+
+  private async fetchFile(remotePath: string, localPath: string, mayReplace: boolean): Promise<void> {
+    this.checkCanceled();
+    const source = await transferStat(this.files, remotePath);
+    if (!source.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    this.update({ totalBytes: source.size });
+    await this.checkTarget();
+    // First, so that a file that may be seen but not read doesn't cost the copy that is here.
+    const from = await openTransferHandle(this.files, remotePath, 'read');
+    this.held.remoteFile = from;
+    this.checkCanceled();
+    const to = await open(localPath, mayReplace ? 'w' : 'wx', 0o600);
+    this.held.localFile = to;
+    this.enter('transferring');
+    await this.moveBytes(source.size, async (offset, length) => {
+      for (let done = 0; done < length; ) {
+        const block = await this.files.read(from, offset + done, length - done);
+        if (block.length === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+        await writeAll(to, block, offset + done);
+        done += block.length;
+      }
+    });
+    await to.sync();
+    await this.held.closeFiles();
+    await this.checkpoint();
+  }
+}
+
+async function writeAll(file: FileHandle, block: Buffer, offset: number): Promise<void> {
+  for (let done = 0; done < block.length; ) {
+    const { bytesWritten } = await file.write(block, done, block.length - done, offset + done);
+    if (bytesWritten === 0) throw new SftpTransferError('SFTP_TRANSFER_NO_SPACE');
+    done += bytesWritten;
+  }
+}

@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, posix } from 'node:path';
+import { nativeHelper } from '../local/native_helper';
+import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
+import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
+import { SftpTransferError } from './errors';
+import { runTransferCommand } from './remote_command';
+import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+
+const CHANGE_LIMIT_MS = 10_000;
+
+/** Sends a file, or a folder as an archive that the server unpacks. */
+export class SftpChunkUploader extends SftpTransferExecution {
+  protected async transfer(): Promise<void> {
+    const { sourcePath, targetPath } = this.task;
+    const source = await lstat(sourcePath);
+    if (await this.isFolder(source, transferStat(this.files, targetPath))) {
+      await this.sendFolder(sourcePath, targetPath, source.mode & 0o777);
+    } else await this.sendFile(sourcePath, targetPath, this.order.allowOverwrite);
+  }
+
+  private async sendFolder(sourcePath: string, targetPath: string, rights: number): Promise<void> {
+    const { allowOverwrite, session } = this.order;
+    this.enter('compressing');
+    const archive = join(tmpdir(), `kv-sftp-${randomUUID()}.tar.gz`);
+    this.held.localArchive = archive;
+    const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
+    await nativeHelper.change('packFolder', { folder: sourcePath, archive }, call);
+
+    const into = posix.dirname(targetPath);
+    const packed = posix.join(into, `.kv-sftp-${randomUUID()}.tar.gz`);
+    this.held.remoteArchive = packed;
+    await this.sendFile(archive, packed, false, 0o600);
+
+    await this.checkTarget();
+    // Fails when somebody has made one since: nothing is mixed into that.
+    if (!allowOverwrite) await transferTimeout(this.files.makeDirectory(targetPath, 0o700), CHANGE_LIMIT_MS);
+    await this.checkpoint();
+    this.enter('extracting');
+    const command = buildSftpExtractCommand(packed, into, escapePath, allowOverwrite);
+    await runTransferCommand(session, command, this.signal);
+    // A directory that was there keeps its rights while its archive is unpacked.
+    if (!allowOverwrite) await transferTimeout(this.files.setRights(targetPath, rights), CHANGE_LIMIT_MS);
+  }
+
+  private async sendFile(
+    localPath: string,
+    remotePath: string,
+    mayReplace: boolean,
+    rights?: number,
+  ): Promise<void> {
+    this.checkCanceled();
+    const from = await open(localPath);
+    this.held.localFile = from;
+    const source = await from.stat();
+    if (!source.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    this.update({ totalBytes: source.size });
+    await this.checkTarget();
+    const to = await openTransferHandle(this.files, remotePath, mayReplace ? 'replace' : 'create', rights);
+    this.held.remoteFile = to;
+    this.checkCanceled();
+    this.enter('transferring');
+    await this.moveBytes(source.size, async (offset, length) => {
+      await this.files.write(to, offset, await readAll(from, offset, length));
+    });
+    await this.held.closeFiles();
+    await this.checkpoint();
+  }
+}
+
+async function readAll(file: FileHandle, offset: number, length: number): Promise<Buffer> {
+  const block = Buffer.allocUnsafe(length);
+  for (let done = 0; done < length; ) {
+    const { bytesRead } = await file.read(block, done, length - done, offset + done);
+    if (bytesRead === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+    done += bytesRead;
+  }
+  return block;
+}

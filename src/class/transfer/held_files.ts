@@ -1,0 +1,58 @@
+import { type FileHandle, rm } from 'node:fs/promises';
+import type { RemoteFiles } from '../sftp/remote_files';
+import { transferTimeout } from './bounded_wait';
+import { transferErrorCode } from './errors';
+
+/** What a transfer has open on both sides, and the archives that must not stay there. */
+export class HeldFiles {
+  localFile: FileHandle | undefined;
+  remoteFile: Buffer | undefined;
+  localArchive: string | undefined;
+  remoteArchive: string | undefined;
+
+  constructor(private readonly files: RemoteFiles) {}
+
+  /** What the server doesn't confirm stays, for the release to try again. */
+  async closeFiles(): Promise<void> {
+    await this.closeLocal();
+    await this.closeRemote();
+  }
+
+  /** Tries everything, and gives the sides on which all of it worked. */
+  async release(): Promise<{ local: boolean; remote: boolean }> {
+    const localFile = await succeeds(this.closeLocal());
+    const remoteFile = await succeeds(this.closeRemote());
+    const localArchive = await succeeds(this.removeLocalArchive());
+    const remoteArchive = await succeeds(this.removeRemoteArchive());
+    return { local: localFile && localArchive, remote: remoteFile && remoteArchive };
+  }
+
+  private async closeLocal(): Promise<void> {
+    const file = this.localFile;
+    this.localFile = undefined;
+    await file?.close();
+  }
+
+  private async closeRemote(): Promise<void> {
+    if (!this.remoteFile) return;
+    await transferTimeout(this.files.close(this.remoteFile));
+    this.remoteFile = undefined;
+  }
+
+  private async removeLocalArchive(): Promise<void> {
+    if (this.localArchive) await rm(this.localArchive, { force: true });
+  }
+
+  private async removeRemoteArchive(): Promise<void> {
+    if (!this.remoteArchive) return;
+    await transferTimeout(this.files.remove(this.remoteArchive)).catch((error) => {
+      if (transferErrorCode(error) !== 'SFTP_TRANSFER_PATH_MISSING') throw error;
+    });
+  }
+}
+
+const succeeds = (work: Promise<void>) =>
+  work.then(
+    () => true,
+    () => false,
+  );

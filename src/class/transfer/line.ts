@@ -1,0 +1,85 @@
+import type { SftpSession } from '../sftp/session';
+
+/**
+ * What the line carries in this time may be on its way, so that a pause, or a folder that a person opens
+ * meanwhile, waits no longer than that.
+ */
+const LONGEST_WAY_MS = 1000;
+/** Beyond this the fastest lines gain nothing; it bounds the memory of all transfers of a session. */
+const MOST_BYTES = 16 * 1024 * 1024;
+/** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
+const FIRST_BYTES = 64 * 1024;
+/** Larger requests take two trips on many servers. */
+const LARGEST_PIECE = 64 * 1024;
+const SMALLEST_PIECE = 4 * 1024;
+/** So many pieces go at once on a slow line, so that the first answer comes soon. */
+const PIECES_AT_ONCE = 4;
+
+/**
+ * How much all transfers of a session together have on its line. They take turns, piece by piece, and what
+ * may go at once grows and shrinks with the time that the answers take.
+ */
+export class Line {
+  private room = FIRST_BYTES;
+  private taken = 0;
+  private readonly waiting: (() => void)[] = [];
+
+  /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
+  async take(wanted: number): Promise<number> {
+    if (this.waiting.length > 0 || !this.hasRoom()) await new Promise<void>((go) => this.waiting.push(go));
+    const bytes = Math.min(wanted, this.pieceBytes());
+    this.taken += bytes;
+    this.callNext();
+    return bytes;
+  }
+
+  giveBack(bytes: number): void {
+    this.taken -= bytes;
+    this.callNext();
+  }
+
+  /** Moves a piece that has had its turn, and gives its room back. */
+  async carry(bytes: number, move: () => Promise<void>): Promise<void> {
+    const together = this.taken;
+    const start = performance.now();
+    try {
+      await move();
+      this.learn(bytes, together, performance.now() - start);
+    } finally {
+      this.giveBack(bytes);
+    }
+  }
+
+  private learn(bytes: number, together: number, tookMs: number): void {
+    if (tookMs > LONGEST_WAY_MS) {
+      this.room = Math.max(SMALLEST_PIECE, Math.min(this.room, (together * LONGEST_WAY_MS) / tookMs));
+    } else if (tookMs < LONGEST_WAY_MS / 2 && together > this.room / 2) {
+      this.room = Math.min(MOST_BYTES, this.room + bytes);
+    }
+  }
+
+  /** Whole pages of memory and disk. */
+  private pieceBytes(): number {
+    const pages = Math.floor(this.room / PIECES_AT_ONCE / SMALLEST_PIECE);
+    return Math.min(LARGEST_PIECE, Math.max(1, pages) * SMALLEST_PIECE);
+  }
+
+  private hasRoom(): boolean {
+    return this.taken === 0 || this.taken + this.pieceBytes() <= this.room;
+  }
+
+  private callNext(): void {
+    if (this.hasRoom()) this.waiting.shift()?.();
+  }
+}
+
+const lines = new WeakMap<SftpSession, Line>();
+
+export function lineOf(session: SftpSession): Line {
+  let line = lines.get(session);
+  if (!line) {
+    line = new Line();
+    lines.set(session, line);
+  }
+  return line;
+}

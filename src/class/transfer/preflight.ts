@@ -1,0 +1,242 @@
+/** Looks at what a transfer would read and write, before it is queued and again before it writes. */
+import { constants } from 'node:fs';
+import { access, lstat, realpath } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { posix } from 'node:path';
+import { nativeHelper } from '../local/native_helper';
+import { isLocalFilePathWithin } from '../local/path';
+import type { RemoteFiles } from '../sftp/remote_files';
+import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
+import type { SftpSession } from '../sftp/session';
+import { transferStat, transferTimeout } from './bounded_wait';
+import { nullWhenMissing, SftpTransferError, withTransferCode } from './errors';
+import type { AssertCurrent, PreparedTransferBatch, TransferInspection, TransferItem } from './execution';
+import { kindOf, type NodeKind } from './node_kind';
+import {
+  createSftpTransferScanBudget,
+  remoteMetadata,
+  type ScanBudget,
+  stampRemoteTree,
+} from './remote_tree';
+import { transferText } from './requests';
+import {
+  localPaths,
+  normalizeLocalTransferClaimTarget,
+  requireLeaf,
+  resolveSftpDownloadTarget,
+  resolveSftpUploadTarget,
+} from './targets';
+import { localMetadata, type NodeMetadata, type TreeUse } from './tree_stamp';
+import type { TransferDirection, TransferErrorCode } from './types';
+
+/** All paths of a request together. */
+const MOST_PATH_BYTES = 8 * 1024 * 1024;
+const REMOTE_TEMPORARY_FOLDER = '/tmp';
+
+const refuse = (code: TransferErrorCode): never => {
+  throw new SftpTransferError(code);
+};
+
+/** Looks at no file system. */
+export function validateSftpTransferPaths(
+  direction: TransferDirection,
+  directory: string,
+  paths: unknown,
+): TransferItem[] {
+  const isUpload = direction === 'upload';
+  const local = localPaths(process.platform);
+  transferText(directory);
+  if (!Array.isArray(paths) || paths.length === 0) return refuse('SFTP_TRANSFER_LIMIT');
+  if (!(isUpload ? posix : local).isAbsolute(directory)) refuse('SFTP_TRANSFER_INVALID');
+
+  let bytes = Buffer.byteLength(directory);
+  const targets = new Set<string>();
+  return paths.map((path) => {
+    const sourcePath = transferText(path);
+    const source = isUpload ? local : posix;
+    if (!source.isAbsolute(sourcePath)) refuse('SFTP_TRANSFER_INVALID');
+    if (!isUpload && isSftpRemoteRootPath(sourcePath)) refuse('SFTP_TRANSFER_INVALID');
+    const filename = requireLeaf(sourcePath, source);
+    const targetPath = isUpload
+      ? resolveSftpUploadTarget(directory, sourcePath)
+      : resolveSftpDownloadTarget(directory, getSftpArchiveSource(sourcePath).basename);
+    bytes += Buffer.byteLength(sourcePath) + Buffer.byteLength(targetPath);
+    if (bytes > MOST_PATH_BYTES) refuse('SFTP_TRANSFER_LIMIT');
+    transferText(targetPath);
+    const key = isUpload ? targetPath : normalizeLocalTransferClaimTarget(targetPath);
+    if (targets.has(key)) refuse('SFTP_TRANSFER_CONFLICT');
+    targets.add(key);
+    return { sourcePath, targetPath, filename };
+  });
+}
+
+/** The first item that fails fails them all. */
+export function prepareSftpTransferBatch(
+  direction: TransferDirection,
+  directory: string,
+  paths: unknown,
+  session: SftpSession,
+  assertCurrent: AssertCurrent = () => {},
+): Promise<PreparedTransferBatch> {
+  return withTransferCode(async () => {
+    validateSftpTransferPaths(direction, directory, paths);
+    const normal = direction === 'upload' ? posix.normalize(directory) : await realpath(directory);
+    const items: PreparedTransferBatch['items'] = [];
+    for (const item of validateSftpTransferPaths(direction, normal, paths)) {
+      items.push({ ...item, ...(await inspectSftpTransferTarget(direction, item, session, assertCurrent)) });
+    }
+    return { directory: normal, items };
+  });
+}
+
+/** Takes links as what they are: one as a source, or as the directory to write to, is refused. */
+export function inspectSftpTransferTarget(
+  direction: TransferDirection,
+  { sourcePath, targetPath }: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
+  session: SftpSession,
+  assertCurrent: AssertCurrent = () => {},
+  budget: ScanBudget = createSftpTransferScanBudget(),
+): Promise<TransferInspection> {
+  return withTransferCode(async () => {
+    const { files } = session;
+    if (!files) return refuse('SFTP_TRANSFER_DISCONNECTED');
+    const remote = new RemoteSide(files, assertCurrent, budget);
+    const local = new LocalSide(assertCurrent);
+    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+
+    const source = (await from.find(sourcePath)) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
+    if (source.kind === 'other') refuse('SFTP_TRANSFER_TYPE_MISMATCH');
+    const isDirectory = source.kind === 'directory';
+    if (isDirectory) await requireArchiveOutside(from, sourcePath);
+
+    const parentPath = to.paths.dirname(targetPath);
+    const parent = (await to.find(parentPath)) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
+    if (parent.kind !== 'directory') refuse('SFTP_TRANSFER_TYPE_MISMATCH');
+    const { R_OK, W_OK, X_OK } = constants;
+    if (direction === 'upload') await local.requireAccess(sourcePath, isDirectory ? R_OK | X_OK : R_OK);
+    else await local.requireAccess(parentPath, W_OK | X_OK);
+
+    const target = await to.find(targetPath);
+    if (target && target.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
+    if (target && direction === 'download') await local.requireAccess(targetPath, W_OK);
+
+    const stamp = JSON.stringify([
+      source.metadata,
+      target?.metadata ?? null,
+      // Its size and times change with the other items of a request, and with a transfer's own archive.
+      [...parent.identity, await to.realPath(parentPath)],
+      isDirectory ? await from.stampTree(sourcePath, 'source') : null,
+      isDirectory && target ? await to.stampTree(targetPath, 'target') : null,
+    ]);
+    return { stamp, conflict: target !== null, isDirectory };
+  });
+}
+
+/** A folder's archive is written there, and must not become part of itself. */
+async function requireArchiveOutside(side: Side, sourcePath: string): Promise<void> {
+  const source = await side.realPath(sourcePath);
+  const temporary = await side.realPath(side.temporaryFolder);
+  if (isLocalFilePathWithin(source, temporary, side.platform)) refuse('SFTP_TRANSFER_UNSUPPORTED');
+}
+
+interface Node {
+  kind: NodeKind;
+  metadata: NodeMetadata;
+  /** By which a directory is known again, whatever happens in it. */
+  identity: (number | null)[];
+}
+
+/** The file system that a transfer reads, or the one that it writes. */
+abstract class Side {
+  abstract readonly platform: string;
+  abstract readonly temporaryFolder: string;
+
+  constructor(protected readonly assertCurrent: AssertCurrent) {}
+
+  get paths() {
+    return localPaths(this.platform);
+  }
+
+  /** What is at the path itself; null only when nothing is. */
+  find(path: string): Promise<Node | null> {
+    return this.step(() => this.look(path)).catch(nullWhenMissing);
+  }
+
+  abstract realPath(path: string): Promise<string>;
+  abstract stampTree(root: string, use: TreeUse): Promise<string>;
+  protected abstract look(path: string): Promise<Node>;
+
+  protected async step<T>(work: () => Promise<T>): Promise<T> {
+    this.assertCurrent();
+    const result = await work();
+    this.assertCurrent();
+    return result;
+  }
+}
+
+class LocalSide extends Side {
+  readonly platform = process.platform;
+  readonly temporaryFolder = tmpdir();
+
+  realPath(path: string): Promise<string> {
+    return this.step(() => realpath(path));
+  }
+
+  async requireAccess(path: string, mode: number): Promise<void> {
+    await this.step(() => access(path, mode));
+  }
+
+  /** In the helper program, where thousands of files keep nobody waiting. */
+  async stampTree(root: string, use: TreeUse): Promise<string> {
+    const stop = new AbortController();
+    const onNews = () => {
+      try {
+        this.assertCurrent();
+      } catch (error) {
+        stop.abort(error);
+      }
+    };
+    try {
+      return await this.step(() =>
+        nativeHelper.read('stampTree', { root, use }, { signal: stop.signal, onNews }),
+      );
+    } catch (error) {
+      throw stop.signal.aborted ? stop.signal.reason : error;
+    }
+  }
+
+  protected async look(path: string): Promise<Node> {
+    const found = await lstat(path);
+    return {
+      kind: kindOf(found),
+      metadata: localMetadata(found),
+      identity: [found.mode, found.ino, found.dev],
+    };
+  }
+}
+
+class RemoteSide extends Side {
+  readonly platform = 'linux';
+  readonly temporaryFolder = REMOTE_TEMPORARY_FOLDER;
+
+  constructor(
+    private readonly files: RemoteFiles,
+    assertCurrent: AssertCurrent,
+    private readonly budget: ScanBudget,
+  ) {
+    super(assertCurrent);
+  }
+
+  realPath(path: string): Promise<string> {
+    return this.step(() => transferTimeout(this.files.realPath(path), this.budget.ioTimeoutMs));
+  }
+
+  stampTree(root: string, use: TreeUse): Promise<string> {
+    return stampRemoteTree(this.files, root, use, this.assertCurrent, this.budget);
+  }
+
+  protected async look(path: string): Promise<Node> {
+    const found = await transferStat(this.files, path);
+    return { kind: kindOf(found), metadata: remoteMetadata(found), identity: [found.mode, null, null] };
+  }
+}

@@ -1,0 +1,252 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { RemoteFiles } from '../sftp/remote_files';
+import { transferTimeout } from './bounded_wait';
+import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
+import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
+import { HeldFiles } from './held_files';
+import { lineOf } from './line';
+import { kindOf } from './node_kind';
+import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
+
+/** For a pause, until nothing moves any more, and for a cancel, until all is closed. */
+const STOP_LIMIT_MS = 2000;
+/** Without an answer for so long, the server or the line is gone. */
+const PIECE_LIMIT_MS = 30_000;
+/** Each report is stored and drawn. */
+const REPORT_EVERY_MS = 400;
+
+/** Packing and unpacking take as long as they take. The longest time that a timer knows. */
+export const NO_SILENCE_LIMIT_MS = 2 ** 31 - 1;
+
+/** Every other code means "failed". */
+const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
+  SFTP_TRANSFER_CANCELED: 'canceled',
+  SFTP_TRANSFER_UNKNOWN: 'unknown',
+  SFTP_TRANSFER_TIMEOUT: 'unknown',
+  SFTP_TRANSFER_DISCONNECTED: 'unknown',
+  SFTP_TRANSFER_WRITE_FAILED: 'unknown',
+};
+/** After these the server may still be at work, though it has let go of everything else. */
+const UNCONFIRMED = new Set<TransferErrorCode | null>([
+  'SFTP_TRANSFER_TIMEOUT',
+  'SFTP_TRANSFER_UNKNOWN',
+  'SFTP_TRANSFER_DISCONNECTED',
+]);
+
+type Found = Parameters<typeof kindOf>[0] & { size: number };
+
+/** What uploads and downloads share: how they begin, rest and end, what they report, and how bytes move. */
+export abstract class SftpTransferExecution implements TransferExecution {
+  readonly task: TransferTask;
+  holds: TransferHold = 'both sides';
+  protected readonly files: RemoteFiles;
+  protected readonly held: HeldFiles;
+
+  private readonly stopping = new AbortController();
+  private stopCode: TransferErrorCode = 'SFTP_TRANSFER_CANCELED';
+  private run: Promise<void> | undefined;
+  /** The end is reported; nothing is after it. */
+  private isFinal = false;
+
+  private isPausing = false;
+  private readonly atGate: (() => void)[] = [];
+  private moving = 0;
+  private completedBytes = 0;
+  private lastReport = { at: 0, bytes: 0 };
+
+  constructor(protected readonly order: TransferOrder) {
+    const { files } = order.session;
+    if (!files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
+    this.files = files;
+    this.held = new HeldFiles(files);
+    this.task = { ...order.task };
+  }
+
+  protected abstract transfer(): Promise<void>;
+
+  start(): Promise<void> {
+    this.run ??= this.execute();
+    return this.run;
+  }
+
+  async pause(): Promise<void> {
+    const { state, phase } = this.task;
+    if (state !== 'running' || phase !== 'transferring' || this.isPausing) throw unsupported();
+    this.isPausing = true;
+    try {
+      const end = performance.now() + STOP_LIMIT_MS;
+      while (this.moving > 0) {
+        if (performance.now() > end) throw new SftpTransferError('SFTP_TRANSFER_TIMEOUT');
+        await wait(10);
+      }
+      if (this.isFinal || this.signal.aborted) throw unsupported();
+      this.update({ state: 'paused', completedBytes: this.completedBytes, bytesPerSecond: 0 });
+    } catch (error) {
+      this.openGate();
+      throw error;
+    }
+  }
+
+  resume(): void {
+    if (this.task.state !== 'paused' || !this.isPausing || this.isFinal) throw unsupported();
+    this.update({ state: 'running' });
+    this.lastReport = { at: performance.now(), bytes: this.completedBytes };
+    this.openGate();
+  }
+
+  /** One that waits for its turn starts for it, and ends before it has opened anything. */
+  async cancel(code: TransferErrorCode = 'SFTP_TRANSFER_CANCELED'): Promise<void> {
+    if (this.isFinal) return;
+    this.stop(code);
+    await Promise.race([this.start(), wait(STOP_LIMIT_MS, undefined, { ref: false })]);
+    if (!this.isFinal) this.finish('SFTP_TRANSFER_TIMEOUT', this.task.phase);
+  }
+
+  protected get signal(): AbortSignal {
+    return this.stopping.signal;
+  }
+
+  protected update(change: TransferReport): void {
+    if (this.isFinal) return;
+    this.order.report(change);
+    Object.assign(this.task, change);
+  }
+
+  /** Stands between all steps: ends what was stopped, and holds what is paused. */
+  protected async checkpoint(): Promise<void> {
+    this.checkCanceled();
+    while (this.isPausing) {
+      await new Promise<void>((go) => this.atGate.push(go));
+      this.checkCanceled();
+    }
+  }
+
+  protected checkCanceled(): void {
+    if (this.signal.aborted) throw new SftpTransferError(this.stopCode);
+  }
+
+  /** Tells whether a whole folder is to be moved. What exists at the target must be of the source's kind. */
+  protected async isFolder(source: Found, lookingAtTarget: Promise<Found>): Promise<boolean> {
+    const target = await lookingAtTarget.catch(nullWhenMissing);
+    const kind = kindOf(source);
+    if (kind === 'other' || (target && kindOf(target) !== kind)) {
+      throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    }
+    const isDirectory = kind === 'directory';
+    this.update({ isDirectory, totalBytes: isDirectory ? null : source.size });
+    this.checkCanceled();
+    return isDirectory;
+  }
+
+  protected enter(phase: TransferPhase): void {
+    this.update({ phase, completedBytes: this.completedBytes });
+  }
+
+  /** Nothing is written over what the person hasn't been asked about. */
+  protected async checkTarget(): Promise<void> {
+    await this.order.checkTarget(this.signal);
+    await this.checkpoint();
+  }
+
+  /** Moves all bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
+  protected async moveBytes(size: number, move: (offset: number, length: number) => Promise<void>) {
+    const line = lineOf(this.order.session);
+    const pieces = new Set<Promise<void>>();
+    try {
+      for (let offset = 0; offset < size; ) {
+        await this.checkpoint();
+        const length = await line.take(size - offset);
+        if (this.isPausing || this.signal.aborted) {
+          line.giveBack(length);
+          continue;
+        }
+        const start = offset;
+        const carried = line.carry(length, () => transferTimeout(move(start, length), PIECE_LIMIT_MS));
+        const piece = this.count(carried, length).finally(() => pieces.delete(piece));
+        pieces.add(piece);
+        offset += length;
+      }
+    } finally {
+      await Promise.all(pieces);
+    }
+    await this.checkpoint();
+  }
+
+  private async count(piece: Promise<void>, length: number): Promise<void> {
+    this.moving += 1;
+    try {
+      await piece;
+      this.progress(length);
+    } catch (error) {
+      if (!this.signal.aborted) this.stop(this.codeOf(error));
+    } finally {
+      this.moving -= 1;
+    }
+  }
+
+  private progress(bytes: number): void {
+    this.completedBytes += bytes;
+    const now = performance.now();
+    const elapsed = now - this.lastReport.at;
+    if (elapsed < REPORT_EVERY_MS) return;
+    const { completedBytes } = this;
+    const bytesPerSecond = Math.round(((completedBytes - this.lastReport.bytes) * 1000) / elapsed);
+    this.update({ completedBytes, bytesPerSecond });
+    this.lastReport = { at: now, bytes: completedBytes };
+  }
+
+  private async execute(): Promise<void> {
+    let code: TransferErrorCode | null = null;
+    try {
+      this.checkCanceled();
+      this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
+      this.lastReport.at = performance.now();
+      await this.transfer();
+      this.checkCanceled();
+    } catch (error) {
+      code = this.codeOf(error);
+    }
+    const released = await this.held.release();
+    // A line that was lost confirms nothing, and is what the person should hear of.
+    const isConfirmed = released.local && released.remote;
+    if (!isConfirmed && code !== 'SFTP_TRANSFER_DISCONNECTED') code = 'SFTP_TRANSFER_UNKNOWN';
+    if (released.local) this.holds = isConfirmed && !UNCONFIRMED.has(code) ? 'nothing' : 'server';
+    try {
+      if (!this.isFinal) this.finish(code);
+    } finally {
+      this.order.settled();
+    }
+  }
+
+  private codeOf(error: unknown): TransferErrorCode {
+    const code = transferErrorCode(error);
+    if (code === 'SFTP_TRANSFER_UNKNOWN' || code === 'SFTP_TRANSFER_TIMEOUT') return code;
+    if (this.signal.aborted) return this.stopCode;
+    return this.order.session.ended.aborted ? 'SFTP_TRANSFER_DISCONNECTED' : code;
+  }
+
+  private finish(errorCode: TransferErrorCode | null, phase: TransferPhase = 'finished'): void {
+    const state = errorCode ? (END_STATES[errorCode] ?? 'failed') : 'completed';
+    const { completedBytes } = this;
+    const endedAt = Date.now();
+    try {
+      this.update({ state, phase, endedAt, termId: null, completedBytes, bytesPerSecond: 0, errorCode });
+    } finally {
+      this.isFinal = true;
+    }
+  }
+
+  private stop(code: TransferErrorCode): void {
+    this.stopCode = code;
+    this.stopping.abort();
+    this.openGate();
+  }
+
+  private openGate(): void {
+    this.isPausing = false;
+    for (const go of this.atGate.splice(0)) go();
+  }
+}
+
+const unsupported = () => new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');

@@ -1,0 +1,18 @@
+import { knownHosts } from '../../src/class/host_key/known_hosts';
+import { SftpSession } from '../../src/class/sftp/session';
+import { baseOptions } from '../../src/class/ssh/options';
+import type { SshServer } from './sshd';
+import { until } from './until';
+
+/** A session for remote files, as the program opens it. */
+export async function openFileSession(server: SshServer, port = server.port): Promise<SftpSession> {
+  const [hostKey = ''] = server.hostKeys;
+  knownHosts().add({ host: server.host, port }, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  const session = new SftpSession('1');
+  const { user: username, privateKey } = server;
+  session.begin({ ...baseOptions(server.host, port), username, privateKey });
+  await until(() => {
+    if (!session.files) throw new Error('The session is not open yet.');
+  });
+  return session;
+}
