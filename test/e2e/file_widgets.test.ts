@@ -59,6 +59,15 @@ test('a new folder and another name are typed in the list, and stay open until t
   expect(await field().count()).toBe(0);
 });
 
+test('the keys go on from the next file when one is deleted, and stay in a list without any', async () => {
+  await row('index.html').click();
+  await press('Delete');
+  await expect.poll(focused).toContain('logo.png');
+  await press('End', 'Shift+Home', 'Delete');
+  await pane().getByText('此文件夹为空。').waitFor();
+  expect(await page.evaluate(() => document.activeElement?.role)).toBe('grid');
+});
+
 test('what is typed as a path leads there by Enter, and is dropped or taken when the field is left', async () => {
   const address = pane().getByRole('button', { name: '文件路径' });
   const text = pane().getByRole('textbox', { name: '文件路径' });

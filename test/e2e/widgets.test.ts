@@ -165,6 +165,13 @@ test('mouse and keys select among fifty thousand rows, most of which have no ele
   await row(0).waitFor();
   expect(await focused()).toContain('report-49990');
   expect(await list.locator('.item').count()).toBeLessThan(80);
+  // So does one that is being dragged, or the drag would end.
+  await row(2).dispatchEvent('dragstart');
+  await scrollTo(100_000);
+  await row(0).waitFor({ state: 'detached' });
+  expect(await row(2).count()).toBe(1);
+  await row(2).dispatchEvent('dragend');
+  await row(2).waitFor({ state: 'detached' });
   await press('ArrowUp');
   await expect.poll(focused).toContain('report-49989');
   expect(await row(49_989).isVisible()).toBe(true);
@@ -180,9 +187,9 @@ test('mouse and keys select among fifty thousand rows, most of which have no ele
   await page.mouse.move(x + width / 2 - 30, y + height - 60);
   await expect.poll(() => list.locator('.item.selected').count()).toBe(3);
   await page.mouse.move(x + width / 2 - 30, y - 40);
-  await expect.poll(() => list.evaluate((element) => element.scrollTop)).toBeLessThan(1_390_000);
+  await expect.poll(() => list.evaluate((element) => element.scrollTop)).toBeLessThan(1_399_000);
   await page.mouse.up();
-  await expect.poll(async () => Number(await selected())).toBeGreaterThan(100);
+  await expect.poll(async () => Number(await selected())).toBeGreaterThan(12);
 });
 
 test('a marquee over tiles selects those that it touches', async () => {

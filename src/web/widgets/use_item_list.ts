@@ -80,7 +80,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     const to = Math.min(Math.max(from + step, 0), items.value.length - 1);
     const next = step ? items.value[to] : undefined;
     if (next && next !== item && isSelectable(next)) {
-      if (shiftKey) select(next, { shiftKey });
+      if (shiftKey) select(next, { shiftKey }, item);
       void focusItem(next.key);
     } else if (item && key === 'Enter') list.open(item);
     else if (item && key === ' ') toggle(item.key);

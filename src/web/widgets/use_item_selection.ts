@@ -44,8 +44,16 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
     selectedKeys.value = selected;
   }
 
-  /** As a click does: the item alone, with Ctrl beside the others, with Shift all from the last one on. */
-  function select(item: Item, { shiftKey = false, ctrlKey = false, metaKey = false } = {}): void {
+  /**
+   * As a click does: the item alone, with Ctrl beside the others, with Shift all from the last one on. A key
+   * with Shift begins at the item that it leaves, if there is no last one.
+   */
+  function select(
+    item: Item,
+    { shiftKey = false, ctrlKey = false, metaKey = false } = {},
+    left?: Item,
+  ): void {
+    if (left && placeOf(anchorKey) < 0) anchorKey = left.key;
     activeKey.value = item.key;
     const others = ctrlKey || metaKey ? (selectedKeys.value ?? []) : [];
     const ends = [placeOf(shiftKey ? anchorKey : undefined), placeOf(item.key)].sort((a, b) => a - b);

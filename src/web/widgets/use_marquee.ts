@@ -3,7 +3,7 @@ import { computed, onBeforeUnmount, onDeactivated, type Ref, shallowRef } from '
 /** Pixels that the pointer moves before a press becomes a marquee, so that a shaky click stays a click. */
 const LEAST_DISTANCE = 5;
 /** The part of the pointer's distance from the list that the list scrolls in each frame. */
-const SCROLL_PART = 0.2;
+const SCROLL_PART = 0.3;
 
 interface Marquee {
   /** The element that scrolls. */
