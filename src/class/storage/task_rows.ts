@@ -1,4 +1,4 @@
-import { and, asc, eq } from 'drizzle-orm';
+import { and, asc, eq, sql } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { TransferQueue, TransferTask } from '../../entity/transfer';
 import type { AppDatabase } from '../database/open';
@@ -68,11 +68,22 @@ export class TaskRows<Task> {
   private readonly sizes = new Map<string, number>();
   private tasksSize = 0;
   private settingsSize = 0;
+  /** Made once: with thousands of rows, making it takes longer than running it. */
+  private readonly putTask;
 
   constructor(
     private readonly database: AppDatabase,
     private readonly format: QueueFormat<unknown, Task>,
-  ) {}
+  ) {
+    this.putTask = database
+      .insert(TransferTask)
+      .values({ queue: format.name, taskId: sql.placeholder('taskId'), record: sql.placeholder('record') })
+      .onConflictDoUpdate({
+        target: [TransferTask.queue, TransferTask.taskId],
+        set: { record: sql`excluded.record` },
+      })
+      .prepare();
+  }
 
   /** The document as it is stored; undefined while there is none. */
   read(): Document | undefined {
@@ -131,12 +142,7 @@ export class TaskRows<Task> {
           .where(and(eq(TransferTask.queue, name), eq(TransferTask.taskId, taskId)))
           .run();
       }
-      for (const { taskId, record } of texts.tasks) {
-        tx.insert(TransferTask)
-          .values({ queue: name, taskId, record })
-          .onConflictDoUpdate({ target: [TransferTask.queue, TransferTask.taskId], set: { record } })
-          .run();
-      }
+      for (const row of texts.tasks) this.putTask.run(row);
     });
     if (texts.settings !== undefined) this.settingsSize = Buffer.byteLength(texts.settings);
     for (const taskId of removed) this.resize(taskId, undefined);
