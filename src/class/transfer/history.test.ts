@@ -1,0 +1,231 @@
+import { randomUUID } from 'node:crypto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { common, requireHandle } from '../../common/common';
+import { transferDatabase } from '../database/transfers';
+import { QUEUE_BYTES } from '../storage/task_rows';
+import { SftpTransferHistory } from './history';
+import type { TransferEvent, TransferSource, TransferTask, TransferTaskDto } from './types';
+
+const DAY_MS = 86_400_000;
+const FINGERPRINT = 'a'.repeat(64);
+const SOURCE: TransferSource = {
+  sourceId: randomUUID(),
+  serverId: 'host-1',
+  kind: 'server',
+  label: 'One',
+  createdAt: Date.now(),
+  fingerprint: FINGERPRINT,
+};
+
+let handles: Handles;
+let events: TransferEvent[];
+let connected: string[];
+beforeEach(() => {
+  handles = openHandles();
+  events = [];
+  connected = [];
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  handles.close();
+});
+
+/** As the next start does. */
+function open(): SftpTransferHistory {
+  common.transferDataSource?.$client.close();
+  common.transferDataSource = null;
+  events = [];
+  return new SftpTransferHistory({
+    publish: (event) => events.push(event),
+    decorate: (task) => task as TransferTaskDto,
+    protectedSources: () => connected,
+  });
+}
+
+/** As an earlier version left it. */
+function openWith(sources: TransferSource[], tasks: TransferTask[], revision = 1): SftpTransferHistory {
+  requireHandle('deviceStore').set('sftpTransfer', { schemaVersion: 1, revision, sources, tasks });
+  return open();
+}
+
+function newTask(changes: Partial<TransferTask> = {}): TransferTask {
+  const now = Date.now();
+  return {
+    sourceId: SOURCE.sourceId,
+    taskId: randomUUID(),
+    termId: 'session',
+    attempt: 1,
+    sequence: 1,
+    serverName: 'One',
+    direction: 'upload',
+    sourcePath: '/local/a',
+    targetPath: '/remote/a',
+    filename: 'a',
+    isDirectory: false,
+    state: 'queued',
+    phase: 'queued',
+    completedBytes: 0,
+    totalBytes: null,
+    bytesPerSecond: 0,
+    createdAt: now,
+    startedAt: null,
+    updatedAt: now,
+    endedAt: null,
+    errorCode: null,
+    tracking: true,
+    previousAttempts: [],
+    ...changes,
+  };
+}
+
+const ended = (endedAt: number, changes: Partial<TransferTask> = {}) =>
+  newTask({ termId: null, state: 'failed', phase: 'finished', endedAt, updatedAt: endedAt, ...changes });
+
+const queue = (history: SftpTransferHistory) => history.enqueue([newTask()])[0] as TransferTask;
+
+const refusal = (code: string) => expect.objectContaining({ code });
+
+test('what was under way at the end of the program is unknown, and stays until it is given up', () => {
+  const task = queue(openWith([SOURCE], []));
+  const history = open();
+  const [found] = history.list(SOURCE.sourceId).tasks;
+  expect(found).toMatchObject({ state: 'unknown', termId: null, tracking: true, phase: 'queued' });
+  expect(found?.errorCode).toBe('SFTP_TRANSFER_UNKNOWN');
+  expect(found?.sequence).toBeGreaterThan(task.sequence);
+  expect(events).toEqual([]);
+
+  expect(() => history.remove(task)).toThrow(refusal('SFTP_TRANSFER_UNSUPPORTED'));
+  history.update(task, { tracking: false });
+  const { revision } = history.remove(task);
+  expect(events.at(-1)).toMatchObject({ type: 'removed', taskId: task.taskId, revision });
+  expect(open().list(SOURCE.sourceId)).toMatchObject({ revision, tasks: [] });
+});
+
+test('a task answers only to its own source and its present attempt', () => {
+  const history = openWith([SOURCE], []);
+  const task = queue(history);
+  const ask = (changes: Partial<TransferTask>) => () => history.get({ ...task, ...changes });
+  expect(ask({ taskId: randomUUID() })).toThrow(refusal('SFTP_TRANSFER_NOT_FOUND'));
+  expect(ask({ sourceId: randomUUID() })).toThrow(refusal('SFTP_TRANSFER_SOURCE_MISMATCH'));
+  expect(ask({ attempt: 2 })).toThrow(refusal('SFTP_TRANSFER_STALE_ATTEMPT'));
+});
+
+test('a batch keeps its order, and each change of a task is newer than all before it', () => {
+  const history = openWith([SOURCE], [], 7);
+  const batch = history.enqueue([newTask({ filename: 'a' }), newTask({ filename: 'b' })]);
+  expect(batch.map(({ sequence }) => sequence)).toEqual([8, 9]);
+  expect(events.map(({ type, revision }) => [type, revision])).toEqual([
+    ['upsert', 9],
+    ['upsert', 9],
+  ]);
+  expect(history.list(SOURCE.sourceId).tasks.map(({ filename }) => filename)).toEqual(['a', 'b']);
+  history.refresh(SOURCE.sourceId);
+  expect(history.list(SOURCE.sourceId)).toMatchObject({
+    revision: 11,
+    tasks: [{ sequence: 10 }, { sequence: 11 }],
+  });
+});
+
+test('only the newest 500 ended transfers are kept, for 30 days; one that nobody could confirm always', () => {
+  const now = Date.now();
+  const failed = Array.from({ length: 502 }, (_, index) => ended(now - index));
+  const lost = ended(now - 40 * DAY_MS, { state: 'unknown' });
+  const stale = ended(now - 31 * DAY_MS);
+  const { tasks } = openWith([SOURCE], [lost, stale, ...failed]).list(SOURCE.sourceId);
+  const ids = new Set(tasks.map(({ taskId }) => taskId));
+  expect(ids).toEqual(new Set([lost, ...failed.slice(0, 500)].map(({ taskId }) => taskId)));
+});
+
+test('what a change pushes out is told first, and the task that pushes may be the one that goes', () => {
+  const now = Date.now();
+  const failed = Array.from({ length: 500 }, (_, index) => ended(now - 1000 - index));
+  const history = openWith([SOURCE], failed);
+  const first = queue(history);
+  const second = queue(history);
+  events = [];
+  history.update(first, { state: 'canceled', endedAt: now });
+  expect(events).toMatchObject([
+    { type: 'removed', taskId: failed.at(-1)?.taskId },
+    { type: 'upsert', task: { taskId: first.taskId } },
+  ]);
+  expect(events[0]?.revision).toBe(events[1]?.revision);
+  events = [];
+  expect(history.update(second, { state: 'canceled', endedAt: 1 }).state).toBe('canceled');
+  expect(events).toMatchObject([{ type: 'removed', taskId: second.taskId }]);
+});
+
+test('of a thousand old servers only those stay that a task or a session needs', () => {
+  const sources = Array.from({ length: 1000 }, (_, index) => ({
+    ...SOURCE,
+    sourceId: randomUUID(),
+    serverId: `${index}`,
+    createdAt: Date.now() - 31 * DAY_MS,
+  }));
+  const [used, linked] = sources as [TransferSource, TransferSource];
+  connected = [linked.sourceId];
+  const lost = ended(Date.now() - 40 * DAY_MS, { sourceId: used.sourceId, state: 'unknown' });
+  const history = openWith(sources, [lost]);
+  expect(history.listSources(() => []).sources.map(({ sourceId }) => sourceId)).toEqual(
+    connected.concat(used.sourceId).reverse(),
+  );
+
+  const input = { serverId: 'new', kind: 'server', label: 'New', fingerprint: FINGERPRINT } as const;
+  const created = history.createSource(input);
+  expect(history.createSource(input)).toEqual(created);
+  expect(history.createSource({ ...input, fingerprint: 'b'.repeat(64) })).not.toEqual(created);
+  const adhoc = { ...input, serverId: null, kind: 'adhoc' } as const;
+  expect(history.createSource(adhoc)).not.toEqual(history.createSource(adhoc));
+});
+
+test('a full history refuses new work, and always has room for the end of the old', () => {
+  const history = openWith([SOURCE], []);
+  const long = () => newTask({ sourcePath: `/${'x'.repeat(8000)}`, targetPath: `/${'y'.repeat(8000)}` });
+  expect(() => history.enqueue(Array.from({ length: 600 }, long))).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
+  expect(history.list(SOURCE.sourceId).tasks).toEqual([]);
+
+  const running: TransferTask[] = [];
+  expect(() => {
+    for (;;) running.push(...history.enqueue([long()]));
+  }).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
+  expect(() => {
+    for (;;) running.push(...history.enqueue([newTask({ filename: 'x'.repeat(256) })]));
+  }).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
+  const most = Number.MAX_SAFE_INTEGER;
+  const numbers = { completedBytes: most, totalBytes: most, startedAt: Date.now(), endedAt: Date.now() };
+  for (const task of running) {
+    const errorCode = 'SFTP_TRANSFER_SOURCE_MISMATCH';
+    history.update(task, { ...numbers, state: 'unknown', phase: 'transferring', errorCode });
+  }
+  expect(history.list(SOURCE.sourceId).tasks).toHaveLength(running.length);
+  expect(JSON.stringify(open().list(SOURCE.sourceId).tasks).length).toBeLessThan(QUEUE_BYTES);
+});
+
+test('after a write that failed nothing is done any more, and the last good state stands', () => {
+  const history = openWith([SOURCE], []);
+  const task = queue(history);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  transferDatabase().$client.pragma('query_only = 1');
+  expect(() => history.enqueue([newTask()])).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
+  const errorCode = 'SFTP_TRANSFER_WRITE_FAILED';
+  expect(events.at(-1)).toEqual({ type: 'storage-error', sourceId: '', revision: 2, errorCode });
+  transferDatabase().$client.pragma('query_only = 0');
+  expect(() => history.list(SOURCE.sourceId)).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
+  expect(open().list(SOURCE.sourceId).tasks).toMatchObject([{ taskId: task.taskId }]);
+});
+
+test('a change that makes no sense is never stored', () => {
+  const history = openWith([SOURCE], []);
+  const task = queue(history);
+  expect(() => history.update(task, { completedBytes: 2, totalBytes: 1 })).toThrow(
+    refusal('SFTP_TRANSFER_STATE_INVALID'),
+  );
+  expect(open().list(SOURCE.sourceId).tasks).toMatchObject([{ completedBytes: 0 }]);
+});
+
+test('a file that is no database is an invalid state, at every try', () => {
+  openWith([SOURCE], []);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  transferDatabase().$client.exec("UPDATE transfer_queues SET settings = '{'");
+  for (let attempt = 0; attempt < 2; attempt++) expect(open).toThrow(refusal('SFTP_TRANSFER_STATE_INVALID'));
+});

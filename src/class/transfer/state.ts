@@ -1,0 +1,193 @@
+/** What the history of file transfers looks like on the disk, and the rules without which nothing gets there. */
+import { posix } from 'node:path';
+import { hasExactKeys } from '../../rules/records';
+import { QUEUE_BYTES } from '../storage/task_rows';
+import { SftpTransferError } from './errors';
+import { transferCount, transferText, transferUuid } from './requests';
+import { localPaths } from './targets';
+import {
+  type PreviousAttempt,
+  TRANSFER_DIRECTIONS,
+  TRANSFER_ERROR_CODES,
+  TRANSFER_PHASES,
+  TRANSFER_STATES,
+  type TransferSource,
+  type TransferTask,
+  type TransferTaskState,
+} from './types';
+
+export interface SftpTransferState {
+  schemaVersion: 1;
+  /** Grows with every change. */
+  revision: number;
+  sources: TransferSource[];
+  tasks: TransferTask[];
+}
+
+export const MAX_SOURCES = 1000;
+const MAX_ATTEMPTS = 9;
+export const MAX_LABEL_LENGTH = 256;
+const FINGERPRINT = /^[\da-f]{64}$/;
+
+const ACTIVE: readonly TransferTaskState[] = ['queued', 'running', 'paused'];
+
+/** It waits, runs or rests; whatever else it is, it has ended. */
+export const isActive = ({ state }: TransferTask): boolean => ACTIVE.includes(state);
+
+/** Nobody waits for it any more, so it may be forgotten. */
+export function isTransferHistory(task: TransferTask): boolean {
+  return !isActive(task) && (task.state !== 'unknown' || !task.tracking);
+}
+
+/** A copy with its members in one order. Anything missing, unknown or contradictory makes the whole invalid. */
+export function parseSftpTransferState(input: unknown): SftpTransferState {
+  return orInvalid(() => {
+    ensure(Buffer.byteLength(JSON.stringify(input)) <= QUEUE_BYTES);
+    ensure(hasExactKeys(input, ['schemaVersion', 'revision', 'sources', 'tasks']));
+    const { schemaVersion, revision, sources, tasks } = input;
+    ensure(schemaVersion === 1 && Array.isArray(sources) && Array.isArray(tasks));
+    ensure(sources.length <= MAX_SOURCES);
+    const state: SftpTransferState = {
+      schemaVersion,
+      revision: transferCount(revision),
+      sources: sources.map(parseSource),
+      tasks: tasks.map(parseTask),
+    };
+    const sourceIds = new Set(state.sources.map(({ sourceId }) => sourceId));
+    ensure(sourceIds.size === sources.length);
+    ensure(new Set(state.tasks.map(({ taskId }) => taskId)).size === tasks.length);
+    ensure(state.tasks.every((task) => sourceIds.has(task.sourceId) && task.sequence <= state.revision));
+    return state;
+  });
+}
+
+/** One record alone, before it is stored. */
+export const checkedTask = (input: unknown): TransferTask => orInvalid(() => parseTask(input));
+export const checkedSource = (input: unknown): TransferSource => orInvalid(() => parseSource(input));
+
+const SOURCE_KEYS = ['sourceId', 'serverId', 'kind', 'label', 'createdAt', 'fingerprint'] as const;
+
+function parseSource(input: unknown): TransferSource {
+  ensure(hasExactKeys(input, SOURCE_KEYS));
+  const { fingerprint } = input;
+  const serverId = orNull(input.serverId, (id) => transferText(id, 256));
+  const kind = serverId === null ? 'adhoc' : 'server';
+  ensure(input.kind === kind);
+  ensure(typeof fingerprint === 'string' && FINGERPRINT.test(fingerprint));
+  return {
+    sourceId: transferUuid(input.sourceId),
+    serverId,
+    kind,
+    label: transferText(input.label, MAX_LABEL_LENGTH),
+    createdAt: transferCount(input.createdAt),
+    fingerprint,
+  };
+}
+
+const TASK_KEYS = [
+  'sourceId',
+  'taskId',
+  'termId',
+  'attempt',
+  'sequence',
+  'serverName',
+  'direction',
+  'sourcePath',
+  'targetPath',
+  'filename',
+  'isDirectory',
+  'state',
+  'phase',
+  'completedBytes',
+  'totalBytes',
+  'bytesPerSecond',
+  'createdAt',
+  'startedAt',
+  'updatedAt',
+  'endedAt',
+  'errorCode',
+  'tracking',
+  'previousAttempts',
+] as const satisfies (keyof TransferTask)[];
+
+function parseTask(input: unknown): TransferTask {
+  ensure(hasExactKeys(input, TASK_KEYS));
+  const { isDirectory, tracking, previousAttempts } = input;
+  ensure(isDirectory === null || typeof isDirectory === 'boolean');
+  ensure(typeof tracking === 'boolean' && Array.isArray(previousAttempts));
+  const task: TransferTask = {
+    sourceId: transferUuid(input.sourceId),
+    taskId: transferUuid(input.taskId),
+    termId: orNull(input.termId, (id) => transferText(id, 256)),
+    attempt: transferCount(input.attempt, 1),
+    sequence: transferCount(input.sequence, 1),
+    serverName: transferText(input.serverName, MAX_LABEL_LENGTH),
+    direction: oneOf(TRANSFER_DIRECTIONS, input.direction),
+    sourcePath: transferText(input.sourcePath),
+    targetPath: transferText(input.targetPath),
+    filename: transferText(input.filename, 256),
+    isDirectory,
+    state: oneOf(TRANSFER_STATES, input.state),
+    phase: oneOf(TRANSFER_PHASES, input.phase),
+    completedBytes: transferCount(input.completedBytes),
+    totalBytes: orNull(input.totalBytes, transferCount),
+    bytesPerSecond: transferCount(input.bytesPerSecond),
+    createdAt: transferCount(input.createdAt),
+    startedAt: orNull(input.startedAt, transferCount),
+    updatedAt: transferCount(input.updatedAt),
+    endedAt: orNull(input.endedAt, transferCount),
+    errorCode: orNull(input.errorCode, (code) => oneOf(TRANSFER_ERROR_CODES, code)),
+    tracking,
+    previousAttempts: previousAttempts.map(parsePreviousAttempt),
+  };
+  requireSense(task);
+  return task;
+}
+
+function parsePreviousAttempt(input: unknown, index: number): PreviousAttempt {
+  ensure(hasExactKeys(input, ['attempt', 'state', 'endedAt', 'completedBytes', 'errorCode']));
+  ensure(input.attempt === index + 1);
+  return {
+    attempt: input.attempt,
+    state: oneOf(['failed', 'canceled'], input.state),
+    endedAt: transferCount(input.endedAt),
+    completedBytes: transferCount(input.completedBytes),
+    errorCode: orNull(input.errorCode, (code) => oneOf(TRANSFER_ERROR_CODES, code)),
+  };
+}
+
+/** What its members say of each other. */
+function requireSense(task: TransferTask): void {
+  const { attempt, state, completedBytes, totalBytes } = task;
+  ensure(attempt <= MAX_ATTEMPTS && task.previousAttempts.length === attempt - 1);
+  const isUpload = task.direction === 'upload';
+  const [local, remote] = isUpload ? [task.sourcePath, task.targetPath] : [task.targetPath, task.sourcePath];
+  ensure(localPaths(process.platform).isAbsolute(local) && posix.isAbsolute(remote));
+  ensure(totalBytes === null || completedBytes <= totalBytes);
+  ensure(task.tracking || state === 'unknown');
+  ensure((task.endedAt === null) === isActive(task));
+  ensure(state !== 'completed' || (totalBytes === completedBytes && task.errorCode === null));
+  ensure((state !== 'running' && state !== 'paused') || task.startedAt !== null);
+}
+
+function orNull<T>(input: unknown, parse: (input: unknown) => T): T | null {
+  return input === null ? null : parse(input);
+}
+
+function oneOf<T>(values: readonly T[], input: unknown): T {
+  const value = values.find((candidate) => candidate === input);
+  ensure(value !== undefined);
+  return value;
+}
+
+function ensure(condition: boolean): asserts condition {
+  if (!condition) throw new SftpTransferError('SFTP_TRANSFER_STATE_INVALID');
+}
+
+function orInvalid<T>(parse: () => T): T {
+  try {
+    return parse();
+  } catch (error) {
+    throw new SftpTransferError('SFTP_TRANSFER_STATE_INVALID', { cause: error });
+  }
+}
