@@ -46,6 +46,10 @@ export class SftpSession extends SshSession {
     return this.closing || this.ended.aborted ? undefined : this.remoteFiles;
   }
 
+  get isClosing(): boolean {
+    return this.closing !== undefined;
+  }
+
   override begin(options: SshConnectOptions): void {
     this.endpoint = endpointOf(options.host, options.port, options.username);
     super.begin(options);

@@ -30,6 +30,11 @@ export class SftpSessions {
     return session?.files && session;
   }
 
+  /** Its work is being ended, and then it will be gone. */
+  isClosing(id: string): boolean {
+    return this.list.get(id)?.isClosing ?? false;
+  }
+
   /** Those whose files can be reached, in the order in which they were opened. */
   all(): SftpSession[] {
     return [...this.list.all()].filter(({ files }) => files);

@@ -168,9 +168,9 @@ export interface TransferSourceQuery {
 
 export type TransferAction = 'pause' | 'resume' | 'cancel' | 'stop-tracking';
 
-/** Without a session, any that is open to the task's own server serves. */
+/** Without a session, any that is open to the task's own server serves. A whole task may stand here. */
 export interface TransferSessionChoice extends TransferIdentity {
-  termId?: string;
+  termId?: string | null;
 }
 
 export interface TransferRemoteLocation {

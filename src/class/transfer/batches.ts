@@ -1,0 +1,302 @@
+import { randomUUID } from 'node:crypto';
+import { parse, posix } from 'node:path';
+import pLimit from 'p-limit';
+import { requireHandle } from '../../common/common';
+import { CodedError, Refusal } from '../../common/errors';
+import type { OpenDialog } from '../../shell/types';
+import type { SftpSession } from '../sftp/session';
+import { SftpTransferError } from './errors';
+import type { PreparedTransferBatch } from './execution';
+import type { SftpTransferHistory } from './history';
+import { assertLive, requireLiveSession } from './live_session';
+import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
+import { Preparations } from './preparations';
+import type { TransferQueue } from './queue';
+import { transferRecord, transferText } from './requests';
+import type { TransferSources } from './sources';
+import type {
+  DownloadConflictCheck,
+  TransferConfirmation,
+  TransferConflict,
+  TransferDirection,
+  TransferSource,
+  TransferTask,
+  UploadConflictCheck,
+} from './types';
+
+/** Each looks at several things on the server in turn, so that one alone leaves a long line idle. */
+const INSPECTED_AT_ONCE = 8;
+const OPEN_TYPES = { files: 0, folders: 1, both: 2 };
+
+type PreparedItem = PreparedTransferBatch['items'][number];
+
+/** A batch that the person is asked about. */
+interface Preparation {
+  batch: PreparedTransferBatch;
+  session: SftpSession;
+  direction: TransferDirection;
+  /** Its answer is being carried out. */
+  isPending: boolean;
+  /** The answer that was carried out, as one text. */
+  accepted?: string;
+}
+
+/** What the page asks for, as it comes from there. */
+interface Submission {
+  termId: string;
+  direction: TransferDirection;
+  directory: string;
+  paths: string[];
+  /** Left out, nothing that exists is replaced; null is a mistake. */
+  confirmation: TransferConfirmation | undefined;
+}
+
+/** Lets uploads and downloads in: looks what they would replace, asks, and queues them. */
+export class TransferBatches {
+  private readonly preparations = new Preparations<Preparation>();
+
+  constructor(
+    private readonly history: () => SftpTransferHistory,
+    private readonly sources: TransferSources,
+    private readonly queue: TransferQueue,
+  ) {}
+
+  async chooseUpload(termId: string, remoteDir: string, openType: number): Promise<UploadConflictCheck> {
+    transferText(termId, 256);
+    const isKnown = openType === OPEN_TYPES.files || openType === OPEN_TYPES.folders;
+    if (!isKnown || !posix.isAbsolute(transferText(remoteDir))) {
+      throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+    }
+    requireLiveSession(termId);
+    const folders = openType === OPEN_TYPES.folders;
+    const title = folders ? '选择上传文件夹' : '选择上传文件';
+    const paths = await choose({ title, folders, several: true });
+    if (paths.length === 0) throw new Refusal('最少需要一个文件');
+    return this.checkUpload(termId, remoteDir, paths);
+  }
+
+  async checkUpload(termId: string, remoteDir: string, localPaths: string[]): Promise<UploadConflictCheck> {
+    const { token, batch } = await this.prepare('upload', termId, remoteDir, localPaths);
+    const conflicts = batch.items.map(({ sourcePath, targetPath, conflict }) => ({
+      remotePath: targetPath,
+      localPath: sourcePath,
+      conflict,
+    }));
+    return { remoteDir: batch.directory, token, inConflict: isAnyInConflict(conflicts), conflicts };
+  }
+
+  async chooseDownload(termId: string, remotePaths: string[]): Promise<DownloadConflictCheck> {
+    transferText(termId, 256);
+    // A request that can't succeed opens no dialog.
+    validateSftpTransferPaths('download', parse(process.cwd()).root, remotePaths);
+    requireLiveSession(termId);
+    const [directory] = await choose({ title: '选择下载位置', folders: true });
+    if (directory === undefined) throw new Refusal('选择取消');
+    return this.checkDownload(termId, directory, remotePaths);
+  }
+
+  async checkDownload(
+    termId: string,
+    localDir: string,
+    remotePaths: string[],
+  ): Promise<DownloadConflictCheck> {
+    const { token, batch } = await this.prepare('download', termId, localDir, remotePaths);
+    const conflicts = batch.items.map(({ sourcePath, targetPath, conflict }) => ({
+      remotePath: sourcePath,
+      localPath: targetPath,
+      conflict,
+    }));
+    return { localDir: batch.directory, token, inConflict: isAnyInConflict(conflicts), conflicts };
+  }
+
+  async upload(
+    termId: string,
+    directory: string,
+    paths: string[],
+    openType: number,
+    confirmation?: TransferConfirmation,
+  ): Promise<void> {
+    if (!Object.values(OPEN_TYPES).includes(openType)) {
+      throw new CodedError('上传类型错误', 'SFTP_TRANSFER_INVALID');
+    }
+    await this.submit({ termId, direction: 'upload', directory, paths, confirmation });
+  }
+
+  async download(
+    termId: string,
+    directory: string,
+    paths: string[],
+    confirmation?: TransferConfirmation,
+  ): Promise<void> {
+    await this.submit({ termId, direction: 'download', directory, paths, confirmation });
+  }
+
+  private async prepare(
+    direction: TransferDirection,
+    termId: string,
+    directory: string,
+    paths: string[],
+  ): Promise<{ token: string; batch: PreparedTransferBatch }> {
+    transferText(termId, 256);
+    validateSftpTransferPaths(direction, directory, paths);
+    const session = requireLiveSession(termId);
+    const batch = await inspectBatch(direction, directory, paths, session);
+    const preparation = { batch, session, direction, isPending: false };
+    return { token: this.preparations.add(preparation, Buffer.byteLength(JSON.stringify(batch))), batch };
+  }
+
+  private async submit(submission: Submission): Promise<void> {
+    const { termId, direction, directory, paths, confirmation } = submission;
+    transferText(termId, 256);
+    validateSftpTransferPaths(direction, directory, paths);
+    const session = requireLiveSession(termId);
+    // A page that goes away now has already given its answer.
+    const sayDone = session.startWork();
+    try {
+      if (confirmation === undefined) {
+        const batch = await inspectBatch(direction, directory, paths, session);
+        await this.admit({ batch, session, direction, isPending: true }, paths, false);
+      } else await this.submitConfirmed(submission, session, confirmation);
+    } finally {
+      sayDone();
+    }
+  }
+
+  private async submitConfirmed(
+    { termId, direction, directory, paths }: Submission,
+    session: SftpSession,
+    confirmation: unknown,
+  ): Promise<void> {
+    const { token, allowOverwrite } = parseConfirmation(confirmation);
+    const preparation = this.preparations.find(token);
+    const isMeant =
+      preparation?.session === session &&
+      preparation.direction === direction &&
+      preparation.batch.directory === directory;
+    if (!isMeant) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+    const answer = JSON.stringify([termId, direction, directory, paths, allowOverwrite]);
+    // The page may not have heard that it succeeded.
+    if (preparation.accepted === answer) return;
+    if (preparation.accepted !== undefined) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+    if (preparation.isPending) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
+    preparation.isPending = true;
+    try {
+      await this.admit(preparation, paths, allowOverwrite);
+      preparation.accepted = answer;
+    } finally {
+      preparation.isPending = false;
+    }
+  }
+
+  /** Looks once more, then claims, stores and queues everything in one go, or nothing of it. */
+  private async admit(preparation: Preparation, paths: string[], allowOverwrite: boolean): Promise<void> {
+    const { batch, session, direction } = preparation;
+    const prepared = new Map(batch.items.map((item) => [item.sourcePath, item]));
+    const items = paths.map((path) => {
+      const item = prepared.get(path);
+      if (!item) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+      if (item.conflict && !allowOverwrite) throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
+      return item;
+    });
+    const inTurn = pLimit(INSPECTED_AT_ONCE);
+    const check = (item: PreparedItem, signal?: AbortSignal) =>
+      assertUnchanged(direction, item, session, signal);
+    await Promise.all(items.map((item) => inTurn(() => check(item))));
+    assertLive(session);
+
+    const source = this.sources.ensure(session);
+    const targets = items.map(({ targetPath }) => targetPath);
+    const claims = this.queue.claim(direction, source, targets);
+    if (!claims) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
+    const tasks = items.map((item) => newTask(item, direction, source, session));
+    try {
+      this.history().enqueue(tasks);
+    } catch (error) {
+      this.queue.release(claims);
+      throw error;
+    }
+    for (const [index, item] of items.entries()) {
+      this.queue.add({
+        task: tasks[index] as TransferTask,
+        claim: claims[index] as string,
+        session,
+        allowOverwrite: item.conflict,
+        checkTarget: (signal) => check(item, signal),
+      });
+    }
+  }
+}
+
+/** Fails once the source or the target is no longer what the person was asked about. */
+export async function assertUnchanged(
+  direction: TransferDirection,
+  item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp'>,
+  session: SftpSession,
+  signal?: AbortSignal,
+): Promise<void> {
+  const assertCurrent = () => {
+    if (signal?.aborted) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
+    assertLive(session);
+  };
+  const { stamp } = await inspectSftpTransferTarget(direction, item, session, assertCurrent);
+  if (stamp !== item.stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+}
+
+async function inspectBatch(
+  direction: TransferDirection,
+  directory: string,
+  paths: string[],
+  session: SftpSession,
+): Promise<PreparedTransferBatch> {
+  const batch = await prepareSftpTransferBatch(direction, directory, paths, session, () =>
+    assertLive(session),
+  );
+  assertLive(session);
+  return batch;
+}
+
+function newTask(
+  { sourcePath, targetPath, filename, isDirectory }: PreparedItem,
+  direction: TransferDirection,
+  { sourceId, label }: TransferSource,
+  session: SftpSession,
+): TransferTask {
+  const now = Date.now();
+  return {
+    sourceId,
+    taskId: randomUUID(),
+    termId: session.id,
+    attempt: 1,
+    sequence: 1,
+    serverName: label,
+    direction,
+    sourcePath,
+    targetPath,
+    filename,
+    isDirectory,
+    state: 'queued',
+    phase: 'queued',
+    completedBytes: 0,
+    totalBytes: null,
+    bytesPerSecond: 0,
+    createdAt: now,
+    startedAt: null,
+    updatedAt: now,
+    endedAt: null,
+    errorCode: null,
+    tracking: true,
+    previousAttempts: [],
+  };
+}
+
+export function parseConfirmation(input: unknown): TransferConfirmation {
+  const { token, allowOverwrite } = transferRecord(input);
+  if (typeof allowOverwrite !== 'boolean') throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+  return { token: transferText(token, 36), allowOverwrite };
+}
+
+function choose(dialog: OpenDialog): Promise<string[]> {
+  return requireHandle('shell').chooseFiles({ ...dialog, filters: [{ name: 'all', extensions: ['*'] }] });
+}
+
+const isAnyInConflict = (conflicts: TransferConflict[]) => conflicts.some(({ conflict }) => conflict);

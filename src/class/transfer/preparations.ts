@@ -1,0 +1,30 @@
+import { randomUUID } from 'node:crypto';
+import { SftpTransferError } from './errors';
+
+const VALID_MS = 300_000;
+const MOST = 128;
+const MOST_BYTES = 8 * 1024 * 1024;
+
+/** What a person is being asked about: it waits for the answer, under the token that the answer names. */
+export class Preparations<T> {
+  private readonly waiting = new Map<string, { prepared: T; expires: number; bytes: number }>();
+
+  add(prepared: T, bytes = 0): string {
+    const now = Date.now();
+    for (const [token, { expires }] of this.waiting) {
+      if (expires < now) this.waiting.delete(token);
+    }
+    let total = bytes;
+    for (const other of this.waiting.values()) total += other.bytes;
+    if (this.waiting.size >= MOST || total > MOST_BYTES) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    const token = randomUUID();
+    this.waiting.set(token, { prepared, expires: now + VALID_MS, bytes });
+    return token;
+  }
+
+  /** Undefined once it has expired. */
+  find(token: string): T | undefined {
+    const found = this.waiting.get(token);
+    return found && found.expires >= Date.now() ? found.prepared : undefined;
+  }
+}

@@ -1,0 +1,122 @@
+import pLimit from 'p-limit';
+import type { SessionEnd, SftpSession } from '../sftp/session';
+import { SftpChunkDownloader } from './chunk_downloader';
+import { SftpChunkUploader } from './chunk_uploader';
+import { transferErrorCode } from './errors';
+import type { TransferExecution, TransferOrder } from './execution';
+import type { SftpTransferHistory } from './history';
+import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
+import type { TransferDirection, TransferErrorCode, TransferSource, TransferTask } from './types';
+
+/** Of all sessions together. It bounds what is open and in memory, however much is queued. */
+const AT_ONCE = 5;
+
+const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
+  closed: 'SFTP_TRANSFER_CANCELED',
+  lost: 'SFTP_TRANSFER_DISCONNECTED',
+  quit: 'SFTP_TRANSFER_UNKNOWN',
+};
+
+/** Of this machine; each server has one of its own. */
+const LOCAL_SCOPE = 'local';
+
+export interface QueuedTransfer extends Pick<TransferOrder, 'session' | 'allowOverwrite' | 'checkTarget'> {
+  task: TransferTask;
+  /** That the target is claimed with. */
+  claim: string;
+}
+
+interface Entry {
+  execution: TransferExecution;
+  session: SftpSession;
+  claim: string;
+  isOver: boolean;
+  /** The person no longer waits for an end that nobody could confirm. */
+  isGivenUp: boolean;
+}
+
+/** Runs the transfers in their turn, and keeps every target to one of them. */
+export class TransferQueue {
+  private readonly entries = new Map<string, Entry>();
+  private readonly claims = new SftpTransferClaims();
+  private readonly watched = new WeakSet<SftpSession>();
+  private readonly inTurn = pLimit(AT_ONCE);
+
+  constructor(private readonly history: () => SftpTransferHistory) {}
+
+  /** Until it has let go of everything that it had open. */
+  find(taskId: string): Readonly<Entry> | undefined {
+    return this.entries.get(taskId);
+  }
+
+  /** Null when one of them is written to already. */
+  claim(direction: TransferDirection, source: TransferSource, targets: string[]): string[] | null {
+    if (direction === 'upload') return this.claims.claimMany(source.fingerprint, targets);
+    return this.claims.claimMany(
+      LOCAL_SCOPE,
+      targets.map((target) => normalizeLocalTransferClaimTarget(target)),
+    );
+  }
+
+  release(claims: string[]): void {
+    for (const claim of claims) this.claims.release(claim);
+  }
+
+  add({ task, claim, session, allowOverwrite, checkTarget }: QueuedTransfer): void {
+    const { sourceId, taskId, attempt } = task;
+    const Execution = task.direction === 'upload' ? SftpChunkUploader : SftpChunkDownloader;
+    const execution: TransferExecution = new Execution({
+      task,
+      session,
+      allowOverwrite,
+      checkTarget,
+      report: (change) => void this.history().update({ sourceId, taskId, attempt }, change),
+      settled: () => {
+        entry.isOver = true;
+        this.letGo(entry);
+        sayDone();
+      },
+    });
+    const entry: Entry = { execution, session, claim, isOver: false, isGivenUp: false };
+    this.entries.set(taskId, entry);
+    const sayDone = session.startWork((why) => execution.cancel(CODE_OF_END[why]));
+    this.watch(session);
+    this.inTurn(() => execution.start()).catch((error) => {
+      const code = transferErrorCode(error);
+      if (code === 'SFTP_TRANSFER_WRITE_FAILED' || code === 'SFTP_TRANSFER_STATE_INVALID') return;
+      console.error('SFTP transfer execution could not persist its result.');
+    });
+  }
+
+  /** Frees the target of an end that nobody could confirm, as soon as nothing can write to it any more. */
+  giveUp(taskId: string): void {
+    const entry = this.entries.get(taskId);
+    if (!entry) return;
+    entry.isGivenUp = true;
+    this.letGo(entry);
+  }
+
+  /** Nothing that they do could be recorded any more. */
+  stopAll(code: TransferErrorCode): void {
+    for (const { execution } of this.entries.values()) execution.cancel(code).catch(() => {});
+  }
+
+  /** Whatever the server still has open ends with the session. */
+  private watch(session: SftpSession): void {
+    if (this.watched.has(session)) return;
+    this.watched.add(session);
+    session.ended.addEventListener('abort', () => {
+      for (const entry of this.entries.values()) this.letGo(entry);
+    });
+  }
+
+  private letGo(entry: Entry): void {
+    const { execution, session, claim, isOver, isGivenUp } = entry;
+    const { taskId } = execution.task;
+    const isGone = execution.holds === 'server' && session.ended.aborted;
+    const isFree = isOver && (execution.holds === 'nothing' || (isGone && isGivenUp));
+    if (!isFree || this.entries.get(taskId) !== entry) return;
+    this.entries.delete(taskId);
+    this.claims.release(claim);
+  }
+}

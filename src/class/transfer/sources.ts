@@ -1,0 +1,181 @@
+import { createHash } from 'node:crypto';
+import { requireHandle } from '../../common/common';
+import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
+import { HostAuth, HostSystem } from '../../types/saved_host';
+import { findRow } from '../database/rows';
+import { endpointOf, type SftpSession } from '../sftp/session';
+import { sftpSessions } from '../sftp/sessions';
+import { SftpTransferError, transferErrorCode } from './errors';
+import type { SftpTransferHistory } from './history';
+import { transferRecord, transferText } from './requests';
+import { MAX_LABEL_LENGTH } from './state';
+import type { TransferErrorCode, TransferSource, TransferSourceView } from './types';
+
+/** Of a saved host's connection; its id follows. */
+const SAVED_HOST = 'terminal:';
+
+/**
+ * Which open session belongs to which source. A saved host that has been pointed elsewhere since is another
+ * server, so its session loses the source.
+ */
+export class TransferSources {
+  private readonly links = new Map<SftpSession, string>();
+
+  constructor(private readonly history: () => SftpTransferHistory) {}
+
+  /** Those that open sessions belong to. */
+  linked(): Iterable<string> {
+    return this.links.values();
+  }
+
+  connectedTermIds(sourceId: string): string[] {
+    const sessions = sftpSessions().all();
+    return sessions.filter((session) => this.links.get(session) === sourceId).map(({ id }) => id);
+  }
+
+  view({ fingerprint: _, ...source }: TransferSource): TransferSourceView {
+    return { ...source, connectedTermIds: this.connectedTermIds(source.sourceId) };
+  }
+
+  /** Undefined while the server has no history: looking at a connection makes none. */
+  find(session: SftpSession): TransferSource | undefined {
+    return this.link(session, false);
+  }
+
+  /** The first transfer of a server makes its source. */
+  ensure(session: SftpSession): TransferSource {
+    const source = this.link(session, true);
+    if (!source) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    return source;
+  }
+
+  /** Takes a host that was deleted or changed out of the connected ones. */
+  verify(): void {
+    for (const session of sftpSessions().all()) {
+      try {
+        this.find(session);
+      } catch (error) {
+        if (!isNoMatch(error)) throw error;
+      }
+    }
+  }
+
+  /** Connects to nobody, and takes no address from the page. */
+  resolve(query: unknown): TransferSourceView | null {
+    const { termId, connectionKey, serverId } = parseQuery(query);
+    const key = connectionKey ?? (serverId === undefined ? undefined : SAVED_HOST + serverId);
+    const sessions = sftpSessions();
+    const session =
+      termId === undefined
+        ? sessions.all().find((candidate) => candidate.connectionKey === key)
+        : sessions.get(termId);
+    if (termId !== undefined && (!session || (key !== undefined && session.connectionKey !== key))) {
+      throw new SftpTransferError(
+        sessions.isClosing(termId) ? 'SFTP_TRANSFER_DISCONNECTED' : 'SFTP_TRANSFER_SOURCE_MISMATCH',
+      );
+    }
+    const hostId = key && savedHostOf(key);
+    const source = session ? this.find(session) : hostId && this.history().findSource(hostId);
+    return source ? this.view(source) : null;
+  }
+
+  private link(session: SftpSession, create: boolean): TransferSource | undefined {
+    if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    const { connectionKey, endpoint } = session;
+    const fingerprint = createHash('sha256').update(endpoint).digest('hex');
+    const serverId = savedHostOf(connectionKey) ?? null;
+    const saved = serverId === null ? undefined : savedEndpoint(transferText(serverId, 256));
+    if (serverId !== null && saved?.endpoint !== endpoint) {
+      this.unlink(session);
+      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+    }
+
+    const history = this.history();
+    const known = this.links.get(session) ?? (serverId === null ? this.sharedSource(session) : undefined);
+    let source = known === undefined ? undefined : history.source(known);
+    if (!source && serverId !== null) source = history.findSource(serverId, fingerprint);
+    if (!source && create) {
+      const kind = serverId === null ? 'adhoc' : 'server';
+      const label = toLabel(saved?.label ?? String(JSON.parse(endpoint)[0]));
+      source = history.createSource({ serverId, kind, label, fingerprint });
+    }
+    if (source && this.links.get(session) !== source.sourceId) {
+      this.keepLink(session, source.sourceId);
+      this.refresh(source.sourceId);
+    }
+    return source;
+  }
+
+  /** Of another session that the page has opened under the same key to the same server. */
+  private sharedSource({ connectionKey, endpoint }: SftpSession): string | undefined {
+    for (const [other, sourceId] of this.links) {
+      if (other.connectionKey === connectionKey && other.endpoint === endpoint) return sourceId;
+    }
+    return undefined;
+  }
+
+  private keepLink(session: SftpSession, sourceId: string): void {
+    const isNew = !this.links.has(session);
+    this.links.set(session, sourceId);
+    if (isNew) session.ended.addEventListener('abort', () => this.unlink(session));
+  }
+
+  private unlink(session: SftpSession): void {
+    const sourceId = this.links.get(session);
+    if (sourceId === undefined) return;
+    this.links.delete(session);
+    this.refresh(sourceId);
+  }
+
+  /** What can be done about the tasks has changed with the connections. */
+  private refresh(sourceId: string): void {
+    try {
+      this.history().refresh(sourceId);
+    } catch (error) {
+      const told: TransferErrorCode[] = ['SFTP_TRANSFER_WRITE_FAILED', 'SFTP_TRANSFER_STATE_INVALID'];
+      if (!told.includes(transferErrorCode(error))) console.error('SFTP transfer capability refresh failed.');
+    }
+  }
+}
+
+/** The session belongs to another server, or is gone; another one may fit. */
+export function isNoMatch(error: unknown): boolean {
+  return ['SFTP_TRANSFER_SOURCE_MISMATCH', 'SFTP_TRANSFER_DISCONNECTED'].includes(transferErrorCode(error));
+}
+
+function parseQuery(query: unknown): { termId?: string; connectionKey?: string; serverId?: string } {
+  const record = transferRecord(query);
+  const read = (name: string) => (record[name] === undefined ? undefined : transferText(record[name], 256));
+  const termId = read('termId');
+  const connectionKey = read('connectionKey');
+  const serverId = read('serverId');
+  if (termId === undefined && connectionKey === undefined && serverId === undefined) {
+    throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+  }
+  if (connectionKey !== undefined && serverId !== undefined && connectionKey !== SAVED_HOST + serverId) {
+    throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+  }
+  return { termId, connectionKey, serverId };
+}
+
+const savedHostOf = (connectionKey: string) =>
+  connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;
+
+/** Where a saved host leads today; undefined when it leads nowhere any more. */
+function savedEndpoint(hostId: string): { label: string; endpoint: string } | undefined {
+  const database = requireHandle('dataSource');
+  const host = findRow(database, Terminal, hostId);
+  if (host?.osType !== HostSystem.linux) return undefined;
+  const login =
+    host.auType === HostAuth.credential ? findRow(database, TerminalCredential, host.credentialId) : host;
+  if (!login) return undefined;
+  return { label: host.name || host.host, endpoint: endpointOf(host.host, host.port, login.user) };
+}
+
+/** Names are free in the list of hosts; here one must fit into a line. */
+function toLabel(name: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it takes out
+  const line = name.replace(/[\0-\x1f\x7f]+/g, ' ').trim();
+  return line.slice(0, MAX_LABEL_LENGTH).toWellFormed() || 'SSH';
+}

@@ -1,0 +1,239 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+import { requireHandle } from '../../common/common';
+import { Terminal } from '../../entity/terminal';
+import { insertRow, updateRow } from '../database/rows';
+import { knownHosts } from '../host_key/known_hosts';
+import type { SftpSession } from '../sftp/session';
+import { sftpSessions } from '../sftp/sessions';
+import { transferErrorCode } from './errors';
+import { transfers } from './transfers';
+import type { TransferAction, TransferSourceQuery, TransferTaskDto } from './types';
+
+const HOST_ID = '77';
+
+let handles: Handles;
+let server: SshServer;
+let session: SftpSession;
+let local: string;
+let remote: string;
+
+beforeAll(async () => {
+  handles = openHandles();
+  server = await startSshServer();
+  const [hostKey = ''] = server.hostKeys;
+  knownHosts().add(server, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  const host = { ...accessByKey(server), id: HOST_ID, name: `Long\tname ${'x'.repeat(300)}` };
+  insertRow(requireHandle('dataSource'), Terminal, host);
+  session = await open(`terminal:${HOST_ID}`);
+});
+afterAll(async () => {
+  await sftpSessions().quit();
+  await server.stop();
+  handles.close();
+});
+beforeEach(async () => {
+  local = mkdtempSync(join(tmpdir(), 'kv-transfer-'));
+  remote = join(server.home, basename(local));
+  await session.files?.makeDirectory(remote);
+  return () => rmSync(local, { recursive: true });
+});
+
+async function open(connectionKey?: string): Promise<SftpSession> {
+  const opened = await sftpSessions().open(accessByKey(server), connectionKey);
+  await until(() => expect(opened.files).toBeDefined());
+  return opened;
+}
+
+/** The code of a failure, or "ok". */
+const outcome = (work: Promise<unknown>) => work.then(() => 'ok', transferErrorCode);
+
+/** As the page last heard. */
+function tasks(): TransferTaskDto[] {
+  const heard = new Map<string, TransferTaskDto>();
+  for (const event of handles.events('sftp_transfer')) {
+    if (event.type === 'upsert') heard.set(event.task.taskId, event.task);
+    if (event.type === 'removed') heard.delete(event.taskId);
+  }
+  return [...heard.values()].filter((task) => `${task.sourcePath}${task.targetPath}`.includes(local));
+}
+
+async function ended(): Promise<TransferTaskDto[]> {
+  await until(() => expect(tasks().every(({ endedAt }) => endedAt !== null)).toBe(true));
+  return tasks();
+}
+
+function write(folder: string, files: Record<string, string>): string[] {
+  return Object.entries(files).map(([name, text]) => {
+    writeFileSync(join(folder, name), text);
+    return join(folder, name);
+  });
+}
+
+test('an answer holds for the files, the folder and the direction that were asked about, and once', async () => {
+  const [old = '', fresh = ''] = write(remote, { old: 'theirs', new: 'theirs' });
+  write(local, { old: 'mine' });
+  const check = await transfers().checkDownload(session.id, local, [old, fresh]);
+  expect(check).toMatchObject({ localDir: local, inConflict: true });
+  expect(check.conflicts).toEqual([
+    { remotePath: old, localPath: join(local, 'old'), conflict: true },
+    { remotePath: fresh, localPath: join(local, 'new'), conflict: false },
+  ]);
+  expect(tasks()).toEqual([]);
+
+  const answer = { token: check.token, allowOverwrite: false };
+  const download = (paths: string[], given: unknown = answer, to = local) =>
+    outcome(transfers().download(session.id, to, paths, given as typeof answer));
+  mkdirSync(join(local, 'other'));
+  expect(await download([fresh], null)).toBe('SFTP_TRANSFER_INVALID');
+  expect(await download([fresh], answer, join(local, 'other'))).toBe('SFTP_TRANSFER_TARGET_CHANGED');
+  expect(await download([`${fresh}er`])).toBe('SFTP_TRANSFER_TARGET_CHANGED');
+  expect(await download([old])).toBe('SFTP_TRANSFER_CONFLICT');
+  expect(await Promise.all([download([fresh]), download([fresh])])).toEqual(['ok', 'SFTP_TRANSFER_BUSY']);
+  expect(await download([fresh])).toBe('ok');
+  expect(await download([old])).toBe('SFTP_TRANSFER_TARGET_CHANGED');
+  expect(await ended()).toMatchObject([{ state: 'completed', targetPath: join(local, 'new') }]);
+  expect(readFileSync(join(local, 'old'), 'utf8')).toBe('mine');
+});
+
+test('what has changed since the question is left alone, and an answer to a new one counts', async () => {
+  const [theirs = ''] = write(remote, { file: 'theirs' });
+  const mine = join(local, 'file');
+  const ask = () => transfers().checkDownload(session.id, local, [theirs]);
+  const download = (token?: string, allowOverwrite = true) =>
+    outcome(transfers().download(session.id, local, [theirs], token ? { token, allowOverwrite } : undefined));
+  const { token: early } = await ask();
+  write(local, { file: 'mine' });
+  expect(await download(early)).toBe('SFTP_TRANSFER_TARGET_CHANGED');
+  expect(await download()).toBe('SFTP_TRANSFER_CONFLICT');
+  const { token: asked } = await ask();
+  expect(await download(asked, false)).toBe('SFTP_TRANSFER_CONFLICT');
+  write(local, { file: 'mine again' });
+  expect(await download(asked)).toBe('SFTP_TRANSFER_TARGET_CHANGED');
+  expect([readFileSync(mine, 'utf8'), tasks()]).toEqual(['mine again', []]);
+  expect(await download((await ask()).token)).toBe('ok');
+  await ended();
+  expect(readFileSync(mine, 'utf8')).toBe('theirs');
+});
+
+test('a paused download keeps its target to itself; canceled, it can be tried again', async () => {
+  const [theirs = ''] = write(remote, { file: '' });
+  truncateSync(theirs, 2 ** 32);
+  await transfers().download(session.id, local, [theirs]);
+  const task = await until(() => {
+    const [running] = tasks();
+    if (!running?.capabilities.pause) throw new Error('It does not run yet.');
+    return running;
+  });
+  const control = (action: TransferAction, changes = {}) =>
+    transfers().control({ ...task, action, ...changes });
+  expect(await control('pause')).toMatchObject({ state: 'paused', capabilities: { resume: true } });
+  const { token: second } = await transfers().checkDownload(session.id, local, [theirs]);
+  const again = transfers().download(session.id, local, [theirs], { token: second, allowOverwrite: true });
+  expect(await outcome(again)).toBe('SFTP_TRANSFER_BUSY');
+  expect(await outcome(transfers().remove(task))).toBe('SFTP_TRANSFER_UNSUPPORTED');
+  expect(await control('cancel')).toMatchObject({ state: 'canceled', capabilities: { retry: true } });
+
+  truncateSync(theirs, 0);
+  write(remote, { file: 'theirs' });
+  const { token, conflict } = await transfers().prepareRetry(task);
+  const retry = (allowOverwrite: boolean) => transfers().retry({ ...task, token, allowOverwrite });
+  expect(conflict).toBe(true);
+  expect(await outcome(retry(false))).toBe('SFTP_TRANSFER_CONFLICT');
+  expect(await retry(true)).toMatchObject({ attempt: 2, previousAttempts: [{ state: 'canceled' }] });
+  expect(await retry(true)).toMatchObject({ attempt: 2 });
+  expect(await outcome(control('cancel'))).toBe('SFTP_TRANSFER_STALE_ATTEMPT');
+  expect(await ended()).toMatchObject([{ state: 'completed', attempt: 2, completedBytes: 6 }]);
+  expect(readFileSync(join(local, 'file'), 'utf8')).toBe('theirs');
+});
+
+test('five run at a time; whoever still waits can be canceled at once, also while the server stands still', async () => {
+  const files = write(
+    local,
+    Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`${index}`, 'mine'])),
+  );
+  await transfers().upload(session.id, remote, files, 2);
+  server.freeze();
+  try {
+    await until(() => expect(tasks().filter(({ state }) => state === 'running')).toHaveLength(5));
+    const [waiting] = tasks().filter(({ state }) => state === 'queued');
+    const canceled = await transfers().controlRunning(session.id, waiting?.taskId ?? '', 'upload', 'cancel');
+    expect(canceled).toMatchObject({ state: 'canceled', startedAt: null, capabilities: { retry: true } });
+  } finally {
+    server.thaw();
+  }
+  const states = (await ended()).map(({ state }) => state);
+  expect(states.filter((state) => state === 'completed')).toHaveLength(11);
+});
+
+test('a lost line leaves an end that nobody can confirm; giving it up frees its target', async () => {
+  const [theirs = ''] = write(remote, { file: '' });
+  truncateSync(theirs, 2 ** 32);
+  const line = await open(session.connectionKey);
+  await transfers().download(line.id, local, [theirs]);
+  await until(() => expect(tasks()).toMatchObject([{ phase: 'transferring' }]));
+  line.disconnect();
+  const [task] = (await ended()) as [TransferTaskDto];
+  expect(task).toMatchObject({ state: 'unknown', errorCode: 'SFTP_TRANSFER_DISCONNECTED', termId: null });
+
+  truncateSync(theirs, 3);
+  const download = async () => {
+    const { token } = await transfers().checkDownload(session.id, local, [theirs]);
+    const answer = { token, allowOverwrite: true };
+    return outcome(transfers().download(session.id, local, [theirs], answer));
+  };
+  expect(await download()).toBe('SFTP_TRANSFER_BUSY');
+  await transfers().control({ ...task, action: 'stop-tracking' });
+  expect(await download()).toBe('ok');
+  await until(() => expect(tasks()).toMatchObject([{ state: 'unknown' }, { state: 'completed' }]));
+});
+
+test('a saved host that is pointed elsewhere keeps its history and loses its connection', async () => {
+  const key = { connectionKey: session.connectionKey };
+  write(remote, { file: '' });
+  await transfers().download(session.id, local, [join(remote, 'file')]);
+  const [task] = (await ended()) as [TransferTaskDto];
+  const source = await transfers().resolveSource(key);
+  expect(source).toMatchObject({ serverId: HOST_ID, connectedTermIds: [session.id] });
+  expect(source?.label).toMatch(/^Long name x{246}$/);
+  expect(source).not.toHaveProperty('fingerprint');
+
+  const move = (host: string) => updateRow(requireHandle('dataSource'), Terminal, HOST_ID, { host });
+  move('elsewhere.example');
+  const { tasks: listed } = await transfers().listTasks(task);
+  expect(listed.find(({ taskId }) => taskId === task.taskId)?.capabilities.openRemote).toBe(false);
+  expect(tasks()).toMatchObject([{ capabilities: { openRemote: false } }]);
+  expect(await outcome(transfers().remoteLocation(task))).toBe('SFTP_TRANSFER_DISCONNECTED');
+  expect(await outcome(transfers().remoteLocation({ ...task, termId: session.id }))).toBe(
+    'SFTP_TRANSFER_SOURCE_MISMATCH',
+  );
+  move(server.host);
+  expect(await transfers().remoteLocation(task)).toEqual({ termId: session.id, ...key, path: remote });
+});
+
+test('looking at a server makes no source for it; sessions under one key share theirs', async () => {
+  const [one, two, other] = [await open('mine'), await open('mine'), await open('other')];
+  const resolve = (query: TransferSourceQuery) => transfers().resolveSource(query);
+  expect(await resolve({ termId: one.id })).toBeNull();
+  write(remote, { file: '' });
+  await transfers().download(one.id, local, [join(remote, 'file')]);
+  await ended();
+  expect(await resolve({ termId: two.id })).toMatchObject({
+    kind: 'adhoc',
+    connectedTermIds: [one.id, two.id],
+  });
+  expect(await resolve({ termId: other.id })).toBeNull();
+  for (const [query, code] of [
+    [{}, 'SFTP_TRANSFER_INVALID'],
+    [{ connectionKey: 'terminal:1', serverId: '2' }, 'SFTP_TRANSFER_SOURCE_MISMATCH'],
+    [{ termId: one.id, connectionKey: 'other' }, 'SFTP_TRANSFER_SOURCE_MISMATCH'],
+    [{ termId: 'gone' }, 'SFTP_TRANSFER_SOURCE_MISMATCH'],
+  ] as const) {
+    expect(await outcome(resolve(query))).toBe(code);
+  }
+});
