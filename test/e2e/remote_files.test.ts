@@ -16,17 +16,12 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { Sftp } from '../../src/services/sftp';
 import type { SshStatusEvent } from '../../src/types/ssh_event';
 import { canMount, smallDisk } from '../peers/bad_disks';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { type Program, startProgram } from './program';
-
-type Calls = typeof Sftp;
-type Method = Exclude<keyof Calls, 'prototype' | 'ok' | 'err' | 'exposeIpc' | 'requiresIpcContext'>;
-type Result<M extends Method> = Awaited<ReturnType<Calls[M]>>;
-type Data<M extends Method> = Extract<Result<M>, { ok: true }>['data'];
+import { sftpCalls } from './sftp_calls';
 
 let program: Program;
 let server: SshServer;
@@ -53,23 +48,7 @@ const listen = () =>
     window.sftp_callbacks.on((event) => events.push(event));
   });
 
-function call<M extends Method>(method: M, ...args: Parameters<Calls[M]>): Promise<Result<M>> {
-  const send = ([name, values]: [string, unknown[]]) =>
-    (window.sftp as unknown as Record<string, (...all: unknown[]) => unknown>)[name]?.(...values);
-  return program.page.evaluate(send, [method, args] as [string, unknown[]]) as Promise<Result<M>>;
-}
-
-/** What the call gives, or its error. */
-async function told<M extends Method>(method: M, ...args: Parameters<Calls[M]>): Promise<Data<M> | string> {
-  const result = await call(method, ...args);
-  return result.ok ? (result.data as Data<M>) : result.error;
-}
-
-async function given<M extends Method>(method: M, ...args: Parameters<Calls[M]>): Promise<Data<M>> {
-  const result = await call(method, ...args);
-  if (!result.ok) throw new Error(`${method}: ${result.error}`);
-  return result.data as Data<M>;
-}
+const { call, told, given } = sftpCalls(() => program.page);
 
 const connect = (connectionKey?: string) => given('connection', accessByKey(server), connectionKey);
 

@@ -1,0 +1,90 @@
+/** What becomes of a transfer when the page or the program goes away under it. */
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { mkdtempSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { TransferTaskDto } from '../../src/class/transfer/types';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { type Program, removeHome, startProgram } from './program';
+import { sftpCalls } from './sftp_calls';
+
+const HOST_ID = '1';
+const home = mkdtempSync(join(tmpdir(), 'kv-transfers-'));
+const local = join(home, 'large');
+let remote: string;
+
+let program: Program;
+let server: SshServer;
+beforeAll(async () => {
+  [program, server] = await Promise.all([startProgram({ home }), startSshServer()]);
+  server.trustIn(program.dataDir);
+  remote = join(server.home, 'large');
+  writeFileSync(local, 'begins with this');
+  // It ends only when the test wants it to.
+  truncateSync(local, 2 ** 36);
+  const access = { ...accessByKey(server), name: 'my server', osType: 0 };
+  await program.page.evaluate(([fields, id]) => window.terminal.add(fields, id), [access, HOST_ID] as const);
+});
+afterAll(async () => {
+  await Promise.all([program.stop(), server.stop()]);
+  removeHome(home);
+});
+
+const { told, given } = sftpCalls(() => program.page);
+
+async function open(): Promise<string> {
+  const termId = await given('connectionById', HOST_ID);
+  await until(async () => expect(await told('readdir', termId, server.home)).toBeInstanceOf(Array));
+  return termId;
+}
+
+/** Without a session, as a page does that has just been opened. */
+async function task(): Promise<TransferTaskDto> {
+  const source = await given('resolveTransferSource', { serverId: HOST_ID });
+  const { tasks } = await given('listTransferTasks', { sourceId: source?.sourceId ?? '' });
+  return tasks[0] as TransferTaskDto;
+}
+
+const isUnderWay = () => until(async () => expect((await task()).completedBytes).toBeGreaterThan(0));
+
+async function upload(termId: string): Promise<void> {
+  const { token } = await given('checkUploadConflictForPaths', termId, server.home, [local]);
+  await given('upload', termId, server.home, [local], 0, { token, allowOverwrite: true });
+}
+
+test('a transfer goes on while its page is loaded anew, and the new page can stop it', async () => {
+  await upload(await open());
+  await isUnderWay();
+  await program.page.evaluate(() => location.reload());
+  await program.page.waitForFunction(() => 'sftp' in window);
+  const { completedBytes } = await task();
+  await until(async () => expect((await task()).completedBytes).toBeGreaterThan(completedBytes));
+  expect(await given('controlTransfer', { ...(await task()), action: 'cancel' })).toMatchObject({
+    state: 'canceled',
+    termId: null,
+  });
+});
+
+test('a program that is killed, or quits, knows at the next start what it left undone', async () => {
+  for (const end of ['kill', 'quit']) {
+    await upload(await open());
+    await isUnderWay();
+    if (end === 'quit') program.process.kill('SIGTERM');
+    else program.process.kill('SIGKILL');
+    await program.ended;
+    await program.stop();
+    program = await startProgram({ home });
+    const left = { state: 'unknown', termId: null, capabilities: { stopTracking: true, remove: false } };
+    expect(await task()).toMatchObject({ ...left, errorCode: 'SFTP_TRANSFER_UNKNOWN' });
+  }
+
+  const termId = await open();
+  writeFileSync(local, randomBytes(20_000_000));
+  expect(await told('upload', termId, server.home, [local], 0)).toBe('SFTP_TRANSFER_CONFLICT');
+  await upload(termId);
+  await until(async () => expect(await task()).toMatchObject({ state: 'completed' }));
+  execFileSync('cmp', [local, remote]);
+});
