@@ -169,6 +169,14 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
     this.note('openExternal', address);
   }
 
+  async showInFileManager(path: string): Promise<void> {
+    this.note('showInFileManager', path);
+  }
+
+  async moveToRecycleBin(path: string): Promise<void> {
+    this.note('moveToRecycleBin', path);
+  }
+
   async isDefaultHandler(): Promise<boolean> {
     return this.answers.defaultHandler;
   }

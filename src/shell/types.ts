@@ -44,6 +44,10 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly clipboard: ShellClipboard;
   /** Hands an address or path to the system's default program; fails when the system refuses it. */
   openExternal(address: string): Promise<void>;
+  /** Shows an item of the disk in the system's file manager. */
+  showInFileManager(path: string): Promise<void>;
+  /** The item, a link itself, can be brought back. When this fails it is where it was; it is never deleted. */
+  moveToRecycleBin(path: string): Promise<void>;
 
   isDefaultHandler(scheme: string): Promise<boolean>;
   setDefaultHandler(scheme: string, executable?: string, args?: string[]): Promise<void>;

@@ -6,9 +6,11 @@ import { readStartOptions } from '../start_options';
 import { isAddressHandler, setAddressHandler } from '../system/address_handler';
 import { openWithSystem } from '../system/default_programs';
 import { systemDialogs } from '../system/dialogs';
+import { showInFileManager } from '../system/file_manager';
 import { takeInstanceLock } from '../system/instance_lock';
 import { setLoginItem } from '../system/login_item';
 import { macosClipboard } from '../system/macos_clipboard';
+import { moveToRecycleBin } from '../system/recycle_bin';
 import { runTool } from '../system/tools';
 import type { SystemWindow } from '../system/window';
 import type { X11Desktop } from '../system/x11_desktop';
@@ -194,6 +196,14 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   openExternal(address: string): Promise<void> {
     return openWithSystem(address);
+  }
+
+  showInFileManager(path: string): Promise<void> {
+    return showInFileManager(path);
+  }
+
+  moveToRecycleBin(path: string): Promise<void> {
+    return moveToRecycleBin(path);
   }
 
   isDefaultHandler(scheme: string): Promise<boolean> {

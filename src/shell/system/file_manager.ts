@@ -1,0 +1,45 @@
+import { dirname, win32 } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { openWithSystem } from './default_programs';
+import { type RunTool, runTool } from './tools';
+
+/** Shows an item in its folder, in the program that the system keeps for files. */
+export async function showInFileManager(
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+  run: RunTool = runTool,
+): Promise<void> {
+  if (platform === 'darwin') await run('open', ['-R', path]);
+  else if (platform === 'win32') await showInExplorer(path, run);
+  // Without a file manager on the bus, the folder alone.
+  else if (!(await askFileManager(path))) await openWithSystem(dirname(path), platform, run);
+}
+
+/** It ends with a status of failure also when it has shown the item. */
+async function showInExplorer(path: string, run: RunTool): Promise<void> {
+  const explorer = win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'explorer.exe');
+  await run(explorer, [`/select,${path}`]).catch((error) => {
+    if (error.isMissing) throw error;
+  });
+}
+
+async function askFileManager(path: string): Promise<boolean> {
+  const { callBus, openSessionBus } = await import('./session_bus');
+  const bus = await openSessionBus().catch(() => null);
+  if (!bus) return false;
+  try {
+    await callBus(bus, {
+      destination: 'org.freedesktop.FileManager1',
+      path: '/org/freedesktop/FileManager1',
+      interface: 'org.freedesktop.FileManager1',
+      member: 'ShowItems',
+      signature: 'ass',
+      body: [[pathToFileURL(path).href], ''],
+    });
+    return true;
+  } catch {
+    return false;
+  } finally {
+    bus.disconnect();
+  }
+}

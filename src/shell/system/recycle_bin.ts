@@ -1,0 +1,98 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join, relative } from 'node:path';
+import { type RunTool, runTool } from './tools';
+
+/**
+ * Moves an item, a link itself, to where the person can get it back from. When that fails it is still in its
+ * place: nothing here copies or deletes.
+ */
+export async function moveToRecycleBin(
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+  run: RunTool = runTool,
+): Promise<void> {
+  if (platform === 'linux') await moveToTrash(path);
+  else if (platform === 'darwin')
+    await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MACOS_SCRIPT, path]);
+  // Windows deletes for good, without a word, what its bin can't take.
+  else throw new Error('此系统上暂不支持回收站');
+}
+
+const MACOS_SCRIPT = `
+function run([path]) {
+  ObjC.import('Foundation');
+  const item = $.NSURL.fileURLWithPath(path);
+  if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(item, null, null))
+    throw new Error('The item could not be moved.');
+}`;
+
+/** All desktops share this form: the item, and beside it a text that tells where it was. */
+async function moveToTrash(path: string): Promise<void> {
+  const { dev } = await lstat(path);
+  const home = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'Trash');
+  await mkdir(home, { recursive: true, mode: 0o700 });
+  const isAtHome = (await lstat(home)).dev === dev;
+  const top = isAtHome ? '/' : await topOfVolume(path, dev);
+  const trash = isAtHome ? home : await trashOfVolume(top);
+  for (const folder of ['files', 'info']) await mkdir(join(trash, folder), { recursive: true, mode: 0o700 });
+
+  const origin = isAtHome ? path : relative(top, path);
+  const { info, place } = await reserve(trash, basename(path), infoText(origin));
+  try {
+    await rename(path, place);
+  } catch (error) {
+    await rm(info, { force: true });
+    throw error;
+  }
+}
+
+async function topOfVolume(path: string, device: number): Promise<string> {
+  const parent = dirname(path);
+  if (parent === path || (await lstat(parent)).dev !== device) return path;
+  return topOfVolume(parent, device);
+}
+
+/** Another volume has a folder for all its users, or one for each. Neither may lead elsewhere. */
+async function trashOfVolume(top: string): Promise<string> {
+  const user = process.getuid?.();
+  const shared = await lstat(join(top, '.Trash')).catch(() => null);
+  const isSafe = shared?.isDirectory() && (shared.mode & STICKY) !== 0;
+  const trash = isSafe ? join(top, '.Trash', String(user)) : join(top, `.Trash-${user}`);
+  await mkdir(trash, { recursive: true, mode: 0o700 });
+  const found = await lstat(trash);
+  if (!found.isDirectory() || found.uid !== user) throw new Error('回收站不属于当前用户');
+  return trash;
+}
+
+/** Only an owner may remove what is in such a folder. */
+const STICKY = 0o1000;
+
+/** Whoever makes the text has the name; a new one serves where the item's own is taken or too long. */
+async function reserve(trash: string, own: string, text: string): Promise<{ info: string; place: string }> {
+  for (const name of [own, randomUUID()]) {
+    const info = join(trash, 'info', `${name}.trashinfo`);
+    const place = join(trash, 'files', name);
+    try {
+      await writeFile(info, text, { flag: 'wx', mode: 0o600 });
+    } catch (error) {
+      if (!['EEXIST', 'ENAMETOOLONG'].includes((error as { code?: string }).code ?? '')) throw error;
+      continue;
+    }
+    const isTaken = await lstat(place).then(
+      () => true,
+      () => false,
+    );
+    if (!isTaken) return { info, place };
+    await rm(info);
+  }
+  throw new Error('回收站中没有可用的名称');
+}
+
+function infoText(origin: string): string {
+  const now = new Date();
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
+  const path = origin.split('/').map(encodeURIComponent).join('/');
+  return `[Trash Info]\nPath=${path}\nDeletionDate=${local}\n`;
+}
