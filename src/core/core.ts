@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
+import { localFilePreviews } from '../class/local_file/previews';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
@@ -49,7 +50,10 @@ export class Core {
     const startupPage = getInitialStartupPage(userData);
     await this.window.warmUp();
     await loadServices();
-    registerLocalPreviewProtocol(shell);
+    registerLocalPreviewProtocol(shell, {
+      authorize: (...request) => localFilePreviews().authorize(...request),
+      respond: (...request) => localFilePreviews().respond(...request),
+    });
     this.openDatabases();
     common.store = loadStore(userData, version, platform);
     common.deviceStore = loadDeviceStore(userData, startupPage);

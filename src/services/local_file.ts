@@ -6,6 +6,7 @@ import { localFiles } from '../class/local_file/listing';
 import { localFileMutations } from '../class/local_file/mutations';
 import { localFilePreviews } from '../class/local_file/previews';
 import { localFileSearches } from '../class/local_file/search';
+import { localFilePrograms } from '../class/local_file/system_programs';
 import { localFileTexts } from '../class/local_file/texts';
 import type {
   LocalFileLayoutPreferences,
@@ -103,11 +104,11 @@ export class LocalFile extends ServiceBase {
   }
 
   static openWithSystem(context: LocalIpcContext, path: string, ...surplus: Surplus) {
-    return run(context, surplus, () => localFilePreviews().openWithSystem(context, path));
+    return run(context, surplus, () => localFilePrograms().open(context, path));
   }
 
   static revealInFolder(context: LocalIpcContext, path: string, ...surplus: Surplus) {
-    return run(context, surplus, () => localFilePreviews().revealInFolder(context, path));
+    return run(context, surplus, () => localFilePrograms().show(context, path));
   }
 
   static readText(context: LocalIpcContext, params: LocalFileOpenRequest, ...surplus: Surplus) {

@@ -1,17 +1,174 @@
+import { basename } from 'node:path';
 import { lazy } from '../../common/lazy';
-import type { LocalFileOpenRequest, LocalFilePreviewResult } from '../../types/local_file_editing';
+import { onQuit } from '../../common/quit';
+import type { LocalFilePreviewContent, LocalFilePreviewResult } from '../../types/local_file_editing';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
+import { callerSignal, onLocalIpcInvalidated } from '../local/caller';
+import { requireLocalProfileId } from '../local/checks';
 import { LocalFileError } from '../local/path';
+import { CancelableRequests } from './cancelable_requests';
+import { FileWork } from './file_work';
+import { OpenFile } from './open_file';
+import { parseOpenRequest } from './open_request';
+import { answerPicture } from './picture_answer';
+import { Places } from './places';
+import { type PreviewContent, readPreview } from './preview_content';
+import { ServedPicture } from './served_picture';
 
-export interface LocalFilePreviews {
-  preview(owner: LocalIpcContext, request: LocalFileOpenRequest): Promise<LocalFilePreviewResult>;
-  cancel(owner: LocalIpcContext, requestId: string): Promise<void>;
-  release(owner: LocalIpcContext, resourceId: string): Promise<void>;
-  openWithSystem(owner: LocalIpcContext, path: string): Promise<void>;
-  revealInFolder(owner: LocalIpcContext, path: string): Promise<void>;
+const LIMIT_MS = 5000;
+const TOTAL = 16;
+/** Of one page document, which shows one preview at a time. */
+const EACH = 4;
+
+const ADDRESS = 'kv-local-preview://resource/';
+/** What a page asks for when it draws a picture or reads it; a page, script or frame is never one. */
+const RESOURCE_TYPES = ['image', 'xhr', 'other'];
+
+/**
+ * Looks into files for the page. A text goes with the answer; a picture gets an address that this page alone
+ * may load, until it lets go of it.
+ */
+export class LocalFilePreviews {
+  readonly #work = new FileWork(LIMIT_MS);
+  readonly #requests = new CancelableRequests('LOCAL_REQUEST_INVALID');
+  readonly #running = new Places(TOTAL, EACH);
+  readonly #files = new Places(TOTAL, EACH);
+  readonly #pictures = new Map<string, ServedPicture>();
+  /** Files that are being closed. */
+  readonly #closing = new Set<Promise<void>>();
+
+  async preview(owner: LocalIpcContext, value: unknown): Promise<LocalFilePreviewResult> {
+    const { path, requestId } = parseOpenRequest(value);
+    using request = this.#requests.open(owner, requestId);
+    if (this.#picturesOf(owner).some((picture) => picture.requestId === requestId))
+      throw new LocalFileError('LOCAL_REQUEST_INVALID');
+    return await this.#work.run(request.signal, async ({ signal }) => {
+      using _running = this.#running.take(owner);
+      const place = this.#files.take(owner);
+      const file = await OpenFile.open(path, signal).catch((error) => {
+        place[Symbol.dispose]();
+        throw error;
+      });
+      const close = () => this.#close(file, place);
+      let picture: ServedPicture | null = null;
+      try {
+        const name = basename(path);
+        const content = await readPreview(file, name, signal);
+        await file.requireUnchanged();
+        signal.throwIfAborted();
+        if (content.kind === 'image') picture = this.#serve(owner, requestId, file, content, close);
+        const { size, mtimeMs } = file.info;
+        const facts = { requestId, path, name, size: Number(size), modifiedAt: Number(mtimeMs) };
+        return { ...facts, ...addressed(content, picture) };
+      } finally {
+        if (!picture) await close();
+      }
+    });
+  }
+
+  /** Also takes the picture back that the request has been given. */
+  cancel(owner: LocalIpcContext, value: unknown): void {
+    callerSignal(owner);
+    const requestId = requireLocalProfileId(value);
+    this.#requests.cancel(owner, requestId);
+    for (const picture of this.#picturesOf(owner)) if (picture.requestId === requestId) picture.close();
+  }
+
+  release(owner: LocalIpcContext, value: unknown): void {
+    callerSignal(owner);
+    const picture = this.#pictures.get(requireLocalProfileId(value));
+    if (picture && !isOf(picture, owner)) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+    picture?.close();
+  }
+
+  /** Whether this page may load this address. */
+  authorize(url: string, contentsId: number | null, resourceType: string): boolean {
+    const picture = this.#find(url);
+    return picture?.owner.webContentsId === contentsId && RESOURCE_TYPES.includes(resourceType);
+  }
+
+  respond(request: Request, pageOrigin: string): Promise<Response> {
+    return answerPicture(request, pageOrigin, async (url) => {
+      const picture = this.#find(url);
+      if (!picture) throw new LocalFileError('LOCAL_PREVIEW_EXPIRED');
+      if (request.method !== 'OPTIONS') await this.#check(picture);
+      return picture;
+    });
+  }
+
+  cleanupOwner(owner: LocalIpcContext): void {
+    for (const picture of this.#picturesOf(owner)) picture.close();
+  }
+
+  async shutdown(): Promise<void> {
+    const works = this.#work.shutdown();
+    for (const picture of this.#pictures.values()) picture.close();
+    await works;
+    await Promise.all(this.#closing);
+  }
+
+  #serve(
+    owner: LocalIpcContext,
+    requestId: string,
+    file: OpenFile,
+    { mimeType }: { mimeType: ServedPicture['mimeType'] },
+    close: () => Promise<void>,
+  ): ServedPicture {
+    const picture = new ServedPicture(owner, requestId, file, mimeType, () => {
+      this.#pictures.delete(picture.id);
+      void close();
+    });
+    this.#pictures.set(picture.id, picture);
+    return picture;
+  }
+
+  /** One whose file has changed is gone, so that nobody sees half of each. */
+  async #check(picture: ServedPicture): Promise<void> {
+    try {
+      await this.#work.run(callerSignal(picture.owner), async () => {
+        using _running = this.#running.take(picture.owner);
+        await picture.file.requireUnchanged();
+      });
+      picture.requireOpen();
+    } catch (error) {
+      if (error instanceof LocalFileError && error.code === 'LOCAL_FILE_CHANGED') picture.close();
+      throw error;
+    }
+  }
+
+  #find(url: string): ServedPicture | undefined {
+    return url.startsWith(ADDRESS) ? this.#pictures.get(url.slice(ADDRESS.length)) : undefined;
+  }
+
+  #picturesOf(owner: LocalIpcContext): ServedPicture[] {
+    return [...this.#pictures.values()].filter((picture) => isOf(picture, owner));
+  }
+
+  #close(file: OpenFile, place: Disposable): Promise<void> {
+    const closing = file
+      .close()
+      .catch(() => console.error('本机预览文件句柄未能关闭。'))
+      .finally(() => {
+        place[Symbol.dispose]();
+        this.#closing.delete(closing);
+      });
+    this.#closing.add(closing);
+    return closing;
+  }
 }
 
-/** Not built yet: each call is refused as one that this machine can't do. */
-export const localFilePreviews = lazy<LocalFilePreviews>(() => {
-  throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+const isOf = (picture: ServedPicture, { rendererGenerationId }: LocalIpcContext) =>
+  picture.owner.rendererGenerationId === rendererGenerationId;
+
+function addressed(content: PreviewContent, picture: ServedPicture | null): LocalFilePreviewContent {
+  if (content.kind !== 'image') return content;
+  const resourceId = picture?.id ?? '';
+  return { ...content, resourceId, resourceUrl: ADDRESS + resourceId };
+}
+
+export const localFilePreviews = lazy(() => {
+  const previews = new LocalFilePreviews();
+  onLocalIpcInvalidated((ended) => previews.cleanupOwner(ended));
+  onQuit(() => previews.shutdown());
+  return previews;
 });

@@ -1,0 +1,34 @@
+import type { LocalErrorCode } from '../../types/local_error_code';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
+import { callerSignal } from '../local/caller';
+import { LocalFileError } from '../local/path';
+
+/** Requests that their page can call off by the id that it gave them. */
+export class CancelableRequests {
+  readonly #open = new Map<string, AbortController>();
+
+  /** An id that is in use is refused with the code. */
+  constructor(private readonly repeated: LocalErrorCode) {}
+
+  /** The signal fires when the request is called off, or its document has gone. */
+  open(owner: LocalIpcContext, id: string): { readonly signal: AbortSignal } & Disposable {
+    const caller = callerSignal(owner);
+    const key = requestKey(owner, id);
+    if (this.#open.has(key)) throw new LocalFileError(this.repeated);
+    const cancel = new AbortController();
+    this.#open.set(key, cancel);
+    return {
+      signal: AbortSignal.any([caller, cancel.signal]),
+      [Symbol.dispose]: () => void this.#open.delete(key),
+    };
+  }
+
+  /** One that isn't open, or no longer, is none the worse for it. */
+  cancel(owner: LocalIpcContext, id: string): void {
+    this.#open.get(requestKey(owner, id))?.abort(new LocalFileError('LOCAL_OPERATION_CANCELED'));
+  }
+}
+
+/** Two documents may choose the same id. */
+export const requestKey = ({ rendererGenerationId }: LocalIpcContext, id: string) =>
+  `${rendererGenerationId}:${id}`;

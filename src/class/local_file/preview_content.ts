@@ -1,0 +1,76 @@
+import type { LocalFilePreviewContent } from '../../types/local_file_editing';
+import { validateLocalPreviewImage } from './image_structure';
+import type { OpenFile } from './open_file';
+import { inspectLocalPreviewFormat, type LocalPreviewImage } from './preview_format';
+import { decodeLocalPreviewText } from './text_decoding';
+
+/** Tells all formats, and holds the size of nearly every photo. */
+const HEAD_BYTES = 256 * 1024;
+const MAX_TEXT_BYTES = 1024 * 1024;
+const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
+/** Decoded, four bytes each: what the page can draw without a pause. */
+const MAX_PIXELS = 20_000_000;
+/** An animation is walked through in many small steps, but read in few large ones. */
+const WINDOW_BYTES = 64 * 1024;
+
+/** What is shown of a file. A picture has no address yet. */
+export type PreviewContent = Exclude<LocalFilePreviewContent, { kind: 'image' }> | LocalPreviewImage;
+
+export async function readPreview(
+  file: OpenFile,
+  name: string,
+  signal: AbortSignal,
+): Promise<PreviewContent> {
+  const size = Number(file.info.size);
+  const head = await file.read(0, Math.min(size, HEAD_BYTES), signal);
+  const format = inspectLocalPreviewFormat(head, name);
+  switch (format.kind) {
+    case 'invalid':
+      return INVALID;
+    case 'unsupported':
+      return { kind: 'unsupported', reason: 'type', limit: null };
+    case 'text':
+      return readText(file, size, head, signal);
+    case 'image':
+      return checkImage(file, size, format, signal);
+  }
+}
+
+const INVALID: PreviewContent = { kind: 'invalid', reason: 'format', limit: null };
+const NO_TEXT: PreviewContent = { kind: 'unsupported', reason: 'encoding', limit: null };
+
+async function readText(
+  file: OpenFile,
+  size: number,
+  head: Buffer,
+  signal: AbortSignal,
+): Promise<PreviewContent> {
+  const isWhole = head.length === size;
+  const start = decodeLocalPreviewText(head, !isWhole);
+  if (!start) return NO_TEXT;
+  if (size > MAX_TEXT_BYTES) return { kind: 'too-large', reason: 'bytes', limit: MAX_TEXT_BYTES };
+  const whole = isWhole ? start : decodeLocalPreviewText(await file.read(0, size, signal));
+  return whole ? { kind: 'text', ...whole } : NO_TEXT;
+}
+
+async function checkImage(
+  file: OpenFile,
+  size: number,
+  image: LocalPreviewImage,
+  signal: AbortSignal,
+): Promise<PreviewContent> {
+  if (size > MAX_IMAGE_BYTES) return { kind: 'too-large', reason: 'bytes', limit: MAX_IMAGE_BYTES };
+  if (image.width * image.height > MAX_PIXELS)
+    return { kind: 'too-large', reason: 'pixels', limit: MAX_PIXELS };
+
+  let start = 0;
+  let window: Buffer = Buffer.alloc(0);
+  const isSound = await validateLocalPreviewImage(image, size, async (position, length) => {
+    if (position < start || position + length > start + window.length) {
+      start = position;
+      window = await file.read(position, Math.min(WINDOW_BYTES, size - position), signal);
+    }
+    return window.subarray(position - start, position - start + length);
+  });
+  return isSound ? image : INVALID;
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
+import { callerSignal } from '../local/caller';
+import { LocalFileError, localFileErrorCode } from '../local/path';
+import type { ByteRange } from './byte_range';
+import type { OpenFile } from './open_file';
+import type { LocalPreviewImage } from './preview_format';
+
+/** A page that has left a preview open loses its picture by then. */
+const LIFE_MS = 15 * 60 * 1000;
+const BODY_LIMIT_MS = 30_000;
+/** A browser asks again while it still reads; more is a fault. */
+const MAX_BODIES = 2;
+const CHUNK_BYTES = 64 * 1024;
+
+/** A picture of this machine that one page document may load, from the file that was looked at. */
+export class ServedPicture {
+  readonly id = randomUUID();
+  readonly size: number;
+  /** Fires when it is served no more. */
+  readonly #closed = new AbortController();
+  readonly #signal: AbortSignal;
+  #bodies = 0;
+  #failure: unknown;
+
+  constructor(
+    readonly owner: LocalIpcContext,
+    readonly requestId: string,
+    readonly file: OpenFile,
+    readonly mimeType: LocalPreviewImage['mimeType'],
+    onClosed: () => void,
+  ) {
+    this.size = Number(file.info.size);
+    this.#signal = AbortSignal.any([callerSignal(owner), this.#closed.signal]);
+    const end = setTimeout(() => this.close(), LIFE_MS).unref();
+    this.#closed.signal.addEventListener('abort', () => {
+      clearTimeout(end);
+      onClosed();
+    });
+  }
+
+  close(): void {
+    this.#closed.abort(new LocalFileError('LOCAL_PREVIEW_EXPIRED'));
+  }
+
+  /** Fails when it has been closed, or the file could not be read to its end before. */
+  requireOpen(): void {
+    this.#signal.throwIfAborted();
+    if (this.#failure) throw this.#failure;
+  }
+
+  /** Read piece by piece, as the page takes it. */
+  body({ start, end }: ByteRange, request: AbortSignal): ReadableStream<Uint8Array> {
+    if (this.#bodies >= MAX_BODIES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    const left = new AbortController();
+    const signal = AbortSignal.any([this.#signal, request, left.signal, AbortSignal.timeout(BODY_LIMIT_MS)]);
+    signal.throwIfAborted();
+    this.#bodies++;
+    let position = start;
+    let reading = Promise.resolve();
+    const pull = async (controller: ReadableStreamDefaultController<Uint8Array>) => {
+      const bytes = await this.file.read(position, Math.min(CHUNK_BYTES, end - position + 1), signal);
+      await this.file.requireUnwritten();
+      signal.throwIfAborted();
+      controller.enqueue(bytes);
+      position += bytes.length;
+      if (position <= end) return;
+      controller.close();
+      left.abort();
+    };
+    return new ReadableStream<Uint8Array>(
+      {
+        start: (controller) => {
+          signal.addEventListener('abort', () => {
+            if (!left.signal.aborted) controller.error(new Error('Preview stream canceled.'));
+            // A read that is under way still counts.
+            void reading.finally(() => this.#bodies--);
+          });
+        },
+        pull: (controller) => {
+          reading = pull(controller).catch((error) => {
+            if (signal.aborted) return;
+            this.#failure = new LocalFileError(localFileErrorCode(error));
+            controller.error(new Error('Preview stream unavailable.'));
+            left.abort();
+          });
+          return reading;
+        },
+        cancel: () => left.abort(),
+      },
+      { highWaterMark: 0 },
+    );
+  }
+}

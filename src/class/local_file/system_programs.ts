@@ -1,0 +1,78 @@
+import { access, constants, realpath, stat } from 'node:fs/promises';
+import { requireHandle } from '../../common/common';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
+import { callerSignal } from '../local/caller';
+import { LocalFileError, normalizeLocalFilePath } from '../local/path';
+import { requestKey } from './cancelable_requests';
+import { FileWork } from './file_work';
+import { isUnchanged } from './open_file';
+import { Places } from './places';
+import { invalidRequest } from './requests';
+
+const LIMIT_MS = 5000;
+const TOTAL = 16;
+const EACH = 4;
+
+/** Hands files and folders of this machine over to the system's own programs. */
+export class LocalFilePrograms {
+  readonly #work = new FileWork(LIMIT_MS);
+  readonly #places = new Places(TOTAL, EACH);
+  /** Two quick clicks open a file once. */
+  readonly #handedOver = new Set<string>();
+
+  open(owner: LocalIpcContext, path: unknown): Promise<void> {
+    return this.#handOver(owner, path, (real) => requireHandle('shell').openExternal(real));
+  }
+
+  show(owner: LocalIpcContext, path: unknown): Promise<void> {
+    return this.#handOver(owner, path, (real) => requireHandle('shell').showInFileManager(real));
+  }
+
+  shutdown(): Promise<void> {
+    return this.#work.shutdown();
+  }
+
+  #handOver(
+    owner: LocalIpcContext,
+    value: unknown,
+    take: (realPath: string) => Promise<void>,
+  ): Promise<void> {
+    const path = normalizeLocalFilePath(value, process.platform);
+    const key = requestKey(owner, path);
+    return this.#work.run(callerSignal(owner), async (task) => {
+      if (this.#handedOver.has(key)) throw invalidRequest();
+      using _place = this.#places.take(owner);
+      this.#handedOver.add(key);
+      try {
+        const found = await look(path);
+        task.check();
+        if (!found.info.isFile() && !found.info.isDirectory())
+          throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+        await access(found.realPath, constants.R_OK);
+        const now = await look(path);
+        if (now.realPath !== found.realPath || !isUnchanged(found.info, now.info))
+          throw new LocalFileError('LOCAL_FILE_CHANGED');
+        task.check();
+        // What the system says of a failure may name the file.
+        await take(found.realPath).catch(() => {
+          throw new LocalFileError('LOCAL_SYSTEM_OPEN_FAILED');
+        });
+      } finally {
+        this.#handedOver.delete(key);
+      }
+    });
+  }
+}
+
+export const localFilePrograms = lazy(() => {
+  const programs = new LocalFilePrograms();
+  onQuit(() => programs.shutdown());
+  return programs;
+});
+
+async function look(path: string) {
+  const realPath = normalizeLocalFilePath(await realpath(path), process.platform);
+  return { realPath, info: await stat(realPath, { bigint: true }) };
+}
