@@ -14,9 +14,9 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import koffi from 'koffi';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
+import { attributesOf, setAttribute } from '../../../test/peers/extended_attributes';
 import { copyExtendedAttributes } from '../../native/posix/extended_attributes';
 import { replaceText } from '../../native/posix/text_replacement';
 import type { LocalTextReplaceRequest } from '../../types/local_text_replacement';
@@ -69,26 +69,8 @@ const content = () =>
     ]),
   );
 
-const libc = koffi.load(null);
-const setAttribute = libc.func(
-  'int setxattr(const char *path, const char *name, const uint8_t *value, size_t size, int flags)',
-);
-const listAttributes = libc.func('intptr_t listxattr(const char *path, _Out_ uint8_t *names, size_t size)');
-const getAttribute = libc.func(
-  'intptr_t getxattr(const char *path, const char *name, _Out_ uint8_t *value, size_t size)',
-);
-function attributesOf(path: string) {
-  const bytes = Buffer.alloc(4096);
-  const names = bytes.toString('utf8', 0, Number(listAttributes(path, bytes, bytes.length))).split('\0');
-  return names.filter(Boolean).map((name) => {
-    const length = Number(getAttribute(path, name, bytes, bytes.length));
-    return [name, bytes.toString('utf8', 0, length)];
-  });
-}
-
 test('a saved file has exactly the attributes of the old one, and no access that the folder gives to new files', async () => {
-  const tag = Buffer.from('important');
-  expect(setAttribute(at('notes'), 'user.tag', tag, tag.length, 0)).toBe(0);
+  setAttribute(at('notes'), 'user.tag', Buffer.from('important'));
   // Everybody's rights, and those of user 1234: kind, rights and number of each.
   const entries = [
     [1, 7, -1],
@@ -104,7 +86,7 @@ test('a saved file has exactly the attributes of the old one, and no access that
     list.writeUInt16LE(rights, 6 + index * 8);
     list.writeInt32LE(id, 8 + index * 8);
   }
-  expect(setAttribute(folder, 'system.posix_acl_default', list, list.length, 0)).toBe(0);
+  setAttribute(folder, 'system.posix_acl_default', list);
   rmSync(at('notes.part'));
   writeFileSync(at('notes.part'), 'new');
   expect(attributesOf(at('notes.part')).map(([name]) => name)).toEqual(['system.posix_acl_access']);

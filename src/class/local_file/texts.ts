@@ -1,29 +1,331 @@
+import { randomUUID } from 'node:crypto';
+import { basename, join } from 'node:path';
+import { requireHandle } from '../../common/common';
 import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
 import type {
-  LocalFileOpenRequest,
   LocalTextDocument,
   LocalTextDraftInfo,
   LocalTextDraftReceipt,
-  LocalTextDraftRequest,
-  LocalTextSaveRequest,
   LocalTextSaveResult,
 } from '../../types/local_file_editing';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalFileError } from '../local/path';
+import { callerSignal, onLocalIpcInvalidated } from '../local/caller';
+import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../local/path';
+import { AnsweredRequests } from './answered_requests';
+import { CancelableRequests } from './cancelable_requests';
+import { FileWork } from './file_work';
+import { parseOpenRequest } from './open_request';
+import { Places } from './places';
+import { invalidRequest } from './requests';
+import { commitText, destinationOf } from './text_commit';
+import { LocalTextDrafts } from './text_drafts';
+import { type EncodedText, encodeText, lineEndingOf, type TextForm } from './text_form';
+import { isTextFile, isWritable, readTextFile, sha256, type TextVersion } from './text_version';
 
-export interface LocalFileTexts {
-  readText(owner: LocalIpcContext, request: LocalFileOpenRequest): Promise<LocalTextDocument>;
-  cancelRead(owner: LocalIpcContext, requestId: string): Promise<void>;
-  saveText(owner: LocalIpcContext, request: LocalTextSaveRequest): Promise<LocalTextSaveResult>;
-  /** Null when the person has chosen no name. */
-  saveTextAs(owner: LocalIpcContext, request: LocalTextSaveRequest): Promise<LocalTextSaveResult | null>;
-  saveDraft(owner: LocalIpcContext, request: LocalTextDraftRequest): Promise<LocalTextDraftReceipt>;
-  discardDraft(owner: LocalIpcContext, draftId: string): Promise<void>;
-  listDrafts(owner: LocalIpcContext): Promise<LocalTextDraftInfo[]>;
-  closeText(owner: LocalIpcContext, documentId: string): Promise<void>;
+const LIMIT_MS = 15_000;
+const MAX_SESSIONS = 16;
+const MAX_READS = 4;
+/** A page repeats a save only when it has missed the answer. */
+const REMEMBERED_SAVES = 32;
+
+const DRAFT_FIELDS = ['documentId', 'text', 'revision', 'version'] as const;
+
+/** A text file that a page document edits. */
+interface Session {
+  readonly id: string;
+  readonly owner: LocalIpcContext;
+  readonly draftId: string;
+  readonly saves: AnsweredRequests;
+  /** What a save expects to find. */
+  version: TextVersion;
+  form: TextForm;
+  readOnly: boolean;
+  /** Drafts and saves count up together, so that an old draft never comes after a new save. */
+  revision: number;
+  /** Of the draft or save that is being written. */
+  running: AbortController | null;
+  isClosed: boolean;
 }
 
-/** Not built yet: each call is refused as one that this machine can't do. */
-export const localFileTexts = lazy<LocalFileTexts>(() => {
-  throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+/**
+ * Text files that are being edited. A save puts a whole new file in the old one's place, and only where the
+ * old one is still what the edit started from. Each text is stored as a draft first, which a save that has
+ * worked removes.
+ */
+export class LocalFileTexts {
+  readonly #work = new FileWork(LIMIT_MS);
+  readonly #reads = new CancelableRequests('LOCAL_REQUEST_CONFLICT');
+  readonly #reading = new Places(MAX_READS);
+  readonly #sessions = new Map<string, Session>();
+  /** Files that are being written. */
+  readonly #written = new Set<string>();
+  readonly #drafts: LocalTextDrafts;
+
+  constructor(draftsFolder: string) {
+    this.#drafts = new LocalTextDrafts(draftsFolder);
+  }
+
+  async readText(owner: LocalIpcContext, value: unknown): Promise<LocalTextDocument> {
+    const { path, requestId } = parseOpenRequest(value);
+    using request = this.#reads.open(owner, requestId);
+    return await this.#work.run(request.signal, async (task) => {
+      using _reading = this.#reading.take(owner);
+      this.#requireRoom();
+      const { text, ...file } = await readTextFile(path, task.signal);
+      const draft = await this.#drafts.latest(path);
+      task.check();
+      this.#requireRoom();
+      const session = this.#open(owner, file);
+      const { id, draftId, version, form, readOnly, revision } = session;
+      const recovery = draft && {
+        draftId: draft.draftId,
+        text: draft.text,
+        updatedAt: draft.updatedAt,
+        baseVersion: draft.baseVersion,
+      };
+      const facts = { path, name: basename(path), version: version.id, ...form, readOnly, revision };
+      return { documentId: id, draftId, ...facts, text, recovery };
+    });
+  }
+
+  cancelRead(owner: LocalIpcContext, requestId: unknown): void {
+    callerSignal(owner);
+    this.#reads.cancel(owner, requireLocalProfileId(requestId));
+  }
+
+  saveDraft(owner: LocalIpcContext, value: unknown): Promise<LocalTextDraftReceipt> {
+    const request = requireLocalRecord(value, DRAFT_FIELDS, 'LOCAL_REQUEST_INVALID');
+    const session = this.#find(owner, request.documentId);
+    const baseVersion = requireVersion(request.version);
+    const { text } = encodeText(request.text, session.form);
+    const { signal, revision } = begin(session, request.revision);
+    return this.#work.run(
+      signal,
+      async () => ({
+        draftId: session.draftId,
+        updatedAt: await this.#saveDraft(session, text, baseVersion),
+        revision,
+      }),
+      () => this.#end(session),
+    );
+  }
+
+  saveText(owner: LocalIpcContext, value: unknown): Promise<LocalTextSaveResult> {
+    return this.#saveOnce(owner, value, 'save', (session, signal, save) =>
+      this.#save(session, signal, { ...save, path: session.version.path, isNew: false }),
+    );
+  }
+
+  /** Null when the person has chosen no name. The document is that new file from then on. */
+  saveTextAs(owner: LocalIpcContext, value: unknown): Promise<LocalTextSaveResult | null> {
+    return this.#saveOnce(owner, value, 'save as', async (session, signal, save) => {
+      const path = await choosePath(session, save.text, signal).catch((error) => {
+        this.#end(session);
+        throw error;
+      });
+      if (path !== null) return this.#save(session, signal, { ...save, path, isNew: true });
+      this.#end(session);
+      return null;
+    });
+  }
+
+  /** Any document may: a draft outlives the one that it was typed in. */
+  async discardDraft(owner: LocalIpcContext, value: unknown): Promise<void> {
+    callerSignal(owner);
+    const draftId = requireLocalProfileId(value);
+    const isBeingWritten = [...this.#sessions.values()].some(
+      (session) => session.draftId === draftId && session.running,
+    );
+    if (isBeingWritten) throw conflict();
+    await this.#drafts.discard(draftId);
+  }
+
+  listDrafts(owner: LocalIpcContext): Promise<LocalTextDraftInfo[]> {
+    callerSignal(owner);
+    return this.#drafts.list();
+  }
+
+  /** Its draft stays, for the next time that the file is opened. */
+  closeText(owner: LocalIpcContext, value: unknown): void {
+    callerSignal(owner);
+    const session = this.#sessions.get(requireLocalProfileId(value));
+    if (!session) return;
+    if (!isOwn(session, owner)) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+    this.#close(session);
+  }
+
+  cleanupOwner(owner: LocalIpcContext): void {
+    for (const session of this.#sessions.values()) if (isOwn(session, owner)) this.#close(session);
+  }
+
+  async shutdown(): Promise<void> {
+    await this.#work.shutdown();
+    await this.#drafts.settle();
+  }
+
+  #open(owner: LocalIpcContext, file: Pick<Session, 'version' | 'form' | 'readOnly'>): Session {
+    const session: Session = {
+      ...file,
+      id: randomUUID(),
+      owner,
+      draftId: randomUUID(),
+      saves: new AnsweredRequests(REMEMBERED_SAVES, 'LOCAL_REQUEST_INVALID'),
+      revision: 0,
+      running: null,
+      isClosed: false,
+    };
+    this.#sessions.set(session.id, session);
+    return session;
+  }
+
+  #find(owner: LocalIpcContext, documentId: unknown): Session {
+    callerSignal(owner);
+    const session = this.#sessions.get(requireLocalProfileId(documentId));
+    if (!session || session.isClosed) throw new LocalFileError('LOCAL_TEXT_SESSION_EXPIRED');
+    if (!isOwn(session, owner)) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+    return session;
+  }
+
+  #close(session: Session): void {
+    session.isClosed = true;
+    session.running?.abort(new LocalFileError('LOCAL_OPERATION_CANCELED'));
+    if (!session.running) this.#sessions.delete(session.id);
+  }
+
+  /** Nothing can be written for the session any more that was begun before. */
+  #end(session: Session): void {
+    session.running = null;
+    if (session.isClosed) this.#sessions.delete(session.id);
+  }
+
+  #requireRoom(): void {
+    if (this.#sessions.size >= MAX_SESSIONS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+  }
+
+  #saveOnce<T>(
+    owner: LocalIpcContext,
+    value: unknown,
+    kind: string,
+    run: (session: Session, signal: AbortSignal, save: Save) => Promise<T>,
+  ): Promise<T> {
+    const request = requireLocalRecord(value, [...DRAFT_FIELDS, 'requestId'], 'LOCAL_REQUEST_INVALID');
+    const session = this.#find(owner, request.documentId);
+    const requestId = requireLocalProfileId(request.requestId);
+    const text = encodeText(request.text, session.form);
+    const signature = JSON.stringify([kind, request.version, request.revision, sha256(text.bytes)]);
+    return session.saves.once(requestId, signature, () => {
+      const baseVersion = requireVersion(request.version);
+      const { signal, revision } = begin(session, request.revision);
+      return run(session, signal, { text, baseVersion, revision });
+    });
+  }
+
+  #save(
+    session: Session,
+    signal: AbortSignal,
+    { text, baseVersion, revision, path, isNew }: Save & { path: string; isNew: boolean },
+  ): Promise<LocalTextSaveResult> {
+    const { version: base } = session;
+    return this.#work.run(
+      signal,
+      async (task) => {
+        await this.#saveDraft(session, text.text, baseVersion);
+        task.check();
+        if (!isNew && session.readOnly) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+        if (!isNew && baseVersion !== base.id) throw new LocalFileError('LOCAL_FILE_CHANGED');
+        const commit = { base, bytes: text.bytes, path, isNew };
+        const destination = await destinationOf(commit);
+        if (isNew && this.#isOpen(destination, session)) throw conflict();
+        using _written = this.#lock(destination);
+        session.version = await commitText(commit, destination, task);
+        session.form = { ...session.form, lineEnding: lineEndingOf(text.text) };
+        session.readOnly = !(await isWritable(session.version, session.form));
+        await this.#drafts.discard(session.draftId).catch(() => {
+          console.error('本机文件已保存，旧恢复草稿清理未完成。');
+        });
+        const { id, info } = session.version;
+        const { lineEnding } = session.form;
+        const facts = { path, version: id, size: Number(info.size), modifiedAt: Number(info.mtimeMs) };
+        return { ...facts, revision, readOnly: session.readOnly, lineEnding };
+      },
+      () => this.#end(session),
+    );
+  }
+
+  async #saveDraft(session: Session, text: string, baseVersion: string): Promise<number> {
+    const updatedAt = Date.now();
+    const { draftId, version } = session;
+    await this.#drafts.save({ draftId, path: version.path, text, baseVersion, updatedAt });
+    return updatedAt;
+  }
+
+  /** Whether the same page edits the file in another document, which would lose it. */
+  #isOpen(path: string, than: Session): boolean {
+    return [...this.#sessions.values()].some(
+      (other) =>
+        other !== than &&
+        !other.isClosed &&
+        isOwn(other, than.owner) &&
+        keyOf(other.version.realPath) === keyOf(path),
+    );
+  }
+
+  #lock(path: string): Disposable {
+    const key = keyOf(path);
+    if (this.#written.has(key)) throw conflict();
+    this.#written.add(key);
+    return { [Symbol.dispose]: () => void this.#written.delete(key) };
+  }
+}
+
+interface Save {
+  text: EncodedText;
+  baseVersion: string;
+  revision: number;
+}
+
+export const localFileTexts = lazy(() => {
+  const texts = new LocalFileTexts(join(requireHandle('shell').facts.userData, 'local-file-drafts'));
+  onLocalIpcInvalidated((ended) => texts.cleanupOwner(ended));
+  onQuit(() => texts.shutdown());
+  return texts;
 });
+
+/** One thing at a time is written for a session. From here on the revision is spent. */
+function begin(session: Session, revision: unknown): { signal: AbortSignal; revision: number } {
+  if (session.running) throw conflict();
+  if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 1) throw invalidRequest();
+  if (revision <= session.revision) throw conflict();
+  session.revision = revision;
+  session.running = new AbortController();
+  return { signal: AbortSignal.any([callerSignal(session.owner), session.running.signal]), revision };
+}
+
+/** Outside of all time limits: a person decides. */
+async function choosePath(
+  session: Session,
+  { bytes }: EncodedText,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const chosen = await requireHandle('shell').saveFile({ defaultPath: session.version.path });
+  signal.throwIfAborted();
+  if (chosen === null) return null;
+  const path = normalizeLocalFilePath(chosen, process.platform);
+  // It would never open as text again.
+  if (!isTextFile(bytes, path)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  return path;
+}
+
+function requireVersion(value: unknown): string {
+  if (typeof value !== 'string' || !/^[0-9a-f]{64}$/.test(value)) throw invalidRequest();
+  return value;
+}
+
+const keyOf = (path: string) => localFilePathKey(path, process.platform);
+
+const isOwn = ({ owner }: Session, { rendererGenerationId }: LocalIpcContext) =>
+  owner.rendererGenerationId === rendererGenerationId;
+
+const conflict = () => new LocalFileError('LOCAL_REQUEST_CONFLICT');

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto';
+import { type BigIntStats, constants } from 'node:fs';
+import { access, lstat, open, realpath, stat, unlink } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { LocalPlatform } from '../../types/local_profile';
+import { LocalFileError, normalizeLocalFilePath } from '../local/path';
+import type { FileTask } from './file_work';
+import { TargetFolder } from './target_folder';
+import { replaceLocalTextFile } from './text_replacement';
+import { readVersion, sha256, type TextVersion } from './text_version';
+
+const RIGHTS = 0o7777n;
+
+export interface TextCommit {
+  /** What the text is based on. */
+  base: TextVersion;
+  bytes: Buffer;
+  /** As the person names the file: the base's own path, or a new one that nothing has yet. */
+  path: string;
+  isNew: boolean;
+}
+
+/** Where the text goes: the file itself, when the path is a link. */
+export async function destinationOf({ base, path, isNew }: TextCommit): Promise<string> {
+  const target = isNew ? path : base.realPath;
+  const folder = normalizeLocalFilePath(await realpath(dirname(target)), process.platform);
+  return join(folder, basename(target));
+}
+
+/**
+ * Puts the text in its place with one step, after it has been written beside it. Every failure but
+ * `LOCAL_OPERATION_OUTCOME_UNKNOWN` leaves the file as it was. Gives the file's new version.
+ */
+export async function commitText(
+  commit: TextCommit,
+  destination: string,
+  task: FileTask,
+): Promise<TextVersion> {
+  const { base, bytes, path, isNew } = commit;
+  const parent = dirname(destination);
+  using folder = await TargetFolder.open(parent, await stat(parent, { bigint: true }));
+  const requireSame = async () => {
+    await folder.requireInPlace();
+    const isMoved = (await destinationOf(commit)) !== destination;
+    if (isMoved || (!isNew && (await readVersion(path, task.signal)).version.id !== base.id)) throw changed();
+  };
+  await requireSame();
+  await access(folder.path, constants.W_OK);
+  task.check();
+
+  const temporary = await TemporaryFile.write(folder, bytes, isNew ? null : base.info);
+  const nextDigest = sha256(bytes);
+  try {
+    await requireSame();
+    task.submit();
+    const { digest, info } = base;
+    const request = {
+      target: destination,
+      temporary: join(folder.path, temporary.name),
+      create: isNew,
+      digest,
+      nextDigest,
+      inode: String(info.ino),
+      modifiedNs: String(info.mtimeNs),
+      changedNs: String(info.ctimeNs),
+      mode: String(info.mode),
+      size: Number(info.size),
+      parentDevice: String(folder.info.dev),
+      parentInode: String(folder.info.ino),
+      ...folder.descriptor,
+    };
+    await replaceLocalTextFile(request, process.platform as LocalPlatform, task.signal);
+  } catch (error) {
+    // After an unknown outcome the old text may have this name.
+    if (!isUnknown(error)) await temporary.remove();
+    throw error;
+  }
+  return confirm(path, nextDigest, task.signal);
+}
+
+/** Another program may have written to the file since; its text must not pass for what was saved. */
+async function confirm(path: string, digest: string, signal: AbortSignal): Promise<TextVersion> {
+  const version = await readVersion(path, signal).then(
+    (read) => read.version,
+    () => null,
+  );
+  if (version?.digest !== digest) throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+  return version;
+}
+
+class TemporaryFile {
+  private constructor(
+    private readonly folder: TargetFolder,
+    readonly name: string,
+    private readonly inode: bigint,
+  ) {}
+
+  /** Complete and on the disk. Nobody else may read it, unless it is to be like another file. */
+  static async write(folder: TargetFolder, bytes: Buffer, like: BigIntStats | null): Promise<TemporaryFile> {
+    const name = `.kv-edit-${randomUUID()}.tmp`;
+    const handle = await open(folder.reach(name), 'wx', 0o600);
+    const { ino, uid, gid } = await handle.stat({ bigint: true });
+    const file = new TemporaryFile(folder, name, ino);
+    try {
+      await handle.writeFile(bytes);
+      if (like && process.platform !== 'win32') {
+        if (uid !== like.uid || gid !== like.gid) await handle.chown(Number(like.uid), Number(like.gid));
+        await handle.chmod(Number(like.mode & RIGHTS));
+      }
+      await handle.sync();
+      return file;
+    } catch (error) {
+      await file.remove();
+      throw error;
+    } finally {
+      await handle.close();
+    }
+  }
+
+  /** Only while the name has still this file. */
+  async remove(): Promise<void> {
+    const path = this.folder.reach(this.name);
+    try {
+      if ((await lstat(path, { bigint: true })).ino !== this.inode) throw changed();
+      await unlink(path);
+    } catch (error) {
+      const isGone = (error as { code?: string }).code === 'ENOENT';
+      if (!isGone) console.error('本机编辑临时文件清理未完成。');
+    }
+  }
+}
+
+const isUnknown = (error: unknown) =>
+  error instanceof LocalFileError && error.code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
+
+const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');

@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { LocalTextDrafts } from './text_drafts';
+
+let root = '';
+let folder = '';
+let drafts: LocalTextDrafts;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'kv-drafts-'));
+  folder = join(root, 'drafts');
+  drafts = new LocalTextDrafts(folder);
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const draft = (fields = {}) => ({
+  draftId: randomUUID() as string,
+  path: '/home/me/"notes",\\.txt',
+  text: 'typed ","baseVersion":"x" 中\\',
+  baseVersion: 'a'.repeat(64),
+  updatedAt: 1,
+  ...fields,
+});
+const put = (name: string, content: string) => writeFileSync(join(folder, name), content);
+function age(name: string): void {
+  const past = Date.now() / 1000 - 8 * 24 * 3600;
+  utimesSync(join(folder, name), past, past);
+}
+
+test('twenty drafts fit, the newest is offered, and one that goes makes room', async () => {
+  const all = Array.from({ length: 20 }, (_, index) => draft({ updatedAt: index, text: `text ${index}` }));
+  await Promise.all(all.map((one) => drafts.save(one)));
+  const { path } = draft();
+  expect(await drafts.latest(path)).toEqual(all[19]);
+  expect(await drafts.latest('/home/me')).toBeNull();
+  const more = draft({ updatedAt: 99 });
+  await expect(drafts.save(more)).rejects.toMatchObject({ code: 'LOCAL_RESOURCE_LIMIT' });
+  await drafts.save({ ...draft(), draftId: all[0]?.draftId ?? '', updatedAt: 50 });
+  expect((await drafts.latest(path))?.text).toBe(draft().text);
+
+  for (let count = 0; count < 2; count++) await drafts.discard(all[1]?.draftId ?? '');
+  await drafts.save(more);
+  expect(await drafts.latest(path)).toEqual(more);
+  const names = readdirSync(folder);
+  expect(names.filter((name) => !name.endsWith('.json'))).toEqual([]);
+  expect(statSync(join(folder, names[0] ?? '')).mode & 0o777).toBe(0o600);
+  expect(statSync(folder).mode & 0o777).toBe(0o700);
+});
+
+test('a damaged draft is never offered, and goes when it is old, as does what a crash has left', async () => {
+  const good = draft();
+  await drafts.save(good);
+  const { path } = good;
+  const stored = { schemaVersion: 1, ...draft({ updatedAt: 9 }) };
+  const damaged = `${randomUUID()}.json`;
+  const broken = ['no draft', JSON.stringify(stored), JSON.stringify(stored).slice(0, -9)];
+  for (const content of broken) {
+    put(damaged, content);
+    expect(await drafts.latest(path)).toEqual(good);
+  }
+  const pending = `${randomUUID()}.pending`;
+  put(pending, 'half');
+  put('foreign', '');
+  for (const name of [damaged, pending, 'foreign']) age(name);
+  expect(await drafts.latest(path)).toEqual(good);
+  expect(readdirSync(folder).sort()).toEqual([`${good.draftId}.json`, 'foreign'].sort());
+});
+
+test('a folder full of other things stops the drafts, and still tells which there are', async () => {
+  const { text: _, baseVersion: __, ...facts } = draft();
+  await drafts.save({ ...draft(), ...facts });
+  for (let count = 0; count < 128; count++) put(`foreign-${count}`, '');
+  await expect(drafts.save(draft())).rejects.toMatchObject({ code: 'LOCAL_RESOURCE_LIMIT' });
+  expect(await drafts.list()).toEqual([facts]);
+});
+
+test.each<[what: string, put: () => void]>([
+  ['a file', () => writeFileSync(folder, '')],
+  ['a link', () => symlinkSync(join(root, 'elsewhere'), folder)],
+])('nothing is written while %s stands in the place of the folder', async (_, obstruct) => {
+  const one = draft();
+  await drafts.save(one);
+  renameSync(folder, join(root, 'aside'));
+  mkdirSync(join(root, 'elsewhere'));
+  obstruct();
+  await expect(drafts.save(draft())).rejects.toMatchObject({ code: 'LOCAL_DRAFT_WRITE_FAILED' });
+  expect(readdirSync(join(root, 'elsewhere'))).toEqual([]);
+  rmSync(folder);
+  renameSync(join(root, 'aside'), folder);
+  expect(await drafts.latest(one.path)).toEqual(one);
+});

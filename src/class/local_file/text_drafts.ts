@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto';
+import type { Stats } from 'node:fs';
+import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LocalTextDraftInfo } from '../../types/local_file_editing';
+import { LocalFileError } from '../local/path';
+import { encodeDraft, type LocalTextDraftRecord, readDraft, readDraftFacts } from './draft_file';
+
+/** With escapes a text can be four times as long as in its file. */
+const MAX_DRAFT_BYTES = 16 * 1024 * 1024;
+const MAX_TOTAL_BYTES = 64 * 1024 * 1024;
+const MAX_DRAFTS = 20;
+/** Of any kind. Nobody else puts anything there, so more of them are somebody's mistake. */
+const MAX_ENTRIES = 128;
+const LIFE_MS = 7 * 24 * 60 * 60 * 1000;
+
+const DRAFT = /^([0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12})\.json$/;
+/** A write that a crash has cut off. */
+const PENDING = /^[0-9a-f-]{36}\.pending$/;
+
+interface Entry {
+  file: string;
+  info: Stats;
+  /** Of a draft, by its name. */
+  draftId: string | undefined;
+}
+
+/**
+ * Texts that were typed and not saved, each in a file of its own, for the next time that somebody opens what
+ * they belong to. One thing is done at a time, so that the limits hold whoever writes.
+ */
+export class LocalTextDrafts {
+  #queue: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly folder: string) {}
+
+  /** The newest one for exactly this path. */
+  latest(path: string): Promise<LocalTextDraftRecord | null> {
+    return this.#inTurn(async () => {
+      const drafts = await readable(await this.#scan());
+      const candidates = drafts.filter((draft) => draft.path === path);
+      candidates.sort((one, other) => other.updatedAt - one.updatedAt);
+      for (const { draftId } of candidates) {
+        const draft = await readDraft(this.#fileOf(draftId), draftId);
+        if (draft) return draft;
+      }
+      return null;
+    });
+  }
+
+  /** All of them, also when they are too many for anything else. */
+  list(): Promise<LocalTextDraftInfo[]> {
+    return this.#inTurn(async () => {
+      const drafts = await readable(await this.#entries());
+      return drafts.map(({ draftId, path, updatedAt }) => ({ draftId, path, updatedAt }));
+    });
+  }
+
+  /** Takes the place of an older draft of the same id. */
+  save(draft: LocalTextDraftRecord): Promise<void> {
+    return this.#inTurn(async () => {
+      try {
+        const others = (await this.#scan()).filter(({ draftId }) => draftId && draftId !== draft.draftId);
+        if (others.some(({ info }) => !info.isFile())) throw notWritten();
+        const content = encodeDraft(draft);
+        const total = others.reduce((sum, { info }) => sum + info.size, content.length);
+        const isFull = others.length >= MAX_DRAFTS || total > MAX_TOTAL_BYTES;
+        if (isFull || content.length > MAX_DRAFT_BYTES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+        await this.#write(this.#fileOf(draft.draftId), content);
+      } catch (error) {
+        throw error instanceof LocalFileError ? error : notWritten();
+      }
+    });
+  }
+
+  /** One that isn't there is fine. */
+  discard(draftId: string): Promise<void> {
+    return this.#inTurn(async () => {
+      await this.#prepare();
+      await rm(this.#fileOf(draftId), { force: true }).catch(() => {
+        throw notWritten();
+      });
+    });
+  }
+
+  /** Completes when all that was asked for so far has been done. */
+  async settle(): Promise<void> {
+    await this.#queue;
+  }
+
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.#queue.then(work);
+    this.#queue = turn.catch(() => undefined);
+    return turn;
+  }
+
+  #fileOf(draftId: string): string {
+    return join(this.folder, `${draftId}.json`);
+  }
+
+  async #prepare(): Promise<void> {
+    await mkdir(this.folder, { recursive: true, mode: 0o700 });
+    if (!(await lstat(this.folder)).isDirectory()) throw notWritten();
+  }
+
+  /** What is there within the limits. Whatever is too old goes. */
+  async #scan(): Promise<Entry[]> {
+    const entries = await this.#entries(MAX_ENTRIES);
+    const oldest = Date.now() - LIFE_MS;
+    const kept: Entry[] = [];
+    for (const entry of entries) {
+      const isOurs = entry.info.isFile() && entry.info.size <= MAX_DRAFT_BYTES;
+      if (isOurs && entry.info.mtimeMs < oldest) await rm(entry.file);
+      else kept.push(entry);
+    }
+    const total = kept.filter(isDraft).reduce((sum, { info }) => sum + info.size, 0);
+    if (total > MAX_TOTAL_BYTES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    return kept;
+  }
+
+  /** Only what this store has made, by its name; all else is counted and left alone. */
+  async #entries(limit = Number.POSITIVE_INFINITY): Promise<Entry[]> {
+    await this.#prepare();
+    const entries: Entry[] = [];
+    let count = 0;
+    for await (const { name } of await opendir(this.folder)) {
+      if (++count > limit) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+      const draftId = DRAFT.exec(name)?.[1];
+      const file = join(this.folder, name);
+      if (draftId || PENDING.test(name)) entries.push({ file, draftId, info: await lstat(file) });
+    }
+    return entries;
+  }
+
+  /** The older draft stays until the new one is whole and on the disk. */
+  async #write(file: string, content: Buffer): Promise<void> {
+    const pending = join(this.folder, `${randomUUID()}.pending`);
+    try {
+      const handle = await open(pending, 'wx', 0o600);
+      try {
+        await handle.writeFile(content);
+        await handle.sync();
+      } finally {
+        await handle.close();
+      }
+      await rename(pending, file);
+    } finally {
+      await rm(pending, { force: true });
+    }
+  }
+}
+
+const isDraft = ({ draftId, info }: Entry) =>
+  draftId !== undefined && info.isFile() && info.size <= MAX_DRAFT_BYTES;
+
+/** Damaged ones are never offered; they go when they are old. */
+async function readable(entries: Entry[]) {
+  const facts = await Promise.all(
+    entries.filter(isDraft).map(({ file, draftId = '' }) => readDraftFacts(file, draftId).catch(() => null)),
+  );
+  return facts.filter((draft) => draft !== null);
+}
+
+const notWritten = () => new LocalFileError('LOCAL_DRAFT_WRITE_FAILED');

@@ -1,0 +1,94 @@
+import { createHash } from 'node:crypto';
+import { type BigIntStats, constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { LocalPlatform } from '../../types/local_profile';
+import { LocalFileError } from '../local/path';
+import { supportsLocalFileRename } from './native_changes';
+import { OpenFile } from './open_file';
+import { inspectLocalPreviewFormat } from './preview_format';
+import { decodeLongText } from './text_decoding';
+import { lineEndingOf, MAX_TEXT_BYTES, type TextForm } from './text_form';
+
+/** Enough to tell a picture or a document from a text. */
+const HEAD_BYTES = 256 * 1024;
+const ANY_WRITE_RIGHT = 0o222n;
+
+/** One state of a text file. Any change to it, or to where its path leads, makes another one. */
+export interface TextVersion {
+  path: string;
+  /** Without links. */
+  realPath: string;
+  /** Of the folder around it. */
+  parent: BigIntStats;
+  info: BigIntStats;
+  /** SHA-256 of the content. */
+  digest: string;
+  /** What the page knows it by. */
+  id: string;
+}
+
+export interface ReadText {
+  version: TextVersion;
+  text: string;
+  form: TextForm;
+  readOnly: boolean;
+}
+
+/** A file that can be edited without a loss; every other one is refused. */
+export async function readTextFile(path: string, signal: AbortSignal): Promise<ReadText> {
+  // Its first start takes longer than most files.
+  const canReplace = supportsLocalFileRename(process.platform as LocalPlatform);
+  const { version, bytes } = await readVersion(path, signal);
+  if (!isTextFile(bytes, path)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  const decoded = await decodeLongText(bytes);
+  if (!decoded) throw new LocalFileError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  const { text, encoding } = decoded;
+  const bom = encoding !== 'utf-8' || bytes.toString('latin1', 0, 3) === '\xef\xbb\xbf';
+  const form = { encoding, bom, lineEnding: lineEndingOf(text) };
+  const readOnly = !(await canReplace) || !(await isWritable(version, form));
+  return { version, text, form, readOnly };
+}
+
+/** Whether such a content under such a name is shown as text. */
+export const isTextFile = (bytes: Buffer, path: string) =>
+  inspectLocalPreviewFormat(bytes.subarray(0, HEAD_BYTES), path).kind === 'text';
+
+export async function readVersion(
+  path: string,
+  signal: AbortSignal,
+): Promise<{ version: TextVersion; bytes: Buffer }> {
+  const file = await OpenFile.open(path, signal);
+  try {
+    const { realPath, info } = file;
+    if (info.size > MAX_TEXT_BYTES) throw new LocalFileError('LOCAL_TEXT_TOO_LARGE');
+    const parent = await stat(dirname(realPath), { bigint: true });
+    const bytes = await file.read(0, Number(info.size), signal);
+    await file.requireUnchanged();
+    signal.throwIfAborted();
+    const digest = sha256(bytes);
+    const { dev, ino, size, mtimeNs, ctimeNs, mode, uid, gid } = info;
+    const id = sha256([realPath, dev, ino, size, mtimeNs, ctimeNs, mode, uid, gid, digest].join(':'));
+    return { version: { path, realPath, parent, info, digest, id }, bytes };
+  } finally {
+    await file.close();
+  }
+}
+
+/** Whether a save could put a new file in its place that is the same in all but the text. */
+export async function isWritable(
+  { realPath, info }: TextVersion,
+  { lineEnding }: TextForm,
+): Promise<boolean> {
+  // The other names of the file would keep the old text.
+  if (info.nlink !== 1n || (info.mode & ANY_WRITE_RIGHT) === 0n || lineEnding === 'mixed') return false;
+  try {
+    await access(realPath, constants.W_OK);
+    await access(dirname(realPath), constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export const sha256 = (content: Buffer | string) => createHash('sha256').update(content).digest('hex');

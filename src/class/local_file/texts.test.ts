@@ -1,0 +1,262 @@
+import { randomUUID } from 'node:crypto';
+import {
+  appendFileSync,
+  chmodSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { attributesOf, setAttribute } from '../../../test/peers/extended_attributes';
+import { PageDocument } from '../../../test/peers/page_document';
+import type { LocalTextDocument } from '../../types/local_file_editing';
+import { LocalFileError } from '../local/path';
+import * as replacement from './text_replacement';
+import { LocalFileTexts } from './texts';
+
+let root = '';
+let page: PageDocument;
+let texts: LocalFileTexts;
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'kv-texts-')));
+  mkdirSync(at('files'));
+  page = new PageDocument(root);
+  texts = new LocalFileTexts(at('drafts'));
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await texts.shutdown();
+  page.close();
+  rmSync(root, { recursive: true });
+});
+
+const at = (name: string) => join(root, name);
+const NOTES = 'files/notes.txt';
+const open = (name = NOTES) => texts.readText(page.owner, { path: at(name), requestId: randomUUID() });
+const refused = (code: string) => ({ code: `LOCAL_${code}` });
+
+let revision = 0;
+function request({ documentId, version }: Pick<LocalTextDocument, 'documentId' | 'version'>, text: string) {
+  revision += 1;
+  return { documentId, version, text, revision, requestId: randomUUID() };
+}
+const save = (document: LocalTextDocument, text: string) =>
+  texts.saveText(page.owner, request(document, text));
+function saveAs(document: LocalTextDocument, text: string, name: string | null) {
+  page.shell.answers.savePath = name && at(name);
+  return texts.saveTextAs(page.owner, request(document, text));
+}
+const content = (name = NOTES) => readFileSync(at(name), 'utf8');
+
+/** Runs at the last moment ahead of the swap. */
+function beforeSwap(act: () => unknown): void {
+  const { replaceLocalTextFile } = replacement;
+  vi.spyOn(replacement, 'replaceLocalTextFile').mockImplementationOnce(async (...args) => {
+    await act();
+    return replaceLocalTextFile(...args);
+  });
+}
+
+test.each<[form: string, before: Buffer, after: Buffer]>([
+  ['utf-8 crlf', Buffer.from('a\r\nb'), Buffer.from('中\r\n文\r\n')],
+  ['utf-8 bom lf', Buffer.from('\ufeffa\nb'), Buffer.from('\ufeff中\n文\n')],
+  ['utf-16le bom cr', Buffer.from('\ufeffa\rb', 'utf16le'), Buffer.from('\ufeff中\r文\r', 'utf16le')],
+  [
+    'utf-16be bom lf',
+    Buffer.from('\ufeffa\nb', 'utf16le').swap16(),
+    Buffer.from('\ufeff中\n文\n', 'utf16le').swap16(),
+  ],
+  ['utf-8 none', Buffer.from(''), Buffer.from('中\n文\n')],
+])('%s: an edit changes the text alone', async (form, before, after) => {
+  writeFileSync(at(NOTES), before);
+  chmodSync(at(NOTES), 0o640);
+  setAttribute(at(NOTES), 'user.tag', Buffer.from('important'));
+  const document = await open();
+  const { encoding, bom, lineEnding, readOnly } = document;
+  expect([encoding, ...(bom ? ['bom'] : []), lineEnding].join(' ')).toBe(form);
+  expect(readOnly).toBe(false);
+
+  const saved = await save(document, '中\n文\n');
+  expect(readFileSync(at(NOTES))).toEqual(after);
+  expect(statSync(at(NOTES)).mode & 0o777).toBe(0o640);
+  expect(attributesOf(at(NOTES))).toEqual([['user.tag', 'important']]);
+  expect(readdirSync(at('files'))).toEqual(['notes.txt']);
+  expect(readdirSync(at('drafts'))).toEqual([]);
+  expect((await open()).version).toBe(saved.version);
+});
+
+test.each<[what: string, code: string, name: string, bytes: Buffer | string]>([
+  ['a picture', 'FILE_UNSUPPORTED', 'a.png', 'no picture'],
+  ['neither text nor anything else', 'TEXT_ENCODING_UNSUPPORTED', 'a', Buffer.from([0xff, 0])],
+  ['too long', 'TEXT_TOO_LARGE', 'a.log', Buffer.alloc(4 * 1024 * 1024 + 1, 'a')],
+])('a file that is %s is not edited', async (_, code, name, bytes) => {
+  writeFileSync(at(name), bytes);
+  await expect(open(name)).rejects.toMatchObject(refused(code));
+});
+
+test.each<[why: string, prepare: () => void]>([
+  ['its line ends are mixed', () => writeFileSync(at(NOTES), 'a\r\nb\n')],
+  ['it has a second name', () => linkSync(at(NOTES), at('second'))],
+  ['it is protected', () => chmodSync(at(NOTES), 0o444)],
+])('a file is only shown when %s', async (_, prepare) => {
+  writeFileSync(at(NOTES), 'old');
+  prepare();
+  const before = content();
+  const document = await open();
+  expect(document.readOnly).toBe(true);
+  await expect(save(document, 'new')).rejects.toMatchObject(refused('FILE_READ_ONLY'));
+  expect(content()).toBe(before);
+});
+
+test('a link stays one, and the file behind it gets the text', async () => {
+  writeFileSync(at(NOTES), 'old');
+  symlinkSync(at(NOTES), at('link'));
+  await save(await open('link'), 'new');
+  expect(content()).toBe('new');
+  expect(realpathSync(at('link'))).toBe(at(NOTES));
+});
+
+test.each<[when: string, change: (act: () => void) => void]>([
+  ['before a save', (act) => act()],
+  ['at the last moment', beforeSwap],
+])(
+  'what another program writes %s stays, and the typed text is offered at the next opening',
+  async (_, change) => {
+    writeFileSync(at(NOTES), 'old');
+    const document = await open();
+    change(() => writeFileSync(at(NOTES), 'theirs'));
+    await expect(save(document, 'mine')).rejects.toMatchObject(refused('FILE_CHANGED'));
+    expect(content()).toBe('theirs');
+    expect(readdirSync(at('files'))).toEqual(['notes.txt']);
+    texts.closeText(page.owner, document.documentId);
+
+    const { recovery } = await open();
+    expect(recovery).toMatchObject({ text: 'mine', baseVersion: document.version });
+    expect(await texts.listDrafts(page.owner)).toEqual([
+      { draftId: recovery?.draftId, path: at(NOTES), updatedAt: recovery?.updatedAt },
+    ]);
+    await texts.discardDraft(page.owner, recovery?.draftId);
+    expect((await open()).recovery).toBeNull();
+  },
+);
+
+test('what another program writes right behind a save does not pass for what was saved', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  const { replaceLocalTextFile } = replacement;
+  vi.spyOn(replacement, 'replaceLocalTextFile').mockImplementationOnce(async (...args) => {
+    const answer = await replaceLocalTextFile(...args);
+    appendFileSync(at(NOTES), ' and theirs');
+    return answer;
+  });
+  await expect(save(document, 'mine')).rejects.toMatchObject(refused('OPERATION_OUTCOME_UNKNOWN'));
+  await expect(save(document, 'mine again')).rejects.toMatchObject(refused('FILE_CHANGED'));
+  expect(content()).toBe('mine and theirs');
+});
+
+test('a text under a new name is a new file, which is edited from then on', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  expect(await saveAs(document, 'new', null)).toBeNull();
+  await expect(saveAs(document, 'new', NOTES)).rejects.toMatchObject(refused('FILE_EXISTS'));
+  await expect(saveAs(document, 'new', 'files/a.png')).rejects.toMatchObject(refused('FILE_UNSUPPORTED'));
+  const saved = await saveAs(document, 'new', 'files/copy.txt');
+  expect(saved).toMatchObject({ path: at('files/copy.txt'), readOnly: false });
+  expect(statSync(at('files/copy.txt')).mode & 0o777).toBe(0o600);
+  await save({ ...document, version: saved?.version ?? '' }, 'newer');
+  expect([content(), content('files/copy.txt')]).toEqual(['old', 'newer']);
+  expect(await texts.listDrafts(page.owner)).toEqual([]);
+
+  // Gone from the disk, but still open in another tab.
+  const other = await open();
+  rmSync(at('files/copy.txt'));
+  await expect(saveAs(other, 'x', 'files/copy.txt')).rejects.toMatchObject(refused('REQUEST_CONFLICT'));
+});
+
+test('a new file never lands in a folder that has come in the place of the chosen one', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  mkdirSync(at('chosen'));
+  beforeSwap(() => {
+    renameSync(at('chosen'), at('moved'));
+    mkdirSync(at('chosen'));
+  });
+  // The folder is held: the text goes where the person has chosen, and its path no longer leads there.
+  await expect(saveAs(document, 'new', 'chosen/copy.txt')).rejects.toMatchObject(
+    refused('OPERATION_OUTCOME_UNKNOWN'),
+  );
+  expect([readdirSync(at('chosen')), readdirSync(at('moved'))]).toEqual([[], ['copy.txt']]);
+});
+
+test('a save that comes twice is done once, and nothing old comes after it', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  const asked = request(document, 'new');
+  const [first, second] = await Promise.all([
+    texts.saveText(page.owner, asked),
+    texts.saveText(page.owner, asked),
+  ]);
+  expect(second).toEqual(first);
+  expect(await texts.saveText(page.owner, asked)).toEqual(first);
+  const other = { ...asked, text: 'other' };
+  expect(() => texts.saveText(page.owner, other)).toThrow('LOCAL_REQUEST_INVALID');
+  const { requestId: _, ...late } = { ...asked, revision: asked.revision - 1 };
+  expect(() => texts.saveDraft(page.owner, late)).toThrow('LOCAL_REQUEST_CONFLICT');
+  for (const text of ['\ud800', 'a\0'])
+    expect(() => save(document, text)).toThrow('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  expect(content()).toBe('new');
+});
+
+test('closing a document, or its page, ends a save that has not reached the file', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const endings = [
+    (document: LocalTextDocument) => texts.closeText(page.owner, document.documentId),
+    () => page.reload(),
+  ];
+  for (const end of endings) {
+    const document = await open();
+    const saving = save(document, 'new');
+    end(document);
+    await expect(saving).rejects.toThrow();
+    texts.cleanupOwner(page.owner);
+    expect(() => save(document, 'newer')).toThrow();
+  }
+  await texts.shutdown();
+  expect(content()).toBe('old');
+});
+
+test('a save that takes too long is told as unknown, and nothing else is written until it has ended', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const [document, other] = [await open(), await open()];
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let goOn = () => {};
+  const isReached = new Promise<void>((reached) =>
+    vi.spyOn(replacement, 'replaceLocalTextFile').mockImplementationOnce(() => {
+      reached();
+      return new Promise((_, reject) => {
+        goOn = () => reject(new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN'));
+      });
+    }),
+  );
+  const saving = save(document, 'new');
+  const outcome = expect(saving).rejects.toMatchObject(refused('OPERATION_OUTCOME_UNKNOWN'));
+  await isReached;
+  vi.runAllTimers();
+  vi.useRealTimers();
+  await outcome;
+  expect(() => save(document, 'newer')).toThrow('LOCAL_REQUEST_CONFLICT');
+  await expect(save(other, 'newer')).rejects.toMatchObject(refused('REQUEST_CONFLICT'));
+  goOn();
+  await vi.waitFor(() => save(other, 'newest'));
+  expect(content()).toBe('newest');
+});
