@@ -153,7 +153,7 @@ export interface ChangingOperations {
   displace(request: DisplaceRequest): void;
   /** Of a node that is no link. Linux needs no helper for it. */
   setAttributes(request: AttributesRequest): void;
-  /** For good, with everything below it; links are removed themselves. Linux needs no helper for it. */
+  /** For good, with everything below it; links are removed themselves. */
   remove(request: RemoveRequest): void;
   /** Puts a finished file in a text file's place, or under a name that nothing has yet. */
   replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;

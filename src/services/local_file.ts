@@ -1,5 +1,6 @@
 import { localTerminalErrorLog } from '../class/local/error_log';
 import { localFileErrorCode } from '../class/local/path';
+import { localFileDeletions } from '../class/local_file/deletions';
 import { localFileState } from '../class/local_file/device_state';
 import { localFileLayout } from '../class/local_file/layout';
 import { localFiles } from '../class/local_file/listing';
@@ -164,7 +165,7 @@ export class LocalFile extends ServiceBase {
     params: { paths: string[]; mode: LocalFileDeleteMode },
     ...surplus: Surplus
   ) {
-    return run(context, surplus, () => localFileMutations().prepareDelete(context, params));
+    return run(context, surplus, () => localFileDeletions().prepare(context, params));
   }
 
   static delete(
@@ -172,7 +173,7 @@ export class LocalFile extends ServiceBase {
     params: { requestId: string; confirmationId: string },
     ...surplus: Surplus
   ) {
-    return run(context, surplus, () => localFileMutations().delete(context, params));
+    return run(context, surplus, () => localFileDeletions().delete(context, params));
   }
 
   static updateAttributes(context: LocalIpcContext, params: LocalFileAttributesRequest, ...surplus: Surplus) {

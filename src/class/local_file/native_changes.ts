@@ -71,25 +71,23 @@ export async function writeLocalFileWindowsAttributes(
   await withSystemCodes(CODES, nativeHelper.change('setAttributes', request, { signal }));
 }
 
-/** For good, with all that is in it. What went before a node that can't go stays gone. */
-export async function removeLocalWindowsTarget(
+/** Of a node that is no link, with all twelve permission bits. Linux needs no helper for it. */
+export async function writeLocalFileMode(
   path: string,
-  expected: LocalFileNativeIdentity,
+  mode: number,
   signal: AbortSignal,
+  expected: LocalFileNativeIdentity,
 ): Promise<void> {
-  await withSystemCodes(CODES, nativeHelper.change('remove', { path, expected }, { signal }));
+  const request = { path, expected, attributes: { mode } };
+  await withSystemCodes(CODES, nativeHelper.change('setAttributes', request, { signal }));
 }
 
-/** Gives the node a new mode; without one, removes it for good with all that is in it. */
-export async function mutateLocalDarwinTarget(
-  path: string,
+/** For good, with all that is in it. What went before a node that can't go stays gone. */
+export async function removeLocalTarget(
+  target: string,
   expected: LocalFileNativeIdentity,
   signal: AbortSignal,
-  mode?: number,
 ): Promise<void> {
-  const change =
-    mode === undefined
-      ? nativeHelper.change('remove', { path, expected }, { signal })
-      : nativeHelper.change('setAttributes', { path, expected, attributes: { mode } }, { signal });
-  await withSystemCodes(CODES, change);
+  const path = throughDescriptor(target, expected.parentDescriptor);
+  await withSystemCodes(CODES, nativeHelper.change('remove', { path, expected }, { signal }));
 }

@@ -5,8 +5,9 @@ import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { displace } from './displace';
-import { remove, setAttributes } from './mac_changes';
+import { setAttributes } from './mac_changes';
 import { pin } from './pin';
+import { remove } from './remove';
 import { move, rename } from './rename';
 import { replaceText } from './text_replacement';
 

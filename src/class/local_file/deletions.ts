@@ -1,0 +1,163 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { requireHandle } from '../../common/common';
+import { lazy } from '../../common/lazy';
+import type {
+  LocalFileDeleteConfirmation,
+  LocalFileDeleteMode,
+  LocalFileDeleteResult,
+} from '../../types/local_file_editing';
+import type { LocalIpcContext } from '../../types/local_ipc_context';
+import { onLocalIpcInvalidated } from '../local/caller';
+import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import {
+  isLocalFilePathWithin,
+  LocalFileError,
+  localFileErrorCode,
+  normalizeLocalFilePath,
+} from '../local/path';
+import type { FileTask } from './file_work';
+import {
+  type FileWrites,
+  localFileWrites,
+  requireChangeable,
+  requireMovable,
+  requireUnchanged,
+} from './file_writes';
+import { removeLocalTarget } from './native_changes';
+import { kindOf, type NodeVersion, nativeIdentity, readNode } from './node_version';
+import { invalidRequest, requireOneOf } from './requests';
+import { TargetFolder } from './target_folder';
+
+const MAX_PATHS = 100;
+const MAX_CONFIRMATIONS = 32;
+/** Long enough to read a question. */
+const LIFE_MS = 120_000;
+
+interface Confirmation {
+  owner: LocalIpcContext;
+  question: LocalFileDeleteConfirmation;
+  nodes: NodeVersion[];
+  /** Of the one deletion that it is for. */
+  requestId: string | null;
+}
+
+/** Deletes what a person has seen and confirmed, and nothing that has come in its place since. */
+export class LocalFileDeletions {
+  readonly #confirmations = new Map<string, Confirmation>();
+
+  constructor(private readonly writes: FileWrites) {}
+
+  /** Nothing goes yet. */
+  prepare(owner: LocalIpcContext, value: unknown): Promise<LocalFileDeleteConfirmation> {
+    const request = requireLocalRecord(value, ['paths', 'mode'], 'LOCAL_REQUEST_INVALID');
+    const mode = requireOneOf(request.mode, ['trash', 'permanent']);
+    const paths = requirePaths(request.paths);
+    return this.writes.read(owner, async (task) => {
+      this.#forgetExpired();
+      if (this.#confirmations.size >= MAX_CONFIRMATIONS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+      const nodes: NodeVersion[] = [];
+      for (const path of paths) {
+        const node = await readNode(path, task.signal);
+        requireChangeable(node);
+        nodes.push(node);
+      }
+      // Two ways through links may lead to one file.
+      requireApart(nodes.map(realPathOf));
+      const items = nodes.map(({ path, info, id }) => ({ path, kind: kindOf(info), version: id }));
+      const question = { confirmationId: randomUUID(), mode, expiresAt: Date.now() + LIFE_MS, items };
+      task.check();
+      this.#confirmations.set(question.confirmationId, { owner, question, nodes, requestId: null });
+      return question;
+    });
+  }
+
+  /** Each item has its own outcome: one that stays keeps no other. */
+  delete(owner: LocalIpcContext, value: unknown): Promise<LocalFileDeleteResult> {
+    const fields = ['requestId', 'confirmationId'] as const;
+    const request = requireLocalRecord(value, fields, 'LOCAL_REQUEST_INVALID');
+    const requestId = requireLocalProfileId(request.requestId);
+    const confirmationId = requireLocalProfileId(request.confirmationId);
+    return this.writes.write(owner, requestId, ['delete', confirmationId], async (task) => {
+      const { nodes, question } = this.#take(owner, confirmationId, requestId);
+      const results: LocalFileDeleteResult['results'] = [];
+      for (const node of nodes) {
+        const { path } = node;
+        task.check();
+        try {
+          await remove(node, question.mode, task);
+          results.push({ path, ok: true });
+        } catch (error) {
+          task.check();
+          results.push({ path, ok: false, code: localFileErrorCode(error) });
+        }
+      }
+      return { mode: question.mode, results };
+    });
+  }
+
+  cleanupOwner({ rendererGenerationId }: LocalIpcContext): void {
+    for (const [id, { owner }] of this.#confirmations)
+      if (owner.rendererGenerationId === rendererGenerationId) this.#confirmations.delete(id);
+  }
+
+  #take(owner: LocalIpcContext, confirmationId: string, requestId: string): Confirmation {
+    this.#forgetExpired();
+    const confirmation = this.#confirmations.get(confirmationId);
+    if (!confirmation) throw new LocalFileError('LOCAL_CONFIRMATION_EXPIRED');
+    if (confirmation.owner.rendererGenerationId !== owner.rendererGenerationId)
+      throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+    if (confirmation.requestId !== null) throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+    confirmation.requestId = requestId;
+    return confirmation;
+  }
+
+  #forgetExpired(): void {
+    for (const [id, { question }] of this.#confirmations)
+      if (question.expiresAt <= Date.now()) this.#confirmations.delete(id);
+  }
+}
+
+export const localFileDeletions = lazy(() => {
+  const deletions = new LocalFileDeletions(localFileWrites());
+  onLocalIpcInvalidated((ended) => deletions.cleanupOwner(ended));
+  return deletions;
+});
+
+function requirePaths(value: unknown): string[] {
+  if (!Array.isArray(value) || value.length === 0) throw invalidRequest();
+  if (value.length > MAX_PATHS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+  const paths = value.map((path) => normalizeLocalFilePath(path, process.platform));
+  requireApart(paths);
+  return paths;
+}
+
+/** None is another one, or lies in it. */
+function requireApart(paths: string[]): void {
+  const isWithinOther = paths.some((path, index) =>
+    paths.some((other, place) => place !== index && isLocalFilePathWithin(other, path, process.platform)),
+  );
+  if (isWithinOther) throw invalidRequest();
+}
+
+/** A bin that refuses the item leaves it in place: nothing is deleted for good that was to be kept. */
+async function remove(node: NodeVersion, mode: LocalFileDeleteMode, task: FileTask): Promise<void> {
+  await requireMovable(node);
+  const { parent } = node;
+  using folder = await TargetFolder.open(parent.realPath, parent.info);
+  await requireUnchanged(node, task);
+  task.submit();
+  const path = realPathOf(node);
+  if (mode === 'permanent') {
+    const expected = { ...nativeIdentity(node), ...folder.descriptor };
+    await removeLocalTarget(path, expected, task.signal);
+    return;
+  }
+  await requireHandle('shell')
+    .moveToRecycleBin(path)
+    .catch(() => {
+      throw new LocalFileError('LOCAL_TRASH_UNAVAILABLE');
+    });
+}
+
+const realPathOf = ({ parent, name }: NodeVersion) => join(parent.realPath, name);
