@@ -133,7 +133,12 @@ test('a listing has directories first, whatever the case, and knows where links 
     ['to nowhere', 'file'],
   ]);
   expect(listing).toHaveLength(plain.length + HARD_NAMES.length);
-  expect(plain[3]).toMatchObject({ mode: '644', modeStr: '-rw-r--r--', user: 'tester', attrs: { size: 4 } });
+  expect(plain[3]).toMatchObject({
+    mode: '644',
+    modeStr: '-rw-r--r--',
+    user: server.user,
+    attrs: { size: 4 },
+  });
 });
 
 const names = (content: string | null) => Object.fromEntries(HARD_NAMES.map((name) => [name, content]));
@@ -208,7 +213,7 @@ test.runIf(canMount())('a text that finds no room leaves the old one as it was',
   expect(readFileSync(file, 'utf8')).toBe('old');
 });
 
-test('rights and owners are shown whole and changed as asked', async () => {
+test.runIf(process.getuid?.() === 0)('rights and owners are shown whole and changed as asked', async () => {
   const path = folder('rights', { file: '', 'tree/below': '' });
   const file = join(path, 'file');
   const own = statSync(path);
@@ -234,19 +239,20 @@ test('rights and owners are shown whole and changed as asked', async () => {
 });
 
 test('what a login may not do is said as such', async () => {
-  const path = folder('closed', { 'in/file': 'x' });
-  chownSync(join(path, 'in'), 0, 0);
-  chmodSync(join(path, 'in'), 0o700);
-  const file = join(path, 'in/file');
-  for (const result of [
-    told('readdir', session, join(path, 'in')),
+  const inside = join(folder('closed', { 'in/file': 'x' }), 'in');
+  const file = join(inside, 'file');
+  chmodSync(inside, 0);
+  const answers = await Promise.all([
+    told('readdir', session, inside),
     told('readFile', session, file),
     told('create', session, file, false),
     told('delete', session, file),
-  ]) {
-    expect(await result).toBe('Permission denied');
-  }
-  expect(await told('delete', session, join(path, 'in'))).toMatch(/^rm: .*Permission denied/);
+    told('delete', session, inside),
+  ]);
+  chmodSync(inside, 0o700);
+  expect(answers.slice(0, 4)).toEqual(Array(4).fill('Permission denied'));
+  expect(answers[4]).toMatch(/^rm: .*Permission denied/);
+  expect(existsSync(file)).toBe(true);
 });
 
 describe('the clipboard', () => {
@@ -291,11 +297,11 @@ describe('the clipboard', () => {
 
   test('what can’t be moved stays on the clipboard', async () => {
     const from = folder('part', { 'open/a': '', 'closed/b': '' });
-    chownSync(join(from, 'closed'), 0, 0);
-    chmodSync(join(from, 'closed'), 0o755);
+    chmodSync(join(from, 'closed'), 0o500);
     const paths = [join(from, 'open/a'), join(from, 'closed/b')];
     await given('writeClipboard', session, 'cut', paths);
     const result = await paste(session, folder('part target'));
+    chmodSync(join(from, 'closed'), 0o700);
     expect(result).toMatchObject({
       code: 'SFTP_CLIPBOARD_PARTIAL_FAILURE',
       error: expect.stringMatching(/^1\/2 /),

@@ -107,7 +107,8 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       'PidFile none',
       'LogLevel VERBOSE',
       'MaxStartups 200',
-      'Subsystem sftp internal-sftp',
+      // The server's own knows nothing of a session that runs through a script.
+      'Subsystem sftp /usr/lib/openssh/sftp-server',
       '',
     ].join('\n'),
   );
