@@ -1,7 +1,7 @@
 import { changePermissions, listUsers, readAttributes } from '../class/sftp/attributes';
 import { copyEntries, createEntry, deleteEntry, moveEntries, renameEntry } from '../class/sftp/changes';
 import { sftpClipboard } from '../class/sftp/clipboard';
-import type { ClipboardOperation } from '../class/sftp/clipboard_payload';
+import { type ClipboardOperation, MAX_SESSION_ID_LENGTH } from '../class/sftp/clipboard_payload';
 import { readPicture, readText, writeText } from '../class/sftp/content';
 import {
   forgetRemoteDirectory,
@@ -11,6 +11,7 @@ import {
 import { listDirectory } from '../class/sftp/listing';
 import { checkPaste, type PasteItem, paste } from '../class/sftp/paste';
 import { sftpSessions } from '../class/sftp/sessions';
+import { transferText } from '../class/transfer/requests';
 import { transfers } from '../class/transfer/transfers';
 import type {
   TransferAction,
@@ -43,7 +44,7 @@ export class Sftp extends ServiceBase {
 
   /** Cancels the session's transfers first. A session that has gone already is closed too. */
   static disconnect(termId: string) {
-    return answerTransfer(() => sftpSessions().close(termId));
+    return answerTransfer(async () => sftpSessions().close(transferText(termId, MAX_SESSION_ID_LENGTH)));
   }
 
   static readdir(termId: string, location: string) {

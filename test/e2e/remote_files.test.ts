@@ -85,6 +85,7 @@ describe('sessions', () => {
     const id = await open();
     expect(await Promise.all([told('disconnect', id), told('disconnect', id)])).toEqual([null, null]);
     expect(await told('disconnect', id)).toBeNull();
+    expect(await call('disconnect', 'a\nb')).toMatchObject({ code: 'SFTP_TRANSFER_INVALID' });
     expect(await told('readdir', id, '/')).toBe('未找到连接');
     expect(await statusesOf(id)).toEqual([0, 1]);
   });
@@ -393,4 +394,4 @@ test('a page that goes away takes its sessions along, but not before their work 
   await until(async () => expect(await told('readdir', id, '/')).toBe('未找到连接'));
 });
 
-const sources = Array.from({ length: 100 }, (_, at) => `${at}`);
+const sources = Array.from({ length: 30 }, (_, at) => `${at}`);

@@ -13,7 +13,7 @@ const SFTP_CLIPBOARD_KIND = 'kv-sftp-files';
 const MAX_PATHS = 1000;
 const MAX_PATH_LENGTH = 8192;
 const MAX_CONNECTION_KEY_LENGTH = 256;
-const MAX_SESSION_ID_LENGTH = 256;
+export const MAX_SESSION_ID_LENGTH = 256;
 const MAX_NONCE_LENGTH = 128;
 const MAX_BYTES = 4 * 1024 * 1024;
 /** A cut that was forgotten must not move files hours later. */

@@ -14,11 +14,15 @@ export class RemoteFileError extends Refusal {
   }
 }
 
-/** A path that may not be looked at is no missing one. */
-function nullWhenMissing(error: unknown): null {
-  if (error instanceof RemoteFileError && error.code === STATUS_CODE.NO_SUCH_FILE) return null;
+const nullFor = (code: number) => (error: unknown) => {
+  if (error instanceof RemoteFileError && error.code === code) return null;
   throw error;
-}
+};
+/** A path that may not be looked at is no missing one. */
+const nullWhenMissing = nullFor(STATUS_CODE.NO_SUCH_FILE);
+const nullAtEnd = nullFor(STATUS_CODE.EOF);
+
+const LISTING_REQUESTS = 8;
 
 type Answer<T> = (error?: Error | null, value?: T) => void;
 
@@ -51,8 +55,27 @@ export class RemoteFiles {
   }
 
   /** Without "." and "..", in the server's order. */
-  list(directory: string): Promise<FileEntryWithStats[]> {
-    return this.ask((answer) => this.channel.readdir(directory, answer));
+  async list(directory: string): Promise<FileEntryWithStats[]> {
+    const handle = await this.ask<Buffer>((answer) => this.channel.opendir(directory, answer));
+    const entries: FileEntryWithStats[] = [];
+    try {
+      // Servers give a hundred entries at a time, which would make a large directory of a far one slow.
+      for (let requests = 1; ; requests = LISTING_REQUESTS) {
+        const parts = Array.from({ length: requests }, () => this.listPart(handle));
+        for (const part of await Promise.all(parts)) {
+          if (part === null) return entries;
+          entries.push(...part);
+        }
+      }
+    } finally {
+      await this.close(handle);
+    }
+  }
+
+  /** Null at the end. */
+  private listPart(directory: Buffer): Promise<FileEntryWithStats[] | null> {
+    const part = this.ask<FileEntryWithStats[]>((answer) => this.channel.readdir(directory, answer));
+    return part.catch(nullAtEnd);
   }
 
   /** Fails when the name is taken. */
@@ -124,19 +147,18 @@ export class RemoteFiles {
   /** May give less than was asked for; nothing at the file's end. */
   async read(file: Buffer, position: number, length: number): Promise<Buffer> {
     const block = Buffer.allocUnsafe(length);
-    try {
-      const read = await this.ask<number>((answer) =>
-        this.channel.read(file, block, 0, length, position, answer),
-      );
-      return block.subarray(0, read);
-    } catch (error) {
-      if (error instanceof RemoteFileError && error.code === STATUS_CODE.EOF) return block.subarray(0, 0);
-      throw error;
-    }
+    const read = await this.ask<number>((answer) =>
+      this.channel.read(file, block, 0, length, position, answer),
+    ).catch(nullAtEnd);
+    return block.subarray(0, read ?? 0);
   }
 
   write(file: Buffer, position: number, block: Buffer): Promise<void> {
     return this.ask((answer) => this.channel.write(file, block, 0, block.length, position, answer));
+  }
+
+  private close(handle: Buffer): Promise<void> {
+    return this.ask((answer) => this.channel.close(handle, answer));
   }
 
   private ask<T>(request: (answer: Answer<T>) => void): Promise<T> {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setMaxListeners } from 'node:events';
 import pLimit from 'p-limit';
 import type { Client } from 'ssh2';
 import { messageOf, Refusal } from '../../common/errors';
@@ -36,6 +37,8 @@ export class SftpSession extends SshSession {
   constructor(id: string, connectionKey = `adhoc:${randomUUID()}`) {
     super(id, 'sftp');
     this.connectionKey = connectionKey;
+    // Every command and transfer waits for the session's end.
+    setMaxListeners(0, this.ended);
     this.ended.addEventListener('abort', () => {
       if (!this.closing) void this.stopWork('lost');
     });
