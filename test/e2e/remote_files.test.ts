@@ -314,8 +314,10 @@ describe('the clipboard', () => {
     const path = folder('nested', { 'x/x/file': 'precious', 'y/x/f': '', link: '' });
     const at = (name: string) => join(path, name);
     symlinkSync('x', at('to x'));
+    symlinkSync('.', at('to here'));
     const refusals: [paths: string[], target: string, error: string][] = [
       [['x/x'], '', `不能覆盖包含来源文件的目录：${at('x')}`],
+      [['x/x'], 'to here', `不能覆盖包含来源文件的目录：${at('x')}`],
       [['x'], 'x/x', '不能将目录粘贴到自身或其子目录'],
       [['x'], '', '源文件已位于当前目录'],
       [['x/x', 'y/x'], 'x/x', '不能将目录粘贴到自身或其子目录'],

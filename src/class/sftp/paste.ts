@@ -148,10 +148,24 @@ async function findConflicts(context: PasteContext, sources: string[]): Promise<
     if (look.status === 'rejected') throw look.reason;
     conflicts.push(look.value);
   }
-  // What is replaced goes with all that is in it.
-  const endangered = sources.flatMap(ancestorsOf).find((path) => byTarget.has(path));
-  if (endangered !== undefined) throw new Refusal(`不能覆盖包含来源文件的目录：${endangered}`);
+  await requireSafeSources(context, sources);
   return conflicts;
+}
+
+/** What is replaced goes with all that is in it, so no source may be there, whichever links lead to it. */
+async function requireSafeSources(
+  { session, targetDirectory }: PasteContext,
+  sources: string[],
+): Promise<void> {
+  const realPath = async (path: string) => (await session.files?.realPath(path)) ?? path;
+  const parents = [...new Set(sources.map((path) => posix.dirname(path)))];
+  const [directory, realParents] = await Promise.all([
+    realPath(targetDirectory),
+    Promise.all(parents.map(realPath)),
+  ]);
+  const targets = new Set(sources.map((path) => posix.join(directory, posix.basename(path))));
+  const endangered = realParents.flatMap((path) => ancestorsOf(`${path}/`)).find((path) => targets.has(path));
+  if (endangered !== undefined) throw new Refusal(`不能覆盖包含来源文件的目录：${endangered}`);
 }
 
 /** What the paths alone tell; the empty text when nothing speaks against them. */

@@ -56,12 +56,12 @@ export class RemoteFiles {
 
   /** Without "." and "..", in the server's order. */
   async list(directory: string): Promise<FileEntryWithStats[]> {
-    const handle = await this.ask<Buffer>((answer) => this.channel.opendir(directory, answer));
+    const handle = await this.openDirectory(directory);
     const entries: FileEntryWithStats[] = [];
     try {
       // Servers give a hundred entries at a time, which would make a large directory of a far one slow.
       for (let requests = 1; ; requests = LISTING_REQUESTS) {
-        const parts = Array.from({ length: requests }, () => this.listPart(handle));
+        const parts = Array.from({ length: requests }, () => this.readDirectory(handle));
         for (const part of await Promise.all(parts)) {
           if (part === null) return entries;
           entries.push(...part);
@@ -70,12 +70,6 @@ export class RemoteFiles {
     } finally {
       await this.close(handle);
     }
-  }
-
-  /** Null at the end. */
-  private listPart(directory: Buffer): Promise<FileEntryWithStats[] | null> {
-    const part = this.ask<FileEntryWithStats[]>((answer) => this.channel.readdir(directory, answer));
-    return part.catch(nullAtEnd);
   }
 
   /** Fails when the name is taken. */
@@ -97,13 +91,9 @@ export class RemoteFiles {
   }
 
   /** Some more entries of an open directory; null at its end. */
-  async readDirectory(directory: Buffer): Promise<FileEntryWithStats[] | null> {
-    try {
-      return await this.ask((answer) => this.channel.readdir(directory, answer));
-    } catch (error) {
-      if (error instanceof RemoteFileError && error.code === STATUS_CODE.EOF) return null;
-      throw error;
-    }
+  readDirectory(directory: Buffer): Promise<FileEntryWithStats[] | null> {
+    const entries = this.ask<FileEntryWithStats[]>((answer) => this.channel.readdir(directory, answer));
+    return entries.catch(nullAtEnd);
   }
 
   /** Fails when the new name exists: the extension that replaces it is never used. */
@@ -155,10 +145,6 @@ export class RemoteFiles {
 
   write(file: Buffer, position: number, block: Buffer): Promise<void> {
     return this.ask((answer) => this.channel.write(file, block, 0, block.length, position, answer));
-  }
-
-  private close(handle: Buffer): Promise<void> {
-    return this.ask((answer) => this.channel.close(handle, answer));
   }
 
   private ask<T>(request: (answer: Answer<T>) => void): Promise<T> {
