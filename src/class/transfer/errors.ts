@@ -40,3 +40,8 @@ export function nullWhenMissing(error: unknown): null {
   if (transferErrorCode(error) === 'SFTP_TRANSFER_PATH_MISSING') return null;
   throw error;
 }
+
+/** The history can't be stored, and has said so itself. */
+export function isToldByHistory(error: unknown): boolean {
+  return ['SFTP_TRANSFER_WRITE_FAILED', 'SFTP_TRANSFER_STATE_INVALID'].includes(transferErrorCode(error));
+}

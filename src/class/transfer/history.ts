@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { common } from '../../common/common';
 import {
   openQueue,
@@ -38,6 +39,9 @@ const FORMAT: QueueFormat<SftpTransferState, TransferTask> = {
   empty: { schemaVersion: 1, revision: 0, sources: [], tasks: [] },
   parse: parseSftpTransferState,
 };
+
+/** Thousands would keep every terminal's keys waiting. */
+const REFRESHED_AT_ONCE = 50;
 
 /** Whom the history tells and asks. */
 export interface HistoryOwner {
@@ -158,12 +162,16 @@ export class SftpTransferHistory {
   }
 
   /** Tells anew what can be done about each task of a source, as of something newer than what was told before. */
-  refresh(sourceId: string): void {
+  async refresh(sourceId: string): Promise<void> {
     this.assertHealthy();
     this.save({});
-    const updatedAt = Date.now();
-    const tasks = this.tasksOf(sourceId).map((task) => ({ ...task, updatedAt }));
-    if (tasks.length > 0) this.save({ tasks });
+    const all = this.tasksOf(sourceId).map(({ taskId }) => taskId);
+    while (all.length > 0) {
+      const some = all.splice(0, REFRESHED_AT_ONCE).flatMap((taskId) => this.tasks.get(taskId) ?? []);
+      const updatedAt = Date.now();
+      this.save({ tasks: some.map((task) => ({ ...task, updatedAt })) });
+      if (all.length > 0) await nextTurn();
+    }
   }
 
   /** Forgets what has ended; touches no file. */

@@ -1,8 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import pLimit from 'p-limit';
 import type { SessionEnd, SftpSession } from '../sftp/session';
 import { SftpChunkDownloader } from './chunk_downloader';
 import { SftpChunkUploader } from './chunk_uploader';
-import { transferErrorCode } from './errors';
+import { isToldByHistory } from './errors';
 import type { TransferExecution, TransferOrder } from './execution';
 import type { SftpTransferHistory } from './history';
 import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
@@ -30,6 +31,7 @@ interface Entry {
   execution: TransferExecution;
   session: SftpSession;
   claim: string;
+  isStopping: boolean;
   isOver: boolean;
   /** The person no longer waits for an end that nobody could confirm. */
   isGivenUp: boolean;
@@ -41,6 +43,7 @@ export class TransferQueue {
   private readonly claims = new SftpTransferClaims();
   private readonly watched = new WeakSet<SftpSession>();
   private readonly inTurn = pLimit(AT_ONCE);
+  private readonly oneByOne = pLimit(1);
 
   constructor(private readonly history: () => SftpTransferHistory) {}
 
@@ -77,14 +80,14 @@ export class TransferQueue {
         sayDone();
       },
     });
-    const entry: Entry = { execution, session, claim, isOver: false, isGivenUp: false };
+    const entry: Entry = { execution, session, claim, isStopping: false, isOver: false, isGivenUp: false };
     this.entries.set(taskId, entry);
-    const sayDone = session.startWork((why) => execution.cancel(CODE_OF_END[why]));
+    const sayDone = session.startWork((why) => this.stop(entry, CODE_OF_END[why]));
     this.watch(session);
-    this.inTurn(() => execution.start()).catch((error) => {
-      const code = transferErrorCode(error);
-      if (code === 'SFTP_TRANSFER_WRITE_FAILED' || code === 'SFTP_TRANSFER_STATE_INVALID') return;
-      console.error('SFTP transfer execution could not persist its result.');
+    this.inTurn(() => (entry.isStopping ? undefined : execution.start())).catch((error) => {
+      if (!isToldByHistory(error)) {
+        console.error('SFTP transfer execution could not persist its result.');
+      }
     });
   }
 
@@ -99,6 +102,17 @@ export class TransferQueue {
   /** Nothing that they do could be recorded any more. */
   stopAll(code: TransferErrorCode): void {
     for (const { execution } of this.entries.values()) execution.cancel(code).catch(() => {});
+  }
+
+  /** Those that wait for their turn end one after the other: thousands at once would hold up all else. */
+  private async stop(entry: Entry, code: TransferErrorCode): Promise<void> {
+    const { execution } = entry;
+    if (execution.task.state !== 'queued') return execution.cancel(code);
+    entry.isStopping = true;
+    await this.oneByOne(async () => {
+      await execution.cancel(code);
+      await nextTurn();
+    });
   }
 
   /** Whatever the server still has open ends with the session. */

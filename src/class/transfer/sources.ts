@@ -6,11 +6,11 @@ import { HostAuth, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { endpointOf, type SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
-import { SftpTransferError, transferErrorCode } from './errors';
+import { isToldByHistory, SftpTransferError, transferErrorCode } from './errors';
 import type { SftpTransferHistory } from './history';
 import { transferRecord, transferText } from './requests';
 import { MAX_LABEL_LENGTH } from './state';
-import type { TransferErrorCode, TransferSource, TransferSourceView } from './types';
+import type { TransferSource, TransferSourceView } from './types';
 
 /** Of a saved host's connection; its id follows. */
 const SAVED_HOST = 'terminal:';
@@ -130,12 +130,11 @@ export class TransferSources {
 
   /** What can be done about the tasks has changed with the connections. */
   private refresh(sourceId: string): void {
-    try {
-      this.history().refresh(sourceId);
-    } catch (error) {
-      const told: TransferErrorCode[] = ['SFTP_TRANSFER_WRITE_FAILED', 'SFTP_TRANSFER_STATE_INVALID'];
-      if (!told.includes(transferErrorCode(error))) console.error('SFTP transfer capability refresh failed.');
-    }
+    this.history()
+      .refresh(sourceId)
+      .catch((error) => {
+        if (!isToldByHistory(error)) console.error('SFTP transfer capability refresh failed.');
+      });
   }
 }
 
