@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { parse, posix } from 'node:path';
-import pLimit from 'p-limit';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import type { OpenDialog } from '../../shell/types';
@@ -9,7 +8,12 @@ import { SftpTransferError } from './errors';
 import type { PreparedTransferBatch } from './execution';
 import type { SftpTransferHistory } from './history';
 import { assertLive, requireLiveSession } from './live_session';
-import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
+import {
+  inspectSftpTransferTarget,
+  prepareSftpTransferBatch,
+  severalAtOnce,
+  validateSftpTransferPaths,
+} from './preflight';
 import { Preparations } from './preparations';
 import type { TransferQueue } from './queue';
 import { transferRecord, transferText } from './requests';
@@ -24,8 +28,6 @@ import type {
   UploadConflictCheck,
 } from './types';
 
-/** Each looks at several things on the server in turn, so that one alone leaves a long line idle. */
-const INSPECTED_AT_ONCE = 8;
 const OPEN_TYPES = { files: 0, folders: 1, both: 2 };
 
 type PreparedItem = PreparedTransferBatch['items'][number];
@@ -198,10 +200,9 @@ export class TransferBatches {
       if (item.conflict && !allowOverwrite) throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
       return item;
     });
-    const inTurn = pLimit(INSPECTED_AT_ONCE);
     const check = (item: PreparedItem, signal?: AbortSignal) =>
       assertUnchanged(direction, item, session, signal);
-    await Promise.all(items.map((item) => inTurn(() => check(item))));
+    await severalAtOnce(items, (item) => check(item));
     assertLive(session);
 
     const source = this.sources.ensure(session);

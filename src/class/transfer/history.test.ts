@@ -111,7 +111,7 @@ test('a task answers only to its own source and its present attempt', () => {
   expect(ask({ attempt: 2 })).toThrow(refusal('SFTP_TRANSFER_STALE_ATTEMPT'));
 });
 
-test('a batch keeps its order, and each change of a task is newer than all before it', () => {
+test('a batch keeps its order, and each change of a task is newer than all before it', async () => {
   const history = openWith([SOURCE], [], 7);
   const batch = history.enqueue([newTask({ filename: 'a' }), newTask({ filename: 'b' })]);
   expect(batch.map(({ sequence }) => sequence)).toEqual([8, 9]);
@@ -120,7 +120,7 @@ test('a batch keeps its order, and each change of a task is newer than all befor
     ['upsert', 9],
   ]);
   expect(history.list(SOURCE.sourceId).tasks.map(({ filename }) => filename)).toEqual(['a', 'b']);
-  history.refresh(SOURCE.sourceId);
+  await history.refresh(SOURCE.sourceId);
   expect(history.list(SOURCE.sourceId)).toMatchObject({
     revision: 11,
     tasks: [{ sequence: 10 }, { sequence: 11 }],

@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { access, lstat, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { posix } from 'node:path';
+import pLimit from 'p-limit';
 import { nativeHelper } from '../local/native_helper';
 import { isLocalFilePathWithin } from '../local/path';
 import type { RemoteFiles } from '../sftp/remote_files';
@@ -31,6 +32,7 @@ import type { TransferDirection, TransferErrorCode } from './types';
 
 /** All paths of a request together. */
 const MOST_PATH_BYTES = 8 * 1024 * 1024;
+const INSPECTED_AT_ONCE = 8;
 const REMOTE_TEMPORARY_FOLDER = '/tmp';
 
 const refuse = (code: TransferErrorCode): never => {
@@ -70,6 +72,16 @@ export function validateSftpTransferPaths(
   });
 }
 
+/** For one item a server is asked several things in turn, which alone would leave a long line idle. */
+export async function severalAtOnce<T, R>(items: T[], inspect: (item: T) => Promise<R>): Promise<R[]> {
+  const inTurn = pLimit(INSPECTED_AT_ONCE);
+  try {
+    return await Promise.all(items.map((item) => inTurn(() => inspect(item))));
+  } finally {
+    inTurn.clearQueue();
+  }
+}
+
 /** The first item that fails fails them all. */
 export function prepareSftpTransferBatch(
   direction: TransferDirection,
@@ -81,10 +93,10 @@ export function prepareSftpTransferBatch(
   return withTransferCode(async () => {
     validateSftpTransferPaths(direction, directory, paths);
     const normal = direction === 'upload' ? posix.normalize(directory) : await realpath(directory);
-    const items: PreparedTransferBatch['items'] = [];
-    for (const item of validateSftpTransferPaths(direction, normal, paths)) {
-      items.push({ ...item, ...(await inspectSftpTransferTarget(direction, item, session, assertCurrent)) });
-    }
+    const items = await severalAtOnce(validateSftpTransferPaths(direction, normal, paths), async (item) => ({
+      ...item,
+      ...(await inspectSftpTransferTarget(direction, item, session, assertCurrent)),
+    }));
     return { directory: normal, items };
   });
 }
