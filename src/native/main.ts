@@ -10,12 +10,16 @@ import type { Progress } from './operations';
 /** The ways out that end a program halfway; this one leaves when nobody is connected any more. */
 const IGNORED_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
-type Operation = (input: unknown, progress: Progress<unknown>) => unknown;
+type Operation = (input: unknown, progress: Progress<unknown, unknown>) => unknown;
 
 /** Where the program has put this process; an operation may stand elsewhere meanwhile. */
 const HOME = process.cwd();
 
+/** Between two news of an operation that only says how far it has come. */
+const NEWS_MS = 50;
+
 let running: AbortController | null = null;
+let goOn: ((answer?: unknown) => void) | null = null;
 
 void start().catch(async (error) => {
   await say({ fault: String(error) });
@@ -27,9 +31,13 @@ async function start(): Promise<void> {
     ? import('./windows/operations')
     : import('./posix/operations'));
   for (const signal of IGNORED_SIGNALS) process.on(signal, () => undefined);
-  process.on('disconnect', () => running?.abort());
+  process.on('disconnect', () => {
+    running?.abort();
+    goOn?.();
+  });
   process.on('message', (request: Request) => {
     if ('cancel' in request) running?.abort();
+    else if ('goOn' in request) goOn?.(request.goOn);
     else void answer(operations[request.operation] as Operation, request.input);
   });
   await say({ ready: true });
@@ -39,7 +47,7 @@ async function answer(operation: Operation, input: unknown): Promise<void> {
   running = new AbortController();
   let reply: Reply;
   try {
-    reply = { value: (await operation(input, { tell, canceled: running.signal })) ?? null };
+    reply = { value: (await operation(input, progressOf(running.signal))) ?? null };
   } catch (error) {
     reply = failure(error);
   }
@@ -57,9 +65,24 @@ function failure(error: unknown): Reply {
   return { fault: error instanceof Error ? String(error.stack) : String(error) };
 }
 
-async function tell(news: unknown): Promise<void> {
-  await say({ news });
-  await new Promise(setImmediate);
+function progressOf(canceled: AbortSignal): Progress<unknown, unknown> {
+  let last = 0;
+  return {
+    canceled,
+    get isDue() {
+      return performance.now() - last > NEWS_MS;
+    },
+    async tell(news) {
+      if (!process.connected) return undefined;
+      const answer = new Promise<unknown>((resolve) => {
+        goOn = resolve;
+      });
+      await say({ news });
+      await answer;
+      last = performance.now();
+      return answer;
+    },
+  };
 }
 
 /** Settles also when nobody listens any more. */

@@ -4,7 +4,9 @@ import type { NativeOperations, OperationName } from './operations';
 export type Request =
   | { operation: OperationName; input: Parameters<NativeOperations[OperationName]>[0] }
   /** Asks the running operation to stop where it may; it answers in any case. */
-  | { cancel: true };
+  | { cancel: true }
+  /** The answer to the news, with which the operation may go on. */
+  | { goOn: unknown };
 
 export type Reply =
   /** First of all: everything that the operations need has loaded. */

@@ -29,17 +29,6 @@ export interface MoveRequest {
   targetParentInode: string;
 }
 
-/** All names are in the target's folder. */
-export interface DisplaceRequest {
-  /** The finished new file, which gets the target's name. */
-  source: string;
-  target: string;
-  /** The name, not taken yet, under which the old file lives on. */
-  backup: string;
-  expected: LocalFileNativeIdentity;
-  expectedTarget: LocalFileNativeIdentity;
-}
-
 export interface RemoveRequest {
   path: string;
   expected: LocalFileNativeIdentity;
@@ -146,11 +135,6 @@ export interface ChangingOperations {
   rename(request: RenameRequest): void;
   /** Moves exactly the expected node, which is no link, to a name that nothing has yet. */
   move(request: MoveRequest): void;
-  /**
-   * Puts a finished file in another one's place. Where the file system can swap two names, the target's
-   * is never empty; elsewhere both renames are made without a pause, or none.
-   */
-  displace(request: DisplaceRequest): void;
   /** Of a node that is no link. Linux needs no helper for it. */
   setAttributes(request: AttributesRequest): void;
   /** For good, with everything below it; links are removed themselves. */
@@ -165,9 +149,14 @@ export type NativeOperations = ReadingOperations & ChangingOperations;
 export type OperationName = keyof NativeOperations;
 
 /** For an operation that takes long. */
-export interface Progress<News = never> {
-  /** Settles when the program has taken the news; a cancel is heard meanwhile. */
-  tell(news: News): Promise<void>;
+export interface Progress<News = never, Answer = void> {
+  /**
+   * Settles when the program has done with the news what it wants, with its answer, or with none when it has
+   * gone. A cancel is heard meanwhile.
+   */
+  tell(news: News): Promise<Answer | undefined>;
+  /** Whether it is time for news: often enough for a person and for the limit on silence. */
+  readonly isDue: boolean;
   /** Fires when the program would like the operation to stop, or has gone. */
   readonly canceled: AbortSignal;
 }

@@ -105,24 +105,31 @@ export class NativeHelper {
     const process = this.take();
     let isAsked = false;
     const stopped: { code?: LocalErrorCode } = {};
-    const stop = (reason: 'canceled' | 'timedOut') => {
+    const stop = (reason: keyof StopCodes) => {
       stopped.code ??= (isAsked ? codes : READING)[reason];
       void process.kill();
     };
-    const silence = setTimeout(() => stop('timedOut'), silenceMs);
+    const startSilence = () => setTimeout(() => stop('timedOut'), silenceMs);
+    let silence = startSilence();
     const cancel = () => (isAsked && onCancel === 'ask' ? process.cancel() : stop('canceled'));
     signal.addEventListener('abort', cancel, { once: true });
     try {
       if (!(await process.loaded)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
       isAsked = true;
-      const output = await process.ask(operation, input, (news) => {
-        silence.refresh();
-        onNews?.(news);
+      const output = await process.ask(operation, input, async (news) => {
+        // While we are asked, the silence is ours.
+        clearTimeout(silence);
+        try {
+          return await onNews?.(news);
+        } finally {
+          silence = startSilence();
+        }
       });
       if (!stopped.code) return output;
     } catch (error) {
-      if (!stopped.code)
-        throw error instanceof NoNativeAnswer ? new LocalFileError(codes[error.reason]) : error;
+      // What a faulty process may still have in hand must not meet the next operation.
+      if (error instanceof NoNativeAnswer) stop(error.reason);
+      if (!stopped.code) throw error;
     } finally {
       clearTimeout(silence);
       signal.removeEventListener('abort', cancel);

@@ -11,10 +11,12 @@ const PROGRAM: string = import.meta.env.VITE_NATIVE_PROGRAM ?? join(import.meta.
 
 export type Input<N extends OperationName> = Parameters<NativeOperations[N]>[0];
 export type Output<N extends OperationName> = Awaited<ReturnType<NativeOperations[N]>>;
-/** Gets what the operation tells on its way. */
+type ProgressOf<N extends OperationName> = Parameters<NativeOperations[N]>[1];
+/** Gets what the operation tells on its way, which goes on with the answer. */
 export type OnNews<N extends OperationName> = (
-  news: Parameters<NativeOperations[N]>[1] extends Progress<infer News> ? News : never,
-) => void;
+  news: ProgressOf<N> extends Progress<infer News, infer _> ? News : never,
+) => Answer<N> | undefined | Promise<Answer<N> | undefined>;
+type Answer<N extends OperationName> = ProgressOf<N> extends Progress<infer _, infer A> ? A : never;
 
 /** The process ended before it answered, or has a fault, which is in the log. */
 export class NoNativeAnswer extends Error {
@@ -62,9 +64,18 @@ export class NativeProcess {
   /** Fails with a `LocalFileError`, with a system's error by its code, or with `NoNativeAnswer`. */
   async ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews<N>): Promise<Output<N>> {
     if (!(await this.loaded)) throw new NoNativeAnswer('died');
+    /** Who can't take the news ends the operation, which still answers. */
+    let refusal: { error: unknown } | null = null;
+    const refuse = (error: unknown) => {
+      refusal ??= { error };
+      this.cancel();
+    };
     const answer = new Promise<Output<N>>((resolve, reject) => {
       this.#onReply = (reply) => {
-        if ('news' in reply) onNews?.(reply.news as Parameters<OnNews<N>>[0]);
+        if ('news' in reply) {
+          const answered = Promise.resolve(reply.news).then(onNews as (news: unknown) => unknown);
+          void answered.catch(refuse).then((answer) => this.#send({ goOn: answer ?? null }));
+        } else if (refusal) reject(refusal.error);
         else if ('value' in reply) resolve(reply.value as Output<N>);
         else reject(errorOf(reply));
       };

@@ -13,9 +13,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { identityOf } from '../../../test/peers/native_identity';
-import { displace } from '../../native/posix/displace';
+import { displace } from '../../native/displace';
+import { PosixFolder } from '../../native/posix/folder';
 import * as systemCalls from '../../native/posix/system_calls';
-import { displaceLocalTransferTarget, renameLocalTransferNoReplace } from './native_rename';
+import { renameLocalTransferNoReplace } from './native_rename';
 
 vi.mock('../../native/posix/system_calls', { spy: true });
 
@@ -77,41 +78,38 @@ test('another volume is told from every other failure', async () => {
   }
 });
 
-function displacing() {
-  writeFileSync(at('here/next'), 'new');
-  const names = { source: at('here/next'), target: at('here/file'), backup: at('here/old') };
-  return { ...names, expected: identityOf(names.source), expectedTarget: identityOf(names.target) };
-}
-const texts = () =>
-  Object.fromEntries(readdirSync(at('here')).map((name) => [name, readFileSync(at(`here/${name}`), 'utf8')]));
-
-test('a finished copy takes the older file’s place, which lives on as the backup', async () => {
-  await displaceLocalTransferTarget(displacing(), 'linux', signal);
-  expect(texts()).toEqual({ file: 'new', old: 'text' });
-});
-
 /** Runs in this process, where a file system that can't swap names, and a bad moment, can be had. */
-test.each([true, false])('what can’t be replaced after all keeps its name; names swapped: %s', (canSwap) => {
+test.each([true, false])('an older file is replaced whole or not at all; names swapped: %s', (canSwap) => {
   const home = process.cwd();
-  if (!canSwap) {
-    vi.mocked(systemCalls.swapNames).mockImplementation(() => {
-      throw Object.assign(new Error(), { code: 'EINVAL' });
+  writeFileSync(at('here/next'), 'new');
+  const texts = () =>
+    Object.fromEntries(
+      readdirSync(at('here')).map((name) => [name, readFileSync(at(`here/${name}`), 'utf8')]),
+    );
+  const displaceFile = (lastMoment = () => {}) => {
+    vi.mocked(systemCalls.swapNames).mockImplementationOnce((...names) => {
+      lastMoment();
+      if (!canSwap) throw Object.assign(new Error(), { code: 'EINVAL' });
+      systemCalls.swapNames(...names);
     });
-  }
+    using folder = PosixFolder.reach(at('here'));
+    displace(folder, { next: 'next', name: 'file', old: 'old', expected: identityOf(at('here/file')) });
+  };
   try {
-    const request = displacing();
-    writeFileSync(at('here/old'), 'somebody’s');
-    expect(() => displace(request)).toThrow('EEXIST');
-    expect(texts()).toEqual({ file: 'text', next: 'new', old: 'somebody’s' });
+    expect(() => displaceFile(() => writeFileSync(at('here/old'), 'theirs'))).toThrow('EEXIST');
+    expect(texts()).toEqual({ file: 'text', next: 'new', old: 'theirs' });
     rmSync(at('here/old'));
-    displace({
-      ...request,
-      expected: identityOf(request.source),
-      expectedTarget: identityOf(request.target),
-    });
-    expect(texts()).toEqual({ file: 'new', old: 'text' });
+
+    const replaceIt = () => {
+      rmSync(at('here/file'));
+      writeFileSync(at('here/file'), 'theirs');
+    };
+    expect(() => displaceFile(replaceIt)).toThrow('LOCAL_FILE_CHANGED');
+    expect(texts()).toEqual({ file: 'theirs', next: 'new' });
+
+    displaceFile();
+    expect(texts()).toEqual({ file: 'new', old: 'theirs' });
   } finally {
     process.chdir(home);
-    vi.mocked(systemCalls.swapNames).mockReset();
   }
 });

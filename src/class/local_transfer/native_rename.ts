@@ -1,4 +1,4 @@
-import type { DisplaceRequest, MoveRequest } from '../../native/operations';
+import type { MoveRequest } from '../../native/operations';
 import type { LocalPlatform } from '../../types/local_profile';
 import { nativeHelper } from '../local/native_helper';
 import { LocalFileError } from '../local/path';
@@ -31,19 +31,6 @@ export async function renameLocalTransferNoReplace(
   requireOwnPlatform(platform);
   const source = throughDescriptor(input.source, input.expected.parentDescriptor);
   await withTransferCodes(nativeHelper.change('move', { ...input, source }, { signal }));
-}
-
-/**
- * Puts a finished copy in the place of an older file, which lives on under the backup's name: both happen,
- * or neither. A cancel doesn't part them.
- */
-export async function displaceLocalTransferTarget(
-  input: DisplaceRequest,
-  platform: LocalPlatform,
-  signal: AbortSignal,
-): Promise<void> {
-  requireOwnPlatform(platform);
-  await withTransferCodes(nativeHelper.change('displace', input, { signal, onCancel: 'ask' }));
 }
 
 async function withTransferCodes(call: Promise<void>): Promise<void> {

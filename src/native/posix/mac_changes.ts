@@ -2,15 +2,15 @@
 import { lchmodSync } from 'node:fs';
 import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
+import { requireFolder, requireNode } from '../identity';
 import type { AttributesRequest } from '../operations';
-import { HeldFolder } from './folder';
-import { requireFolder, requireNode } from './identity';
+import { PosixFolder } from './folder';
 
 export function setAttributes({ path, expected, attributes }: AttributesRequest): void {
   if (process.platform !== 'darwin') throw unsupported();
-  using folder = HeldFolder.at(posix.dirname(path));
+  using folder = PosixFolder.at(posix.dirname(path));
   const name = posix.basename(path);
-  requireFolder(folder.info, expected);
+  requireFolder(folder, expected);
   const node = folder.lstat(name);
   requireNode(node, expected);
   if (node.isSymbolicLink() || !('mode' in attributes)) throw unsupported();

@@ -4,7 +4,6 @@ import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
-import { displace } from './displace';
 import { setAttributes } from './mac_changes';
 import { pin } from './pin';
 import { remove } from './remove';
@@ -18,7 +17,6 @@ export const operations: NativeOperations = {
   windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
   rename,
   move,
-  displace,
   setAttributes,
   remove,
   replaceText,

@@ -1,11 +1,11 @@
 import { LocalFileError } from '../../class/local/path';
+import { changed, isIdentity } from '../identity';
 import type { PinRequest } from '../operations';
 import type { Pin } from '../pinned_folder';
-import { HeldFolder } from './folder';
-import { changed, isIdentity } from './identity';
+import { PosixFolder } from './folder';
 
 export function pin(request: PinRequest): Pin {
-  const folder = HeldFolder.within(request.root, request.path);
+  const folder = PosixFolder.within(request.root, request.path);
   if (!isIdentity(folder.info, request)) {
     folder[Symbol.dispose]();
     throw changed();

@@ -1,9 +1,9 @@
 import { type BigIntStats, rmdirSync } from 'node:fs';
 import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
+import { changed, requireFolder, requireNode } from '../identity';
 import type { RemoveRequest } from '../operations';
-import { HeldFolder } from './folder';
-import { changed, requireFolder, requireNode } from './identity';
+import { PosixFolder } from './folder';
 
 /** So much goes within the time that a person waits. */
 const MAX_NODES = 100_000;
@@ -11,9 +11,9 @@ const MAX_DEPTH = 128;
 const ANY_WRITE_RIGHT = 0o222n;
 
 export function remove({ path, expected }: RemoveRequest): void {
-  using folder = HeldFolder.at(posix.dirname(path));
+  using folder = PosixFolder.at(posix.dirname(path));
   const name = posix.basename(path);
-  requireFolder(folder.info, expected);
+  requireFolder(folder, expected);
   const node = folder.lstat(name);
   requireNode(node, expected);
   new Removal(node.dev).remove(folder, name, node, 0);
@@ -25,7 +25,7 @@ class Removal {
 
   constructor(private readonly volume: bigint) {}
 
-  remove(folder: HeldFolder, name: string, node: BigIntStats, depth: number): void {
+  remove(folder: PosixFolder, name: string, node: BigIntStats, depth: number): void {
     this.#nodes++;
     if (this.#nodes > MAX_NODES || depth > MAX_DEPTH) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
     if (!node.isSymbolicLink()) {
@@ -41,8 +41,8 @@ class Removal {
     rmdirSync(name);
   }
 
-  #empty(folder: HeldFolder, name: string, node: BigIntStats, depth: number): void {
-    using inner = new HeldFolder(folder.open(name).descriptor);
+  #empty(folder: PosixFolder, name: string, node: BigIntStats, depth: number): void {
+    using inner = new PosixFolder(folder.open(name).descriptor);
     if (inner.info.ino !== node.ino) throw changed();
     const names = inner.names();
     try {

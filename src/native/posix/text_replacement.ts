@@ -8,9 +8,10 @@ import type {
   LocalTextInstallReceipt,
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
+import { isSupported } from '../held_folder';
+import { changed, requireFolder } from '../identity';
 import { copyExtendedAttributes } from './extended_attributes';
-import { HeldFolder, isSupported } from './folder';
-import { changed, requireFolder } from './identity';
+import { PosixFolder } from './folder';
 
 /** What can be edited as text at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
@@ -42,14 +43,14 @@ export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallR
 
 class Replacement {
   readonly #request: LocalTextReplaceRequest;
-  readonly #folder: HeldFolder;
+  readonly #folder: PosixFolder;
   readonly #target: string;
   readonly #temporary: string;
 
   /** Whether a failure now leaves open which text stands. */
   isCommitted = false;
 
-  constructor(request: LocalTextReplaceRequest, folder: HeldFolder) {
+  constructor(request: LocalTextReplaceRequest, folder: PosixFolder) {
     this.#request = request;
     this.#target = posix.basename(request.target);
     this.#temporary = posix.basename(request.temporary);
@@ -57,7 +58,7 @@ class Replacement {
   }
 
   run(): LocalTextInstallReceipt | null {
-    requireFolder(this.#folder.info, this.#request);
+    requireFolder(this.#folder, this.#request);
     const { agentStage, create } = this.#request;
     const backup = agentStage ? this.#stage(agentStage) : null;
     const next = this.#read(this.#temporary);
@@ -189,11 +190,11 @@ class Replacement {
   }
 }
 
-function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): HeldFolder {
+function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): PosixFolder {
   const path = posix.dirname(target);
-  if (!stage) return HeldFolder.at(path, 'reading');
+  if (!stage) return PosixFolder.at(path, 'reading');
   const { root, device, inode } = stage;
-  return HeldFolder.within({ path: root, device, inode }, path, 'reading');
+  return PosixFolder.within({ path: root, device, inode }, path, 'reading');
 }
 
 const isText = (found: Text, wanted: Text) =>

@@ -2,9 +2,10 @@
 import { readdirSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
+import { requireFolder } from '../identity';
 import type { AttributesRequest, RemoveRequest } from '../operations';
-import { HeldFolder } from './folder';
-import { requireFolder, requireNode } from './identity';
+import { WindowsFolder } from './folder';
+import { requireNode } from './identity';
 import { ACCESS, ATTRIBUTE, attributesOf, HeldNode } from './node';
 
 /** One that can't be read doesn't keep the others. */
@@ -19,8 +20,8 @@ export function windowsAttributes(paths: string[]): (number | string)[] {
 }
 
 export function setAttributes({ path, expected, attributes }: AttributesRequest): void {
-  using folder = new HeldFolder(win32.dirname(path));
-  requireFolder(folder.info, expected);
+  using folder = new WindowsFolder(win32.dirname(path));
+  requireFolder(folder, expected);
   using node = new HeldNode(path, ACCESS.readAttributes | ACCESS.writeAttributes);
   requireNode(node, folder.info, expected);
   const present = node.info.attributes;
@@ -36,8 +37,8 @@ const MAX_NODES = 100_000;
 
 /** Stops at the first node that can't go; what went before it is gone. */
 export function remove({ path, expected }: RemoveRequest): void {
-  using folder = new HeldFolder(win32.dirname(path));
-  requireFolder(folder.info, expected);
+  using folder = new WindowsFolder(win32.dirname(path));
+  requireFolder(folder, expected);
   using node = new HeldNode(path, REMOVING);
   requireNode(node, folder.info, expected);
   removeNode(node, folder.info.device, 0, { nodes: 0 });

@@ -1,7 +1,10 @@
+import { type BigIntStats, closeSync, fstatSync, lstatSync, openSync, unlinkSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
-import type { WorkingRoot } from '../operations';
-import { changed, isIdentity } from './identity';
+import type { HeldFile, HeldFolder } from '../held_folder';
+import { changed } from '../identity';
+import type { NodeIdentity, WorkingRoot } from '../operations';
+import { isIdentity } from './identity';
 import { ACCESS, ATTRIBUTE, HeldNode, type NodeInformation } from './node';
 
 /** A path of more levels is not one that a person made. */
@@ -11,7 +14,7 @@ const MAX_LEVELS = 256;
  * Never run: a folder and all folders above it, held open so that nobody can rename or delete one of
  * them. A path into the folder leads to the same place until the block ends.
  */
-export class HeldFolder {
+export class WindowsFolder implements HeldFolder {
   readonly #nodes: HeldNode[] = [];
 
   /** The root that somebody may work in must still be on the way, and the same one. */
@@ -47,8 +50,56 @@ export class HeldFolder {
     return folder.info;
   }
 
+  isIdentity(identity: NodeIdentity): boolean {
+    return isIdentity(this.info, identity);
+  }
+
+  lstat(name: string): BigIntStats {
+    return lstatSync(this.#pathOf(name), { bigint: true });
+  }
+
+  open(name: string): HeldFile {
+    return new WindowsFile(openSync(this.#pathOf(name), 'r'));
+  }
+
+  create(name: string): HeldFile {
+    return new WindowsFile(openSync(this.#pathOf(name), 'wx+'));
+  }
+
+  rename(name: string, newName: string): void {
+    using node = new HeldNode(this.#pathOf(name), ACCESS.delete | ACCESS.readAttributes);
+    node.rename(this.#pathOf(newName));
+  }
+
+  swap(): never {
+    throw Object.assign(new Error('ENOSYS'), { code: 'ENOSYS' });
+  }
+
+  unlink(name: string): void {
+    unlinkSync(this.#pathOf(name));
+  }
+
+  /** Names are durable as soon as they are there. */
+  sync(): void {}
+
   [Symbol.dispose](): void {
     for (const node of this.#nodes.splice(0)) node[Symbol.dispose]();
+  }
+
+  #pathOf(name: string): string {
+    return win32.join(this.path, name);
+  }
+}
+
+class WindowsFile implements HeldFile {
+  constructor(readonly descriptor: number) {}
+
+  get info(): BigIntStats {
+    return fstatSync(this.descriptor, { bigint: true });
+  }
+
+  [Symbol.dispose](): void {
+    closeSync(this.descriptor);
   }
 }
 

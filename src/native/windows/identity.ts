@@ -1,6 +1,6 @@
 /** Never run: whether what was opened is what the program had looked at. */
-import { LocalFileError } from '../../class/local/path';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
+import { changed } from '../identity';
 import type { NodeIdentity } from '../operations';
 import { ATTRIBUTE, type HeldNode, type NodeInformation } from './node';
 
@@ -9,13 +9,6 @@ const READ_ONLY_AND_HIDDEN = ATTRIBUTE.readOnly | ATTRIBUTE.hidden;
 /** A caller that could not learn the volume's number has "0"; the held path stands in for it. */
 export function isIdentity(info: NodeInformation, { device, inode }: NodeIdentity): boolean {
   return info.inode === inode && (device === '0' || info.device === device);
-}
-
-export function requireFolder(
-  folder: NodeInformation,
-  { parentDevice, parentInode }: Pick<LocalFileNativeIdentity, 'parentDevice' | 'parentInode'>,
-): void {
-  if (!isIdentity(folder, { device: parentDevice, inode: parentInode })) throw changed();
 }
 
 /** The node must lie on its folder's volume, also where the caller could not learn that one's number. */
@@ -35,5 +28,3 @@ export function requireNode(
     (windowsAttributes === null || (info.attributes & READ_ONLY_AND_HIDDEN) === windowsAttributes);
   if (!isSame) throw changed();
 }
-
-export const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');

@@ -7,7 +7,7 @@ import { pinningOperations } from '../pinned_folder';
 import { remove, setAttributes, windowsAttributes } from './attributes';
 import { driveRoots } from './node';
 import { pin } from './pin';
-import { displace, move, rename } from './rename';
+import { move, rename } from './rename';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
@@ -17,7 +17,6 @@ export const operations: NativeOperations = {
   windowsAttributes,
   rename,
   move,
-  displace,
   setAttributes,
   remove,
   replaceText,

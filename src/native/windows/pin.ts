@@ -2,17 +2,18 @@
 import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, lstatSync, opendirSync, openSync } from 'node:fs';
 import { win32 } from 'node:path';
+import { changed } from '../identity';
 import type { GuardRequest, PinRequest } from '../operations';
 import type { Pin } from '../pinned_folder';
-import { HeldFolder } from './folder';
-import { changed, isIdentity } from './identity';
+import { WindowsFolder } from './folder';
+import { isIdentity } from './identity';
 import { ACCESS, ATTRIBUTE, HeldNode, SHARE } from './node';
 
 /** Above it nobody approves a file's content, and so nobody needs it guarded. */
 const MAX_GUARDED_BYTES = 64 * 1024;
 
 export function pin(request: PinRequest): Pin {
-  const folder = new HeldFolder(request.path, request.root);
+  const folder = new WindowsFolder(request.path, request.root);
   const { info } = folder;
   if (!isIdentity(info, request)) {
     folder[Symbol.dispose]();

@@ -7,9 +7,10 @@ import type {
   LocalTextInstallReceipt,
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
+import { changed, requireFolder } from '../identity';
 import { copyAccessList } from './access_list';
-import { HeldFolder } from './folder';
-import { changed, requireFolder } from './identity';
+import { WindowsFolder } from './folder';
+
 import { ACCESS, ATTRIBUTE, attributesOf, HeldNode, type NodeInformation, replaceFile, SHARE } from './node';
 
 /** What can be edited as text at all. */
@@ -29,7 +30,7 @@ export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallR
   using folder = holdFolder(request);
   const replacement = new Replacement(request);
   try {
-    requireFolder(folder.info, request);
+    requireFolder(folder, request);
     return request.create ? replacement.install() : replacement.replace();
   } catch (error) {
     throw replacement.isCommitted ? new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN') : error;
@@ -123,11 +124,11 @@ class Replacement {
   }
 }
 
-function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): HeldFolder {
+function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): WindowsFolder {
   const path = win32.dirname(target);
-  if (!stage) return new HeldFolder(path);
+  if (!stage) return new WindowsFolder(path);
   const { root, device, inode } = stage;
-  return new HeldFolder(path, { path: root, device, inode });
+  return new WindowsFolder(path, { path: root, device, inode });
 }
 
 /** Nobody can write to it while it is held; renaming and deleting it stay possible. */

@@ -1,19 +1,20 @@
 import type { BigIntStats } from 'node:fs';
-import { LocalFileError } from '../../class/local/path';
-import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
-import type { NodeIdentity } from '../operations';
+import { LocalFileError } from '../class/local/path';
+import type { LocalFileNativeIdentity } from '../types/local_file_identity';
+import type { HeldFolder } from './held_folder';
+import type { NodeIdentity } from './operations';
 
-/** The mode counts where it is given. */
+/** The mode counts where it is given, and the device where it is known: on Windows "0" says that it isn't. */
 export function isIdentity(node: BigIntStats, { device, inode, mode }: NodeIdentity): boolean {
-  const isNode = String(node.dev) === device && String(node.ino) === inode;
+  const isNode = (device === '0' || String(node.dev) === device) && String(node.ino) === inode;
   return isNode && (mode === undefined || String(node.mode) === mode);
 }
 
 export function requireFolder(
-  folder: BigIntStats,
+  folder: Pick<HeldFolder, 'isIdentity'>,
   { parentDevice, parentInode }: Pick<LocalFileNativeIdentity, 'parentDevice' | 'parentInode'>,
 ): void {
-  if (!isIdentity(folder, { device: parentDevice, inode: parentInode })) throw changed();
+  if (!folder.isIdentity({ device: parentDevice, inode: parentInode })) throw changed();
 }
 
 /** The same node, and nothing of it has changed since it was looked at. */

@@ -1,0 +1,48 @@
+import type { BigIntStats } from 'node:fs';
+import type { NodeIdentity } from './operations';
+
+/** A file that is open until its block ends. */
+export interface HeldFile extends Disposable {
+  readonly descriptor: number;
+  readonly info: BigIntStats;
+}
+
+/**
+ * A folder that is held until its block ends. Its names are bare ones, and what is done to them happens in
+ * this folder, whatever becomes of its path.
+ */
+export interface HeldFolder extends Disposable {
+  isIdentity(identity: NodeIdentity): boolean;
+  /** Of the node itself, when it is a link. */
+  lstat(name: string): BigIntStats;
+  /** For reading, and no link. */
+  open(name: string): HeldFile;
+  /** A new file to write and read, for nobody else so far. */
+  create(name: string): HeldFile;
+  /** Refuses a name that is taken. */
+  rename(name: string, newName: string): void;
+  /** Both names hold a node at every moment. Not every system can do that, see `isSupported`. */
+  swap(name: string, other: string): void;
+  unlink(name: string): void;
+  /** Makes its names durable. */
+  sync(): void;
+}
+
+/** What a folder is held for: to act on names in it, or also to list it and to make it durable. */
+export type FolderUse = 'names' | 'reading';
+
+/** Reaches a folder through no link. */
+export type HoldFolder = (path: string, use?: FolderUse) => HeldFolder;
+
+const UNSUPPORTED = ['EINVAL', 'ENOSYS', 'ENOTSUP'];
+
+/** False where the system, or the file system, has no such call; nothing has then happened. */
+export function isSupported(call: () => void): boolean {
+  try {
+    call();
+    return true;
+  } catch (error) {
+    if (UNSUPPORTED.includes((error as { code?: string }).code ?? '')) return false;
+    throw error;
+  }
+}
