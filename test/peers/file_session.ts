@@ -1,8 +1,8 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { knownHosts } from '../../src/class/host_key/known_hosts';
 import { SftpSession } from '../../src/class/sftp/session';
 import { baseOptions } from '../../src/class/ssh/options';
 import type { SshServer } from './sshd';
-import { until } from './until';
 
 /** A session for remote files, as the program opens it. */
 export async function openFileSession(server: SshServer, port = server.port): Promise<SftpSession> {
@@ -11,8 +11,9 @@ export async function openFileSession(server: SshServer, port = server.port): Pr
   const session = new SftpSession('1');
   const { user: username, privateKey } = server;
   session.begin({ ...baseOptions(server.host, port), username, privateKey });
-  await until(() => {
-    if (!session.files) throw new Error('The session is not open yet.');
-  });
+  while (!session.files) {
+    session.ended.throwIfAborted();
+    await wait(10);
+  }
   return session;
 }

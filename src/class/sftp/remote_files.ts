@@ -137,10 +137,15 @@ export class RemoteFiles {
   /** May give less than was asked for; nothing at the file's end. */
   async read(file: Buffer, position: number, length: number): Promise<Buffer> {
     const block = Buffer.allocUnsafe(length);
+    return block.subarray(0, await this.readInto(block, file, position));
+  }
+
+  /** Gives how many bytes have come; none at the file's end. */
+  async readInto(block: Buffer, file: Buffer, position: number): Promise<number> {
     const read = await this.ask<number>((answer) =>
-      this.channel.read(file, block, 0, length, position, answer),
+      this.channel.read(file, block, 0, block.length, position, answer),
     ).catch(nullAtEnd);
-    return block.subarray(0, read ?? 0);
+    return read ?? 0;
   }
 
   write(file: Buffer, position: number, block: Buffer): Promise<void> {

@@ -6,7 +6,7 @@ import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import { runTransferCommand } from './remote_command';
-import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { inRequests, NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 /** Fetches a file, or a folder as an archive that the server packs. */
 export class SftpChunkDownloader extends SftpTransferExecution {
@@ -61,21 +61,25 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     const to = await open(localPath, mayReplace ? 'w' : 'wx', 0o600);
     this.held.localFile = to;
     this.enter('transferring');
-    await this.moveBytes(source.size, async (offset, length) => {
-      for (let done = 0; done < length; ) {
-        const block = await this.files.read(from, offset + done, length - done);
-        if (block.length === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
-        await writeAll(to, block, offset + done);
-        done += block.length;
-      }
+    await this.moveBytes(source.size, async (block, offset) => {
+      await inRequests(block, (part, start) => this.readWhole(part, from, offset + start));
+      await writeWhole(to, block, offset);
     });
     await to.sync();
     await this.held.closeFiles();
     await this.checkpoint();
   }
+
+  private async readWhole(part: Buffer, from: Buffer, offset: number): Promise<void> {
+    for (let done = 0; done < part.length; ) {
+      const read = await this.files.readInto(part.subarray(done), from, offset + done);
+      if (read === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+      done += read;
+    }
+  }
 }
 
-async function writeAll(file: FileHandle, block: Buffer, offset: number): Promise<void> {
+async function writeWhole(file: FileHandle, block: Buffer, offset: number): Promise<void> {
   for (let done = 0; done < block.length; ) {
     const { bytesWritten } = await file.write(block, done, block.length - done, offset + done);
     if (bytesWritten === 0) throw new SftpTransferError('SFTP_TRANSFER_NO_SPACE');

@@ -7,7 +7,7 @@ import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import { runTransferCommand } from './remote_command';
-import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { inRequests, NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 const CHANGE_LIMIT_MS = 10_000;
 
@@ -62,20 +62,19 @@ export class SftpChunkUploader extends SftpTransferExecution {
     this.held.remoteFile = to;
     this.checkCanceled();
     this.enter('transferring');
-    await this.moveBytes(source.size, async (offset, length) => {
-      await this.files.write(to, offset, await readAll(from, offset, length));
+    await this.moveBytes(source.size, async (block, offset) => {
+      await readWhole(from, block, offset);
+      await inRequests(block, (part, start) => this.files.write(to, offset + start, part));
     });
     await this.held.closeFiles();
     await this.checkpoint();
   }
 }
 
-async function readAll(file: FileHandle, offset: number, length: number): Promise<Buffer> {
-  const block = Buffer.allocUnsafe(length);
-  for (let done = 0; done < length; ) {
-    const { bytesRead } = await file.read(block, done, length - done, offset + done);
+async function readWhole(file: FileHandle, block: Buffer, offset: number): Promise<void> {
+  for (let done = 0; done < block.length; ) {
+    const { bytesRead } = await file.read(block, done, block.length - done, offset + done);
     if (bytesRead === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
     done += bytesRead;
   }
-  return block;
 }

@@ -9,10 +9,10 @@ const LONGEST_WAY_MS = 1000;
 const MOST_BYTES = 16 * 1024 * 1024;
 /** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
 const FIRST_BYTES = 64 * 1024;
-/** Larger requests take two trips on many servers. */
-const LARGEST_PIECE = 64 * 1024;
+/** One call of the file system for so many costs little more than for a tenth of them. */
+export const LARGEST_PIECE = 1024 * 1024;
 const SMALLEST_PIECE = 4 * 1024;
-/** So many pieces go at once on a slow line, so that the first answer comes soon. */
+/** Of one another's answers they learn the line's speed, and while some are on their way others are written. */
 const PIECES_AT_ONCE = 4;
 
 /**

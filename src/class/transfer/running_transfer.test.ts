@@ -1,26 +1,32 @@
 import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import {
   chmodSync,
   linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
 import type { SftpSession } from '../sftp/session';
 import { SftpChunkDownloader } from './chunk_downloader';
 import { SftpChunkUploader } from './chunk_uploader';
 import { SftpTransferError } from './errors';
-import type { TransferOrder, TransferReport } from './execution';
+import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { inspectSftpTransferTarget } from './preflight';
 import type { TransferDirection, TransferTask } from './types';
 
@@ -47,7 +53,12 @@ beforeEach(async () => {
 });
 
 /** A transfer as the queue starts it, with the target's state confirmed by the person. */
-async function order(direction: TransferDirection, sourcePath: string, targetPath: string, changes = {}) {
+async function order(
+  direction: TransferDirection,
+  sourcePath: string,
+  targetPath: string,
+  changes: Partial<TransferOrder> = {},
+) {
   const reports: TransferReport[] = [];
   const { stamp, conflict } = await inspectSftpTransferTarget(direction, { sourcePath, targetPath }, session);
   const given: TransferOrder = {
@@ -69,9 +80,10 @@ async function order(direction: TransferDirection, sourcePath: string, targetPat
 async function transfer(...request: Parameters<typeof order>) {
   const { run } = await order(...request);
   await run.start();
-  const { state, errorCode } = run.task;
-  return { state, errorCode, holds: run.holds };
+  return endOf(run);
 }
+
+const endOf = ({ task: { state, errorCode }, holds }: TransferExecution) => ({ state, errorCode, holds });
 
 const DONE = { state: 'completed', errorCode: null, holds: 'nothing' };
 
@@ -86,7 +98,7 @@ const contentOf = (folder: string) =>
 function makeDifficultFolder(name: string): string {
   const folder = join(local, name);
   mkdirSync(join(folder, '-rf', "it's $(touch x) `a`"), { recursive: true });
-  mkdirSync(join(folder, 'private'), { mode: 0o700 });
+  chmodSync(folder, 0o700);
   const write = (path: string, text: string) => writeFileSync(join(folder, path), text, { mode: 0o640 });
   write('@at', 'at');
   write('空 文件', '');
@@ -114,3 +126,154 @@ test.each(["-it's 中文 $(reboot) ", '@folder'])(
     expect([readdirSync(remote), readdirSync(back)]).toEqual([[name], [name]]);
   },
 );
+
+test.each([0, 9 * 1024 * 1024 + 1])(
+  'a file of %i bytes goes up and comes back, and its end is final',
+  async (size) => {
+    const file = join(local, 'file');
+    writeFileSync(file, randomBytes(size));
+    const up = await order('upload', file, join(remote, 'file'));
+    await up.run.start();
+    expect(endOf(up.run)).toEqual(DONE);
+    expect(up.run.task).toMatchObject({
+      phase: 'finished',
+      totalBytes: size,
+      completedBytes: size,
+      termId: null,
+    });
+    const reports = up.reports.length;
+    await up.run.cancel();
+    expect(up.reports).toHaveLength(reports);
+    expect(await transfer('download', join(remote, 'file'), join(local, 'back'))).toEqual(DONE);
+    expect(readFileSync(join(local, 'back')).equals(readFileSync(file))).toBe(true);
+  },
+);
+
+/** Somebody else is quicker, after the last look at the target. */
+test.each<[TransferDirection, 'file' | 'folder']>([
+  ['upload', 'file'],
+  ['upload', 'folder'],
+  ['download', 'file'],
+  ['download', 'folder'],
+])('%s: what appears in the place of a new %s is left alone', async (direction, kind) => {
+  const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+  const [source, target] = [join(from, 'source'), join(to, 'target')];
+  if (kind === 'folder') mkdirSync(source);
+  const file = kind === 'folder' ? 'a' : '';
+  writeFileSync(join(source, file), 'mine');
+  let looks = 0;
+  const checkTarget = async () => {
+    looks += 1;
+    // A folder is looked at once more before it is unpacked, and a download's after the archive's check too.
+    if (kind === 'folder' && looks < (direction === 'upload' ? 2 : 3)) return;
+    if (kind === 'folder') mkdirSync(target);
+    writeFileSync(join(target, file), 'theirs');
+  };
+  expect(await transfer(direction, source, target, { checkTarget })).toEqual({
+    ...DONE,
+    state: 'failed',
+    errorCode: 'SFTP_TRANSFER_FAILED',
+  });
+  expect(readFileSync(join(target, file), 'utf8')).toBe('theirs');
+  expect(readdirSync(to)).toEqual(['target']);
+});
+
+test('a confirmed overwriting replaces files, and costs nothing when the source can not be read', async () => {
+  const [here, there] = [join(local, 'file'), join(remote, 'file')];
+  writeFileSync(here, 'a longer old text');
+  writeFileSync(there, 'new');
+  chmodSync(there, 0o000);
+  expect(await transfer('download', there, here)).toMatchObject({ errorCode: 'SFTP_TRANSFER_PERMISSION' });
+  expect(readFileSync(here, 'utf8')).toBe('a longer old text');
+  chmodSync(there, 0o644);
+  expect(await transfer('download', there, here)).toEqual(DONE);
+  expect(readFileSync(here, 'utf8')).toBe('new');
+});
+
+test('a folder merges into the one that the person agreed to overwrite', async () => {
+  for (const [folder, file, text] of [
+    [local, 'both', 'new'],
+    [local, 'mine', ''],
+    [remote, 'both', 'a long old text'],
+    [remote, 'theirs', ''],
+  ] as const) {
+    mkdirSync(join(folder, 'folder'), { recursive: true });
+    writeFileSync(join(folder, 'folder', file), text);
+  }
+  execFileSync('chown', ['-R', '--reference', server.home, remote]);
+  expect(await transfer('upload', join(local, 'folder'), join(remote, 'folder'))).toEqual(DONE);
+  expect(await transfer('download', join(remote, 'folder'), join(local, 'folder'))).toEqual(DONE);
+  expect(readdirSync(join(local, 'folder'))).toEqual(['both', 'mine', 'theirs']);
+  expect(readFileSync(join(local, 'folder/both'), 'utf8')).toBe('new');
+});
+
+test.each<TransferDirection>(['upload', 'download'])(
+  '%s: a link that leads out of its folder stops it',
+  async (direction) => {
+    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+    mkdirSync(join(from, 'folder'));
+    const { run } = await order(direction, join(from, 'folder'), join(to, 'folder'), {
+      checkTarget: async () => {},
+    });
+    symlinkSync('../../outside', join(from, 'folder/link'));
+    await run.start();
+    expect(endOf(run)).toEqual({ ...DONE, state: 'failed', errorCode: 'SFTP_TRANSFER_ARCHIVE_UNSAFE' });
+    expect(readdirSync(to)).toEqual([]);
+  },
+);
+
+test('canceled before its turn, a transfer ends without opening anything', async () => {
+  writeFileSync(join(local, 'file'), 'text');
+  const { run, reports } = await order('upload', join(local, 'file'), join(remote, 'file'));
+  await run.cancel();
+  await run.start();
+  expect(endOf(run)).toEqual({ ...DONE, state: 'canceled', errorCode: 'SFTP_TRANSFER_CANCELED' });
+  expect(reports).toHaveLength(1);
+  expect(readdirSync(remote)).toEqual([]);
+});
+
+test('canceled while the server packs a folder, a transfer ends the packing', async () => {
+  mkdirSync(join(remote, 'folder'));
+  writeFileSync(join(remote, 'folder/large'), '');
+  truncateSync(join(remote, 'folder/large'), 20 * 1024 ** 3);
+  const { run } = await order('download', join(remote, 'folder'), join(local, 'folder'));
+  const ended = run.start();
+  const packing = () => execFileSync('ps', ['-eo', 'args']).toString().includes(`${remote} -- folder`);
+  await until(() => expect(packing()).toBe(true));
+  await run.cancel();
+  await ended;
+  expect(endOf(run)).toEqual({ ...DONE, state: 'canceled', errorCode: 'SFTP_TRANSFER_CANCELED' });
+  expect(packing()).toBe(false);
+});
+
+test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut is told', async () => {
+  const line = await startSlowLine(server.port, 100_000);
+  const far = await openFileSession(server, line.port);
+  const file = join(local, 'file');
+  writeFileSync(file, randomBytes(400_000));
+  const { run } = await order('upload', file, join(remote, 'file'), { session: far });
+  const ended = run.start();
+  await until(() => expect(run.task.completedBytes).toBeGreaterThan(0));
+  await run.pause();
+  const { completedBytes } = run.task;
+  await wait(500);
+  expect(run.task).toMatchObject({ state: 'paused', completedBytes });
+  // Beside a transfer that rests or runs, a folder still opens.
+  run.resume();
+  await far.files?.list(remote);
+  await ended;
+  expect(endOf(run)).toEqual(DONE);
+  expect(readFileSync(join(remote, 'file')).equals(readFileSync(file))).toBe(true);
+
+  const back = await order('download', join(remote, 'file'), join(local, 'back'), { session: far });
+  const cut = back.run.start();
+  await until(() => expect(back.run.task.completedBytes).toBeGreaterThan(0));
+  line.cut();
+  await cut;
+  expect(endOf(back.run)).toEqual({
+    state: 'unknown',
+    errorCode: 'SFTP_TRANSFER_DISCONNECTED',
+    holds: 'server',
+  });
+  line.close();
+});

@@ -4,7 +4,7 @@ import { transferTimeout } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
 import { HeldFiles } from './held_files';
-import { lineOf } from './line';
+import { LARGEST_PIECE, lineOf } from './line';
 import { kindOf } from './node_kind';
 import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
 
@@ -32,6 +32,9 @@ const UNCONFIRMED = new Set<TransferErrorCode | null>([
   'SFTP_TRANSFER_UNKNOWN',
   'SFTP_TRANSFER_DISCONNECTED',
 ]);
+
+/** Reads as many bytes as the block takes, from the offset on, and writes them on the other side. */
+type MovePiece = (block: Buffer, offset: number) => Promise<void>;
 
 type Found = Parameters<typeof kindOf>[0] & { size: number };
 
@@ -150,9 +153,10 @@ export abstract class SftpTransferExecution implements TransferExecution {
   }
 
   /** Moves all bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
-  protected async moveBytes(size: number, move: (offset: number, length: number) => Promise<void>) {
+  protected async moveBytes(size: number, move: MovePiece): Promise<void> {
     const line = lineOf(this.order.session);
-    const pieces = new Set<Promise<void>>();
+    const blocks: Buffer[] = [];
+    const moving = new Set<Promise<void>>();
     try {
       for (let offset = 0; offset < size; ) {
         await this.checkpoint();
@@ -161,14 +165,21 @@ export abstract class SftpTransferExecution implements TransferExecution {
           line.giveBack(length);
           continue;
         }
-        const start = offset;
-        const carried = line.carry(length, () => transferTimeout(move(start, length), PIECE_LIMIT_MS));
-        const piece = this.count(carried, length).finally(() => pieces.delete(piece));
-        pieces.add(piece);
+        const block = blocks.pop() ?? Buffer.allocUnsafeSlow(Math.min(size, LARGEST_PIECE));
+        const moved = line.carry(length, () =>
+          transferTimeout(move(block.subarray(0, length), offset), PIECE_LIMIT_MS),
+        );
+        const piece = this.count(moved, length).finally(() => moving.delete(piece));
+        // Something may still arrive in the block of a piece that has failed.
+        void moved.then(
+          () => blocks.push(block),
+          () => {},
+        );
+        moving.add(piece);
         offset += length;
       }
     } finally {
-      await Promise.all(pieces);
+      await Promise.all(moving);
     }
     await this.checkpoint();
   }
@@ -247,6 +258,21 @@ export abstract class SftpTransferExecution implements TransferExecution {
     this.isPausing = false;
     for (const go of this.atGate.splice(0)) go();
   }
+}
+
+/** Larger requests take two trips on many servers. */
+const REQUEST_BYTES = 128 * 1024;
+
+/** Moves a block over the line by requests that are on their way together. */
+export async function inRequests(
+  block: Buffer,
+  move: (part: Buffer, start: number) => Promise<void>,
+): Promise<void> {
+  const requests: Promise<void>[] = [];
+  for (let start = 0; start < block.length; start += REQUEST_BYTES) {
+    requests.push(move(block.subarray(start, start + REQUEST_BYTES), start));
+  }
+  await Promise.all(requests);
 }
 
 const unsupported = () => new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');

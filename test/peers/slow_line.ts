@@ -1,0 +1,49 @@
+import type { AddressInfo } from 'node:net';
+import { connect, createServer, type Socket } from 'node:net';
+
+export interface SlowLine {
+  port: number;
+  /** Cuts all connections, without a word to either side. */
+  cut(): void;
+  close(): void;
+}
+
+const TICK_MS = 20;
+
+/** A way to a port of this machine that carries so many bytes a second in each direction. */
+export async function startSlowLine(port: number, bytesPerSecond: number): Promise<SlowLine> {
+  const sockets = new Set<Socket>();
+  const carry = (from: Socket, to: Socket) => {
+    sockets.add(from);
+    from.on('error', () => to.destroy()).on('close', () => to.destroy());
+    let allowed = 0;
+    const timer = setInterval(() => {
+      const share = (bytesPerSecond * TICK_MS) / 1000;
+      allowed = Math.min(allowed + share, 2 * share);
+      const block = from.read(Math.min(Math.floor(allowed), from.readableLength));
+      if (!block) return;
+      allowed -= block.length;
+      to.write(block);
+    }, TICK_MS);
+    from.on('close', () => clearInterval(timer));
+    // What isn't read yet stays in the system's buffers, as in those of a modem.
+    from.on('readable', () => {});
+  };
+  const server = createServer((near) => {
+    const far = connect(port, '127.0.0.1');
+    carry(near, far);
+    carry(far, near);
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const cut = () => {
+    for (const socket of sockets) socket.destroy();
+  };
+  return {
+    port: (server.address() as AddressInfo).port,
+    cut,
+    close() {
+      cut();
+      server.close();
+    },
+  };
+}
