@@ -336,9 +336,12 @@ describe('the clipboard', () => {
   });
 
   test('it holds what this program has copied last, for its server alone', async () => {
-    const path = folder('shared', { file: '' });
+    // More than fits into one message between programs.
+    const files = Array.from({ length: 1000 }, (_, at) => `${at}`.padStart(250, '0'));
+    const path = folder('shared', Object.fromEntries(files.map((name) => [name, ''])));
     const stranger = await open('terminal:2');
-    const copy = await given('writeClipboard', session, 'copy', [join(path, 'file')]);
+    const paths = files.map((name) => join(path, name));
+    const copy = await given('writeClipboard', session, 'copy', paths);
     expect(await paste(stranger, path)).toMatchObject({ code: 'SFTP_CROSS_SERVER_UNSUPPORTED' });
     const format = 'application/x-kv-sftp-files';
     const clipboard = (...args: string[]) => program.display.run('xclip', '-selection', 'clipboard', ...args);

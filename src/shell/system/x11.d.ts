@@ -33,8 +33,9 @@ declare module 'x11' {
       length: number,
       answer: Answer<{ type: number; format: number; bytesAfter: number; data: Buffer }>,
     ): void;
+    /** Replaces (0) or appends (2). */
     ChangeProperty(
-      mode: 0,
+      mode: 0 | 2,
       window: number,
       name: number,
       type: number,
@@ -59,7 +60,6 @@ declare module 'x11' {
     ConvertSelection(owner: number, selection: number, target: number, property: number, time: number): void;
     /** Nobody owns the selection with owner 0. */
     SetSelectionOwner(owner: number, selection: number, time: number): void;
-    GetSelectionOwner(selection: number, answer: Answer<number>): void;
     SendEvent(destination: number, propagate: 0, mask: number, event: object): void;
     /** Goes to whoever manages windows, unless a mask says otherwise. */
     SendClientMessage(destination: number, window: number, type: number, format: 32, data: number[]): void;

@@ -10,11 +10,10 @@ const NOBODY = 0;
 const REFUSED = 0;
 const ANSWER = 'KV_TERM_CLIPBOARD';
 
-interface Offer {
-  /** What may be asked for, by the atoms of the formats. */
-  answers: Map<number, { type: number; units: 8 | 32; content: Buffer | number[] }>;
-  format: string;
-  content: Buffer;
+interface Answer {
+  type: number;
+  units: 8 | 32;
+  bytes: Buffer;
 }
 
 /** The clipboard of X11: its content stays with the program that offers it, and is asked for there. */
@@ -22,8 +21,8 @@ export class X11Clipboard implements ShellClipboard {
   private readonly window: number;
   /** Answers arrive in one property, so the questions go one after the other. */
   private last: Promise<unknown> = Promise.resolve();
-  /** What we have put there ourselves, perhaps replaced by others since. */
-  private offer: Offer | undefined;
+  /** What we offer there ourselves, by the atoms that it is asked for with. */
+  private offer = new Map<number, Answer>();
 
   constructor(private readonly display: XDisplay) {
     const { client, root } = display;
@@ -40,16 +39,15 @@ export class X11Clipboard implements ShellClipboard {
     const [targets = 0, atom = 0, own = 0, clipboard = 0] = await Promise.all(
       names.map((name) => this.display.atom(name)),
     );
-    const answers: Offer['answers'] = new Map([
-      [targets, { type: atom, units: 32, content: [targets, own] }],
-      [own, { type: own, units: 8, content }],
+    this.offer = new Map([
+      [targets, { type: atom, units: 32, bytes: Buffer.from(Uint32Array.of(targets, own).buffer) }],
+      [own, { type: own, units: 8, bytes: content }],
     ]);
-    this.offer = { answers, format, content };
     this.display.client.SetSelectionOwner(this.window, clipboard, NOW);
   }
 
   async clear(): Promise<void> {
-    this.offer = undefined;
+    this.offer.clear();
     this.display.client.SetSelectionOwner(NOBODY, await this.display.atom('CLIPBOARD'), NOW);
   }
 
@@ -75,8 +73,6 @@ export class X11Clipboard implements ShellClipboard {
   private async ask(format: string): Promise<Buffer> {
     const { client } = this.display;
     const clipboard = await this.display.atom('CLIPBOARD');
-    const owner = await this.display.ask<number>((answer) => client.GetSelectionOwner(clipboard, answer));
-    if (owner === this.window && format === this.offer?.format) return this.offer.content;
     const target = await this.display.atom(format);
     const property = await this.display.atom(ANSWER);
     const answer = this.next(({ name }) => name === 'SelectionNotify');
@@ -90,10 +86,10 @@ export class X11Clipboard implements ShellClipboard {
   /** Another program, or a question of our own, wants what we offer. */
   private answer({ requestor = 0, selection, target = 0, property, time }: XEvent): void {
     const { client } = this.display;
-    const answer = this.offer?.answers.get(target);
+    const answer = this.offer.get(target);
     // Programs of long ago name no place and look under the format's own name.
     const place = property || target;
-    if (answer) client.ChangeProperty(0, requestor, place, answer.type, answer.units, answer.content);
+    if (answer) this.display.setBytes(requestor, place, answer.type, answer.units, answer.bytes);
     const told = { requestor, selection, target, property: answer ? place : REFUSED, time, seq: 0 };
     client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', ...told });
   }

@@ -3,6 +3,10 @@ import x11, { type XClient, type XEvent } from 'x11';
 const ANY_TYPE = 0;
 /** More than any property holds, in units of four bytes. */
 const WHOLE = 0x1fffffff;
+/** A request of the package holds less than 256 KiB. */
+const PIECE_BYTES = 128 * 1024;
+const REPLACE = 0;
+const APPEND = 2;
 
 export interface XProperty {
   type: number;
@@ -60,6 +64,14 @@ export class XDisplay {
   async numbers(window: number, name: string): Promise<number[]> {
     const { data } = (await this.property(window, name)) ?? { data: Buffer.alloc(0) };
     return Array.from({ length: data.length / 4 }, (_, at) => data.readUInt32LE(at * 4));
+  }
+
+  /** Of any length; the units are what the type consists of, in bits. */
+  setBytes(window: number, property: number, type: number, units: 8 | 32, bytes: Buffer): void {
+    for (let at = 0; at === 0 || at < bytes.length; at += PIECE_BYTES) {
+      const piece = bytes.subarray(at, at + PIECE_BYTES);
+      this.client.ChangeProperty(at === 0 ? REPLACE : APPEND, window, property, type, units, piece);
+    }
   }
 
   async setNumbers(window: number, name: string, type: string, values: number[]): Promise<void> {
