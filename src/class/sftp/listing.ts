@@ -20,16 +20,18 @@ export async function listDirectory(termId: string, location: string): Promise<R
     const entries: RemoteEntry[] = [];
     for (let start = 0; start < found.length; start += BATCH) {
       const batch = found.slice(start, start + BATCH);
-      entries.push(...(await Promise.all(batch.map((one) => describe(files, location, one)))));
+      const described = await Promise.all(batch.map((one) => describe(files, location, one)));
+      // Batches in order leave the whole little to do.
+      entries.push(...described.sort(inOrder));
       await setImmediate();
     }
-    const [directories, others] = [true, false].map((wanted) =>
-      entries
-        .filter(({ type }) => (type === 'directory') === wanted)
-        .sort((a, b) => names.compare(a.filename, b.filename)),
-    );
-    return [...(directories ?? []), ...(others ?? [])];
+    return entries.sort(inOrder);
   });
+}
+
+function inOrder(a: RemoteEntry, b: RemoteEntry): number {
+  if (a.type !== b.type) return a.type === 'directory' ? -1 : 1;
+  return names.compare(a.filename, b.filename);
 }
 
 async function describe(
