@@ -35,14 +35,15 @@ export async function decodeLongText(bytes: Uint8Array): Promise<LocalPreviewTex
   let text = '';
   try {
     for (let position = 0; position < bytes.length; position += PIECE_BYTES) {
-      text += decoder.decode(bytes.subarray(position, position + PIECE_BYTES), { stream: true });
+      const piece = decoder.decode(bytes.subarray(position, position + PIECE_BYTES), { stream: true });
+      if (!isPlainText(piece)) return null;
+      text += piece;
       await setImmediate();
     }
-    text += decoder.decode();
+    return { text: text + decoder.decode(), encoding };
   } catch {
     return null;
   }
-  return isPlainText(text) ? { text, encoding } : null;
 }
 
 /** Whether the text comes back as it is when it has been written to a file. */
