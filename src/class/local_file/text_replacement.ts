@@ -32,5 +32,7 @@ export async function replaceLocalTextFile(
     target: throughDescriptor(request.target, descriptor),
     temporary: throughDescriptor(request.temporary, descriptor),
   };
-  return withSystemCodes(CODES, nativeHelper.change('replaceText', input, { signal }));
+  // Cut off in the middle it would leave one of the two files under the wrong name.
+  const call = { signal, onCancel: 'ask' } as const;
+  return withSystemCodes(CODES, nativeHelper.change('replaceText', input, call));
 }

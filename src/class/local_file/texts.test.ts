@@ -16,6 +16,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { attributesOf, setAttribute } from '../../../test/peers/extended_attributes';
 import { PageDocument } from '../../../test/peers/page_document';
@@ -233,6 +234,21 @@ test('closing a document, or its page, ends a save that has not reached the file
   }
   await texts.shutdown();
   expect(content()).toBe('old');
+});
+
+test('a save that has reached the file is finished, also when its document closes', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  const { replaceLocalTextFile } = replacement;
+  vi.spyOn(replacement, 'replaceLocalTextFile').mockImplementationOnce(async (...args) => {
+    const replaced = replaceLocalTextFile(...args);
+    await setImmediate();
+    texts.closeText(page.owner, document.documentId);
+    return replaced;
+  });
+  await expect(save(document, 'new')).rejects.toMatchObject(refused('OPERATION_OUTCOME_UNKNOWN'));
+  await texts.shutdown();
+  expect([content(), readdirSync(at('files'))]).toEqual(['new', ['notes.txt']]);
 });
 
 test('a save that takes too long is told as unknown, and nothing else is written until it has ended', async () => {
