@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { dirname, posix } from 'node:path';
+import { posix } from 'node:path';
 import { requireHandle } from '../../common/common';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
@@ -96,7 +96,7 @@ export class TransferControl {
     const { direction, sourcePath, targetPath } = this.history().get(parseTransferIdentity(request));
     const path = direction === 'upload' ? sourcePath : targetPath;
     await lstat(path);
-    await requireHandle('shell').openExternal(dirname(path));
+    await requireHandle('shell').showInFileManager(path);
   }
 
   async remoteLocation(request: unknown): Promise<TransferRemoteLocation> {

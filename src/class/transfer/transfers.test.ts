@@ -213,7 +213,22 @@ test('a saved host that is pointed elsewhere keeps its history and loses its con
     'SFTP_TRANSFER_SOURCE_MISMATCH',
   );
   move(server.host);
-  expect(await transfers().remoteLocation(task)).toEqual({ termId: session.id, ...key, path: remote });
+  expect(await transfers().resolveSource(key)).toEqual(source);
+});
+
+test('both ends of a transfer are found again: the file here without a session, the folder there over one', async () => {
+  const shown: string[] = [];
+  Object.assign(requireHandle('shell'), { showInFileManager: async (path: string) => shown.push(path) });
+  const [theirs = ''] = write(remote, { file: '' });
+  await transfers().download(session.id, local, [theirs]);
+  const [task] = (await ended()) as [TransferTaskDto];
+  await transfers().openLocal(task);
+  expect(shown).toEqual([join(local, 'file')]);
+  expect(await transfers().remoteLocation(task)).toMatchObject({ termId: session.id, path: remote });
+  rmSync(join(local, 'file'));
+  await session.files?.remove(theirs);
+  expect(await outcome(transfers().openLocal(task))).toBe('SFTP_TRANSFER_PATH_MISSING');
+  expect(await outcome(transfers().remoteLocation(task))).toBe('SFTP_TRANSFER_PATH_MISSING');
 });
 
 test('looking at a server makes no source for it; sessions under one key share theirs', async () => {
