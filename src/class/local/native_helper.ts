@@ -60,15 +60,20 @@ export class NativeHelper {
 
   /** Whether the helper can work on this machine at all. */
   async isAvailable(): Promise<boolean> {
-    const process = this.take();
-    const loaded = await process.loaded;
-    if (loaded) this.giveBack(process);
-    return loaded;
+    try {
+      const process = this.take();
+      const loaded = await process.loaded;
+      if (loaded) this.giveBack(process);
+      return loaded;
+    } catch {
+      // There is no system folder that it could be started in.
+      return false;
+    }
   }
 
   /** A process for somebody who has several things to ask, until it is given back or killed. */
   take(): NativeProcess {
-    const process = [...this.#idle.keys()].find((idle) => idle.isAlive) ?? new NativeProcess();
+    const process = [...this.#idle.keys()].find((idle) => idle.isAlive) ?? this.#start();
     this.#forget(process);
     process.keepProgramOpen(true);
     return process;
@@ -87,7 +92,12 @@ export class NativeHelper {
       process.dismiss();
     }, IDLE_MS);
     this.#idle.set(process, end.unref());
+  }
+
+  #start(): NativeProcess {
+    const process = new NativeProcess();
     void process.gone.then(() => this.#forget(process));
+    return process;
   }
 
   #forget(process: NativeProcess): void {

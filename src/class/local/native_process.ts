@@ -32,6 +32,7 @@ export class NoNativeAnswer extends Error {
 export class NativeProcess {
   readonly #child: ChildProcess;
   #onReply: ((reply: Reply) => void) | null = null;
+  #onGone: (() => void) | null = null;
 
   /** Whether it has all that its operations need. */
   readonly loaded: Promise<boolean>;
@@ -55,6 +56,7 @@ export class NativeProcess {
       };
     });
     this.loaded = Promise.race([ready, this.gone.then(() => false)]);
+    void this.gone.then(() => this.#onGone?.());
   }
 
   get isAlive(): boolean {
@@ -63,7 +65,7 @@ export class NativeProcess {
 
   /** Fails with a `LocalFileError`, with a system's error by its code, or with `NoNativeAnswer`. */
   async ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews<N>): Promise<Output<N>> {
-    if (!(await this.loaded)) throw new NoNativeAnswer('died');
+    if (!(await this.loaded) || !this.isAlive) throw new NoNativeAnswer('died');
     /** Who can't take the news ends the operation, which still answers. */
     let refusal: { error: unknown } | null = null;
     const refuse = (error: unknown) => {
@@ -79,7 +81,7 @@ export class NativeProcess {
         else if ('value' in reply) resolve(reply.value as Output<N>);
         else reject(errorOf(reply));
       };
-      void this.gone.then(() => reject(new NoNativeAnswer('died')));
+      this.#onGone = () => reject(new NoNativeAnswer('died'));
     });
     this.#send({ operation, input });
     return answer;
