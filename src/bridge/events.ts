@@ -2,6 +2,7 @@ import type { TransferEvent } from '../class/transfer/types';
 import type { UpdateEvent } from '../types/app_update';
 import type { SyncEvent } from '../types/cloud_account';
 import type { HostKeyNotice } from '../types/host_key';
+import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
 import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
@@ -39,6 +40,7 @@ export interface EventPayloads {
   update: UpdateEvent;
   window_event: WindowEvent;
   local_terminal: LocalTerminalEvent;
+  local_file_search: LocalFileSearchEvent;
   cloud_login: { type: 'success' | 'error'; message: string };
   ssh: SshEvent;
   sftp: SshStatusEvent;

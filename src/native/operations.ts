@@ -7,6 +7,7 @@
  */
 import type { LocalFileEntry, LocalFileWarning } from '../types/local_file';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
+import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/local_file_search';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 import type { PackRequest, UnpackRequest } from './archives';
 import type { TreeRequest } from './local_tree';
@@ -117,8 +118,24 @@ export interface ListingOperations {
   checkFolder(path: string): void;
 }
 
+export interface SearchRequest
+  extends Pick<
+    LocalFileSearchParams,
+    'path' | 'query' | 'mode' | 'caseSensitive' | 'maxDepth' | 'resultLimit' | 'includeHidden'
+  > {
+  /** Each result's id begins with it. */
+  taskId: string;
+  /** One of them must fit a name. */
+  patterns: string[];
+}
+
 /** They change nothing, so that a process that was stopped over one leaves nothing open. */
 export interface ReadingOperations extends PinningOperations, ListingOperations {
+  /** Tells what it finds on its way, and at its end what it hasn't told yet. */
+  search(
+    request: SearchRequest,
+    progress: Progress<LocalFileSearchProgress>,
+  ): Promise<LocalFileSearchProgress>;
   /** The roots of all drives. */
   windowsDrives(): string[];
   /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */

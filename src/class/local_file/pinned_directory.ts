@@ -20,10 +20,9 @@ import {
   localFilePathKey,
   normalizeLocalFilePath,
 } from '../local/path';
+import { SEARCHED_FILE_BYTES } from './limits';
 import { requireOwnPlatform, type SystemCodes, withSystemCodes } from './native_calls';
 
-/** The least, and what a search reads of one file at most. */
-const SEARCHED_FILE_BYTES = 2 * 1024 * 1024;
 const ANY_FILE_BYTES = 1024 ** 4;
 /** A process that hangs while it lets go is ended instead. */
 const RELEASE_LIMIT_MS = 1000;

@@ -1,14 +1,183 @@
+import { randomUUID } from 'node:crypto';
+import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
-import type { LocalFileSearchParams, LocalFileSearchStarted } from '../../types/local_file_search';
+import { isPlainRecord } from '../../rules/records';
+import type {
+  LocalFileSearchEvent,
+  LocalFileSearchParams,
+  LocalFileSearchProgress,
+  LocalFileSearchStarted,
+} from '../../types/local_file_search';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalFileError } from '../local/path';
+import { callerSignal } from '../local/caller';
+import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { nativeHelper } from '../local/native_helper';
+import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import { SEARCHED_ENTRIES, SEARCHED_FILE_BYTES } from './limits';
+import { parseNamePattern } from './name_pattern';
+import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from './requests';
 
-export interface LocalFileSearches {
-  search(owner: LocalIpcContext, params: LocalFileSearchParams): LocalFileSearchStarted;
-  cancelSearch(owner: LocalIpcContext, params: unknown): void;
+const MAX_SEARCHES = 2;
+/** Of all searches together, as each names its share. */
+const MAX_CONCURRENCY = 16;
+const MAX_QUERY_LENGTH = 256;
+/** A search that says nothing for so long hangs in a drive that has gone. */
+const SILENCE_LIMIT_MS = 5000;
+
+const FIELDS = [
+  'requestId',
+  'path',
+  'query',
+  'mode',
+  'caseSensitive',
+  'pattern',
+  'maxDepth',
+  'concurrency',
+  'resultLimit',
+  'includeHidden',
+] as const;
+
+interface Search {
+  taskId: string;
+  /** Aborted when the page goes that wants to know. */
+  page: AbortSignal;
+  params: LocalFileSearchParams;
+  cancel: AbortController;
 }
 
-/** Not built yet: each call is refused as one that this machine can't do. */
-export const localFileSearches = lazy<LocalFileSearches>(() => {
-  throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
-});
+export interface SearchesDependencies {
+  /** Aborted when that document goes; throws when it has gone already. */
+  callerSignal(owner: LocalIpcContext): AbortSignal;
+  emit(event: LocalFileSearchEvent): void;
+}
+
+/** Searches of the files below a folder. Each runs in a process of the helper, and ends with its page. */
+export class LocalFileSearches {
+  /** Also those that were cancelled and hang in a dead drive: they take their room until they are gone. */
+  readonly #running = new Set<Search>();
+
+  constructor(private readonly dependencies: SearchesDependencies) {}
+
+  search(owner: LocalIpcContext, value: unknown): LocalFileSearchStarted {
+    const page = this.dependencies.callerSignal(owner);
+    const params = parseParams(value);
+    const patterns = parseNamePattern(params.pattern);
+    this.#requireRoom(page, params);
+    const search = { taskId: randomUUID(), page, params, cancel: new AbortController() };
+    this.#running.add(search);
+    void this.#run(search, patterns).finally(() => this.#running.delete(search));
+    const { requestId, path, maxDepth, concurrency, resultLimit } = params;
+    const limits = { maxDepth, concurrency, resultLimit };
+    return {
+      requestId,
+      taskId: search.taskId,
+      path,
+      limits: { ...limits, scanLimit: SEARCHED_ENTRIES, contentBytes: SEARCHED_FILE_BYTES },
+    };
+  }
+
+  /** One that has ended already is fine. */
+  cancelSearch(owner: LocalIpcContext, value: unknown): void {
+    const page = this.dependencies.callerSignal(owner);
+    const name = isPlainRecord(value) && Object.hasOwn(value, 'requestId') ? 'requestId' : 'taskId';
+    const id = requireLocalProfileId(requireLocalRecord(value, [name], 'LOCAL_REQUEST_INVALID')[name]);
+    for (const search of this.#running) {
+      if ((name === 'taskId' ? search.taskId : search.params.requestId) !== id) continue;
+      if (search.page !== page) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+      search.cancel.abort();
+    }
+  }
+
+  #requireRoom(page: AbortSignal, { requestId, concurrency }: LocalFileSearchParams): void {
+    const all = [...this.#running];
+    const own = all.filter((search) => search.page === page);
+    if (own.some(({ params }) => params.requestId === requestId))
+      throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+    const taken = all.reduce((sum, { params }) => sum + params.concurrency, 0);
+    if (own.length >= MAX_SEARCHES || taken + concurrency > MAX_CONCURRENCY)
+      throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+  }
+
+  async #run({ taskId, page, params, cancel }: Search, patterns: string[]): Promise<void> {
+    const { requestId, path, query, mode, caseSensitive, maxDepth, resultLimit, includeHidden } = params;
+    const request = {
+      taskId,
+      path,
+      query,
+      mode,
+      caseSensitive,
+      patterns,
+      maxDepth,
+      resultLimit,
+      includeHidden,
+    };
+    let last = NOTHING_YET;
+    let sequence = 0;
+    const tell = (
+      type: LocalFileSearchEvent['type'],
+      errorCode: LocalFileSearchEvent['errorCode'] = null,
+    ) => {
+      sequence += 1;
+      if (!page.aborted) this.dependencies.emit({ requestId, taskId, sequence, type, errorCode, ...last });
+      last = { ...last, results: [] };
+    };
+    try {
+      last = await nativeHelper.read('search', request, {
+        signal: AbortSignal.any([page, cancel.signal]),
+        silenceMs: SILENCE_LIMIT_MS,
+        onNews(progress) {
+          last = progress;
+          tell('progress');
+        },
+      });
+      tell(cancel.signal.aborted ? 'canceled' : 'completed');
+    } catch (error) {
+      if (cancel.signal.aborted) tell('canceled');
+      else tell('failed', localFileErrorCode(error));
+    }
+  }
+}
+
+export const localFileSearches = lazy(
+  () => new LocalFileSearches({ callerSignal, emit: (event) => sendToPage('local_file_search', event) }),
+);
+
+const NOTHING_YET: LocalFileSearchProgress = {
+  results: [],
+  scanned: 0,
+  matched: 0,
+  skipped: { hidden: 0, dependency: 0, binary: 0, tooLarge: 0, symlink: 0, depth: 0 },
+  issues: [],
+  issueCount: 0,
+  truncated: null,
+};
+
+function parseParams(value: unknown): LocalFileSearchParams {
+  const fields = requireLocalRecord(value, FIELDS, 'LOCAL_REQUEST_INVALID');
+  return {
+    requestId: requireLocalProfileId(fields.requestId),
+    path: normalizeLocalFilePath(fields.path, process.platform),
+    query: requireQuery(fields.query),
+    mode: requireOneOf(fields.mode, ['name', 'content']),
+    caseSensitive: requireBoolean(fields.caseSensitive),
+    includeHidden: requireBoolean(fields.includeHidden),
+    maxDepth: requireWholeNumber(fields.maxDepth, 1, 64),
+    concurrency: requireWholeNumber(fields.concurrency, 1, 16),
+    resultLimit: requireWholeNumber(fields.resultLimit, 50, 5000),
+    pattern: requireText(fields.pattern),
+  };
+}
+
+/** Blanks count, and a query of nothing else finds everything. */
+function requireQuery(value: unknown): string {
+  const query = requireText(value);
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
+  if (query.length > MAX_QUERY_LENGTH || query.trim() === '' || /[\0-\x1f\x7f]/.test(query))
+    throw invalidRequest();
+  return query;
+}
+
+function requireText(value: unknown): string {
+  if (typeof value !== 'string') throw invalidRequest();
+  return value;
+}

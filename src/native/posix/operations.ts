@@ -4,6 +4,7 @@ import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
+import { search } from '../search/search';
 import { setAttributes } from './mac_changes';
 import { pin } from './pin';
 import { remove } from './remove';
@@ -13,6 +14,7 @@ import { replaceText } from './text_replacement';
 export const operations: NativeOperations = {
   ...pinningOperations(pin),
   ...listingOperations(() => []),
+  search: (request, news) => search(request, news, { pin, readAttributes: () => [] }),
   windowsDrives: () => [],
   windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
   rename,

@@ -4,6 +4,7 @@ import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
+import { search } from '../search/search';
 import { remove, setAttributes, windowsAttributes } from './attributes';
 import { driveRoots } from './node';
 import { pin } from './pin';
@@ -13,6 +14,7 @@ import { replaceText } from './text_replacement';
 export const operations: NativeOperations = {
   ...pinningOperations(pin),
   ...listingOperations(windowsAttributes),
+  search: (request, news) => search(request, news, { pin, readAttributes: windowsAttributes }),
   windowsDrives: driveRoots,
   windowsAttributes,
   rename,

@@ -1,0 +1,6 @@
+/** What the program and its helper both go by. */
+
+/** Larger files are no texts that somebody searches. */
+export const SEARCHED_FILE_BYTES = 2 * 1024 * 1024;
+/** Names that one search looks at. */
+export const SEARCHED_ENTRIES = 100_000;

@@ -1,0 +1,74 @@
+import { type BigIntStats, closeSync, fstatSync, readSync } from 'node:fs';
+import { LocalFileError } from '../../class/local/path';
+import { SEARCHED_FILE_BYTES } from '../../class/local_file/limits';
+import { inspectLocalPreviewFormat } from '../../class/local_file/preview_format';
+import { decodeLocalPreviewText } from '../../class/local_file/text_decoding';
+import type { Pin } from '../pinned_folder';
+import type { SearchReport } from './report';
+
+/** All files of one search together. */
+const TOTAL_BYTES = 256 * 1024 * 1024;
+/** Enough to tell that a large file is no text. */
+const FIRST_BYTES = 64 * 1024;
+/** By which it is told what a file is. */
+const HEAD_BYTES = 256 * 1024;
+
+/** Reads the text files of one search. */
+export class TextFiles {
+  readonly #bytes = Buffer.allocUnsafe(SEARCHED_FILE_BYTES);
+  #total = 0;
+
+  constructor(private readonly report: SearchReport) {}
+
+  /** Null when the file is passed by, which the report then says. */
+  read(folder: Pin, name: string): { text: string; info: BigIntStats } | null {
+    const file = folder.open(name);
+    try {
+      const info = fstatSync(file, { bigint: true });
+      if (!info.isFile()) throw changed();
+      const size = Number(info.size);
+      if (size > SEARCHED_FILE_BYTES) {
+        this.report.skip('tooLarge');
+        return null;
+      }
+      if (this.#total + size > TOTAL_BYTES) {
+        this.report.truncate('scan');
+        return null;
+      }
+      this.#total += size;
+      const text = this.#textOf(file, name, size);
+      if (!isSameVersion(info, fstatSync(file, { bigint: true }))) throw changed();
+      if (text !== null) return { text, info };
+      this.report.skip('binary');
+      return null;
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  #textOf(file: number, name: string, size: number): string | null {
+    const first = this.#fill(file, 0, Math.min(size, FIRST_BYTES));
+    if (inspectLocalPreviewFormat(first, name).kind !== 'text') return null;
+    const start = decodeLocalPreviewText(first, size > FIRST_BYTES);
+    if (!start || size <= FIRST_BYTES) return start?.text ?? null;
+    const whole = this.#fill(file, FIRST_BYTES, size);
+    if (inspectLocalPreviewFormat(whole.subarray(0, HEAD_BYTES), name).kind !== 'text') return null;
+    return decodeLocalPreviewText(whole)?.text ?? null;
+  }
+
+  /** Everything up to the end, of which the part before the start is there already. */
+  #fill(file: number, start: number, end: number): Buffer {
+    for (let position = start; position < end; ) {
+      const length = readSync(file, this.#bytes, position, end - position, position);
+      if (length === 0) throw changed();
+      position += length;
+    }
+    return this.#bytes.subarray(0, end);
+  }
+}
+
+function isSameVersion(one: BigIntStats, other: BigIntStats): boolean {
+  return one.size === other.size && one.mtimeNs === other.mtimeNs && one.ctimeNs === other.ctimeNs;
+}
+
+const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');
