@@ -18,12 +18,17 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { attributesOf, setAttribute } from '../../../test/peers/extended_attributes';
 import { copyExtendedAttributes } from '../../native/posix/extended_attributes';
+import { renameNoReplace, swapNames } from '../../native/posix/system_calls';
 import { replaceText } from '../../native/posix/text_replacement';
 import type { LocalTextReplaceRequest } from '../../types/local_text_replacement';
 import { replaceLocalTextFile } from './text_replacement';
 
 // The last thing before the swap, and so the moment at which another program does the most harm.
 vi.mock('../../native/posix/extended_attributes', () => ({ copyExtendedAttributes: vi.fn() }));
+vi.mock('../../native/posix/system_calls', async (original) => {
+  const calls = await original<typeof import('../../native/posix/system_calls')>();
+  return { ...calls, swapNames: vi.fn(calls.swapNames), renameNoReplace: vi.fn(calls.renameNoReplace) };
+});
 
 let folder = '';
 beforeEach(() => {
@@ -32,7 +37,10 @@ beforeEach(() => {
   chmodSync(at('notes'), 0o640);
   writeFileSync(at('notes.part'), 'new');
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.resetAllMocks();
+  rmSync(folder, { recursive: true });
+});
 
 const at = (name: string) => join(folder, name);
 const digestOf = (text: string) => createHash('sha256').update(text).digest('hex');
@@ -170,21 +178,42 @@ test.runIf(canMount())('on a full disk the old text stays', async () => {
   }
 });
 
-/** Runs in this process, so that the other program's turn comes exactly before the swap. */
+/** In this process, so that the other program's turn comes exactly before the swap. */
+function replaceHere(meanwhile?: () => void): void {
+  const home = process.cwd();
+  vi.mocked(copyExtendedAttributes).mockImplementationOnce(() => meanwhile?.());
+  try {
+    replaceText(request());
+  } finally {
+    process.chdir(home);
+  }
+}
+
 test.each<[what: string, theirs: string, put: () => void]>([
   ['another file', 'theirs', () => writeFileSync(at('notes'), 'theirs')],
   ['a folder', 'folder', () => mkdirSync(at('notes'))],
   ['a link', 'link', () => symlinkSync('/etc/hostname', at('notes'))],
 ])('%s that another program puts there at the last moment keeps the name', (_, theirs, put) => {
-  const home = process.cwd();
-  vi.mocked(copyExtendedAttributes).mockImplementationOnce(() => {
+  const meanwhile = () => {
     rmSync(at('notes'));
     put();
-  });
-  try {
-    expect(() => replaceText(request())).toThrow('LOCAL_FILE_CHANGED');
-  } finally {
-    process.chdir(home);
-  }
+  };
+  expect(() => replaceHere(meanwhile)).toThrow('LOCAL_FILE_CHANGED');
   expect(content()).toEqual({ notes: theirs, 'notes.part': 'new' });
+});
+
+test.each([
+  ['swap two names', [swapNames]],
+  ['swap two names, nor keep one that is taken', [swapNames, renameNoReplace]],
+])('a text is also replaced where the file system can not %s', (_, missing) => {
+  for (const call of missing)
+    vi.mocked(call).mockImplementation(() => {
+      throw Object.assign(new Error('EINVAL'), { code: 'EINVAL' });
+    });
+  const overwrite = () => writeFileSync(at('notes'), 'theirs');
+  expect(() => replaceHere(overwrite)).toThrow('LOCAL_FILE_CHANGED');
+  expect(content()).toEqual({ notes: 'theirs', 'notes.part': 'new' });
+  writeFileSync(at('notes'), 'old');
+  replaceHere();
+  expect(content()).toEqual({ notes: 'new' });
 });

@@ -87,29 +87,50 @@ class Replacement {
   }
 
   #install(next: Text): void {
-    const isMoved = isSupported(() => this.#folder.rename(this.#temporary, this.#target));
-    if (!isMoved) this.#folder.link(this.#temporary, this.#target);
+    this.#move(this.#temporary, this.#target);
     this.isCommitted = true;
     if (!isText(this.#read(this.#target), next)) throw changed();
     this.#folder.sync();
-    if (!isMoved) this.#folder.unlink(this.#temporary);
     this.isCommitted = false;
   }
 
   #swap(next: Text): void {
     const old = this.#readOld();
     if (process.platform === 'linux') this.#copyAttributes(old, next);
-    this.#folder.swap(this.#temporary, this.#target);
+    this.#swapNames();
     this.isCommitted = true;
     if (!this.#isDisplaced(old)) {
       if (!isText(this.#read(this.#target), next)) throw changed();
-      this.#folder.swap(this.#temporary, this.#target);
+      this.#swapNames();
       this.isCommitted = false;
       throw changed();
     }
     this.#folder.sync();
     this.#folder.unlink(this.#temporary);
     this.isCommitted = false;
+  }
+
+  /** Network folders and memory sticks can't do it at once: there the target's name is empty for a moment. */
+  #swapNames(): void {
+    if (isSupported(() => this.#folder.swap(this.#temporary, this.#target))) return;
+    const aside = `${this.#temporary}.old`;
+    this.#move(this.#target, aside);
+    this.isCommitted = true;
+    try {
+      this.#move(this.#temporary, this.#target);
+    } catch (error) {
+      this.#move(aside, this.#target);
+      this.isCommitted = false;
+      throw error;
+    }
+    this.#move(aside, this.#temporary);
+  }
+
+  /** Refuses a name that is taken. Where a new name can't do that, a second one can. */
+  #move(name: string, newName: string): void {
+    if (isSupported(() => this.#folder.rename(name, newName))) return;
+    this.#folder.link(name, newName);
+    this.#folder.unlink(name);
   }
 
   /** Whether the name that was the new file's now has the old one, as it was. */
