@@ -1,25 +1,48 @@
-// Keys typed in a terminal while transfers store their state, beside the same keys in the same program at rest.
+// Keys typed in a terminal while five files transfer and the history is full, beside the same keys at rest.
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, mkdtempSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { build } from 'vite';
-import { PROMPT, startSshServer } from '../test/peers/sshd';
+import { JsonStore } from '../src/class/storage/json_store';
+import { SftpTransferHistory } from '../src/class/transfer/history';
+import type { TransferTask, TransferTaskDto } from '../src/class/transfer/types';
+import { common } from '../src/common/common';
+import type { Shell } from '../src/shell/types';
+import { removeHome } from '../test/e2e/program';
+import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
 import { startMeasuredProgram } from './measured_program';
 import { compareSlowest } from './report';
 import { openTypedPane } from './typed_pane';
 
 const ROUNDS = 4;
-const KEYS = 50;
+const KEYS = 25;
+const FILES = 5;
+/** None of them ends while keys are typed. */
+const FILE_BYTES = 2 ** 40;
+const HISTORY = { tasks: 500, pathLength: 7000 };
 
+const home = mkdtempSync(join(tmpdir(), 'kv-bench-'));
+fillHistory(join(home, 'data'));
+const files = Array.from({ length: FILES }, (_, index) => join(home, `${index}`));
+for (const file of files) {
+  writeFileSync(file, '');
+  truncateSync(file, FILE_BYTES);
+}
 const server = await startSshServer();
-const program = await startMeasuredProgram({ env: { NODE_OPTIONS: `--require "${await buildLoad()}"` } });
+const program = await startMeasuredProgram({ home });
 server.trustIn(program.dataDir);
 const { press, timeDrawn } = await openTypedPane(program, server);
+await program.run(startUploads, { access: accessByKey(server), files, target: server.home });
 
 const busy: number[] = [];
 const quiet: number[] = [];
 for (let round = 0; round < ROUNDS; round++) {
-  for (const times of [busy, quiet]) {
-    program.process.kill('SIGUSR2');
+  for (const [times, action] of [
+    [quiet, 'pause'],
+    [busy, 'resume'],
+  ] as const) {
+    await program.run(controlAll, action);
     await wait(2000);
     for (let typed = 1; typed <= KEYS; typed++) {
       times.push(await timeDrawn(PROMPT + 'x'.repeat(typed), () => press('x')));
@@ -28,25 +51,58 @@ for (let round = 0; round < ROUNDS; round++) {
     await press('ctrl+u');
   }
 }
-compareSlowest(
-  'typed key beside ten changes a second to 8 MB of transfers',
-  busy,
-  quiet,
-  'at most 10 ms more',
-);
+compareSlowest('typed key beside five uploads and 7 MB of history', busy, quiet, 'at most 30 ms more');
 await program.stop();
 await server.stop();
+removeHome(home);
 
-/** Lies where Node finds the packages that it needs. */
-async function buildLoad(): Promise<string> {
-  const outDir = join(import.meta.dirname, '../node_modules/.cache/bench');
-  const output = { format: 'cjs', entryFileNames: 'transfer_load.cjs' } as const;
-  await build({
-    configFile: false,
-    logLevel: 'error',
-    publicDir: false,
-    build: { ssr: join(import.meta.dirname, 'transfer_load.ts'), outDir, rolldownOptions: { output } },
-    ssr: { noExternal: ['drizzle-orm'] },
+/** As the program would have left it. */
+function fillHistory(userData: string): void {
+  mkdirSync(join(userData, 'db'), { recursive: true });
+  common.shell = { facts: { userData } } as Shell;
+  common.deviceStore = new JsonStore({ file: join(userData, 'device-state.json'), defaults: {} });
+  const history = new SftpTransferHistory({
+    publish() {},
+    decorate: (task) => task as TransferTaskDto,
+    protectedSources: () => [],
   });
-  return join(outDir, 'transfer_load.cjs');
+  const fingerprint = '0'.repeat(64);
+  const { sourceId } = history.createSource({ serverId: null, kind: 'adhoc', label: 'old', fingerprint });
+  const now = Date.now();
+  const ended = (): TransferTask => ({
+    ...{ sourceId, taskId: randomUUID(), termId: null, attempt: 1, sequence: 1, serverName: 'old' },
+    ...{ direction: 'upload', filename: 'file', isDirectory: false, state: 'failed', phase: 'finished' },
+    sourcePath: `/${'x'.repeat(HISTORY.pathLength)}`,
+    targetPath: `/${'x'.repeat(HISTORY.pathLength)}`,
+    ...{ completedBytes: 0, totalBytes: null, bytesPerSecond: 0, errorCode: 'SFTP_TRANSFER_FAILED' },
+    ...{ createdAt: now, startedAt: now, updatedAt: now, endedAt: now, tracking: true, previousAttempts: [] },
+  });
+  history.enqueue(Array.from({ length: HISTORY.tasks }, ended));
+  common.transferDataSource?.$client.close();
+}
+
+/** Runs in the page, as the next one. */
+async function startUploads(request: {
+  access: ReturnType<typeof accessByKey>;
+  files: string[];
+  target: string;
+}): Promise<void> {
+  const { data: termId } = (await window.sftp.connection(request.access, 'bench')) as { data: string };
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 100));
+  while (!(await window.sftp.readdir(termId, '/')).ok) await pause();
+  const { ok } = await window.sftp.upload(termId, request.target, request.files, 0);
+  if (!ok) throw new Error('The uploads were refused.');
+}
+
+async function controlAll(action: 'pause' | 'resume'): Promise<void> {
+  const source = await window.sftp.resolveTransferSource({ connectionKey: 'bench' });
+  if (!source.ok || !source.data) throw new Error('There are no uploads.');
+  const listed = await window.sftp.listTransferTasks({ sourceId: source.data.sourceId });
+  if (!listed.ok) throw new Error(listed.error);
+  for (const task of listed.data.tasks) {
+    const state = action === 'pause' ? 'running' : 'paused';
+    if (task.state !== state) continue;
+    const { ok } = await window.sftp.controlTransfer({ ...task, action });
+    if (!ok) throw new Error(`An upload can't ${action}.`);
+  }
 }
