@@ -150,6 +150,7 @@ export class TransferControl {
     const { direction, sourcePath, targetPath } = task;
     const item = { sourcePath, targetPath, stamp: inspection.stamp };
     await assertUnchanged(direction, item, session);
+    assertLive(session);
     if (inspection.conflict && !allowOverwrite) throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
 
     const claims = this.queue.claim(direction, this.history().source(task.sourceId), [targetPath]);

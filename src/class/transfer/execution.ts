@@ -1,5 +1,5 @@
 import type { SftpSession } from '../sftp/session';
-import type { TransferDirection, TransferErrorCode, TransferTask } from './types';
+import type { TransferErrorCode, TransferTask } from './types';
 
 /** What the queue of file transfers asks of a running one, and what it hears back. */
 
@@ -83,22 +83,3 @@ export interface PreparedTransferBatch {
 
 /** Called before and after every wait; throws when the work must stop. */
 export type AssertCurrent = () => void;
-
-/** Looks at what a transfer would read and write, and changes nothing. */
-export interface TransferPreflight {
-  /** Without a look at any file system. */
-  validateSftpTransferPaths(direction: TransferDirection, directory: string, paths: unknown): TransferItem[];
-  prepareSftpTransferBatch(
-    direction: TransferDirection,
-    directory: string,
-    paths: unknown,
-    session: SftpSession,
-    assertCurrent?: AssertCurrent,
-  ): Promise<PreparedTransferBatch>;
-  inspectSftpTransferTarget(
-    direction: TransferDirection,
-    item: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
-    session: SftpSession,
-    assertCurrent?: AssertCurrent,
-  ): Promise<TransferInspection>;
-}
