@@ -2,11 +2,11 @@
 import { posix } from 'node:path';
 import type { Stats } from 'ssh2';
 import { Refusal } from '../../common/errors';
+import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
 import { timeText } from './listing';
 import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
 import { CommandFailure, type SftpSession } from './session';
 import { inSession } from './sessions';
-import type { RemoteAttributes, RemoteUser } from './types';
 
 export async function readAttributes(termId: string, path: string): Promise<RemoteAttributes> {
   requirePath(path, '文件路径不能为空');

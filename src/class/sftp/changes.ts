@@ -1,9 +1,9 @@
 /** Making, naming, moving and removing remote files and directories. */
 import { posix } from 'node:path';
 import { messageOf, Refusal } from '../../common/errors';
+import type { PathResult } from '../../types/remote_file';
 import { escapePath, requireNoRoot, requirePath } from './remote_path';
 import { inSession } from './sessions';
-import type { PathResult } from './types';
 
 const TAKEN = '新文件或目录已存在';
 

@@ -2,10 +2,10 @@ import { posix } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { FileEntryWithStats } from 'ssh2';
 import { localTime } from '../../entity/base';
+import type { RemoteEntry } from '../../types/remote_file';
 import type { RemoteFiles } from './remote_files';
 import { requirePath } from './remote_path';
 import { inSession } from './sessions';
-import type { RemoteEntry } from './types';
 
 /** So many entries are made up at once; terminals get their turn in between. */
 const BATCH = 500;
