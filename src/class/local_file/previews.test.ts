@@ -99,10 +99,8 @@ test('a picture is for the page that asked, and only as a picture', async () => 
   expect(previews.authorize(resourceUrl, webContentsId + 1, 'image')).toBe(false);
   expect(previews.authorize(`${resourceUrl}?path=/etc/passwd`, webContentsId, 'image')).toBe(false);
 
-  const before = page.owner;
   page.reload();
   expect(() => previews.release(page.owner, resourceId)).toThrow('LOCAL_CALLER_FORBIDDEN');
-  previews.cleanupOwner(before);
   expect(previews.authorize(resourceUrl, webContentsId, 'image')).toBe(false);
 });
 

@@ -84,7 +84,8 @@ export class LocalFilePreviews {
   /** Whether this page may load this address. */
   authorize(url: string, contentsId: number | null, resourceType: string): boolean {
     const picture = this.#find(url);
-    return picture?.owner.webContentsId === contentsId && RESOURCE_TYPES.includes(resourceType);
+    const isOwn = picture?.isOpen === true && picture.owner.webContentsId === contentsId;
+    return isOwn && RESOURCE_TYPES.includes(resourceType);
   }
 
   respond(request: Request, pageOrigin: string): Promise<Response> {

@@ -43,6 +43,11 @@ export class ServedPicture {
     this.#closed.abort(new LocalFileError('LOCAL_PREVIEW_EXPIRED'));
   }
 
+  /** No longer once its page has gone. */
+  get isOpen(): boolean {
+    return !this.#signal.aborted;
+  }
+
   /** Fails when it has been closed, or the file could not be read to its end before. */
   requireOpen(): void {
     this.#signal.throwIfAborted();

@@ -38,7 +38,7 @@ export async function commitText(
 ): Promise<TextVersion> {
   const { base, bytes, path, isNew } = commit;
   const parent = dirname(destination);
-  using folder = await TargetFolder.open(parent, await stat(parent, { bigint: true }));
+  using folder = await TargetFolder.open(parent, isNew ? await stat(parent, { bigint: true }) : base.parent);
   const requireSame = async () => {
     await folder.requireInPlace();
     const isMoved = (await destinationOf(commit)) !== destination;
