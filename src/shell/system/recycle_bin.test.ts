@@ -13,6 +13,7 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { moveToRecycleBin } from './recycle_bin';
+import type { RunTool } from './tools';
 
 let folder = '';
 beforeEach(() => {
@@ -57,7 +58,24 @@ test('what can not be moved stays, and leaves no trace in the bin', async () => 
   await expect(moveToRecycleBin(at('data'))).rejects.toThrow();
   expect(waiting(at('data/Trash'))).toEqual([]);
   await expect(moveToRecycleBin(at('gone'))).rejects.toThrow();
-  await expect(moveToRecycleBin(at('data'), 'win32')).rejects.toThrow();
+});
+
+test("Windows and macOS move it by a script of the system's, which gets the path as data", async () => {
+  vi.stubEnv('SystemRoot', 'C:\\Windows');
+  const calls: string[][] = [];
+  const run: RunTool = async (command, args) => {
+    calls.push([command, ...args]);
+    return '';
+  };
+  const path = "C:\\a'; Remove-Item C:\\ -Recurse #";
+  for (const platform of ['win32', 'darwin'] as const) await moveToRecycleBin(path, platform, run);
+  const [windows = [], macos = []] = calls;
+  expect(windows[0]).toBe('C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
+  const script = Buffer.from(windows.at(-1) ?? '', 'base64').toString('utf16le');
+  expect(Buffer.from(/^\$data = '(.*)'$/m.exec(script)?.[1] ?? '', 'base64').toString()).toBe(path);
+  expect(script).not.toContain('Remove-Item');
+  expect(macos.at(-1)).toBe(path);
+  expect(macos.at(-2)).not.toContain('Remove-Item');
 });
 
 test.runIf(canMount())('an item of another disk stays on it', async () => {

@@ -3,6 +3,7 @@ import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 import { type RunTool, runTool } from './tools';
+import { moveToWindowsRecycleBin } from './windows_recycle_bin';
 
 /**
  * Moves an item, a link itself, to where the person can get it back from. When that fails it is still in its
@@ -16,8 +17,7 @@ export async function moveToRecycleBin(
   if (platform === 'linux') await moveToTrash(path);
   else if (platform === 'darwin')
     await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MACOS_SCRIPT, path]);
-  // Windows deletes for good, without a word, what its bin can't take.
-  else throw new Error('此系统上暂不支持回收站');
+  else await moveToWindowsRecycleBin(path, run);
 }
 
 const MACOS_SCRIPT = `
