@@ -6,7 +6,7 @@ import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import { runTransferCommand } from './remote_command';
-import { inRequests, NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 /** Fetches a file, or a folder as an archive that the server packs. */
 export class SftpChunkDownloader extends SftpTransferExecution {
@@ -62,7 +62,7 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     this.held.localFile = to;
     this.enter('transferring');
     await this.moveBytes(source.size, async (block, offset) => {
-      await inRequests(block, (part, start) => this.readWhole(part, from, offset + start));
+      await this.inRequests(block, (part, start) => this.readWhole(part, from, offset + start));
       await writeWhole(to, block, offset);
     });
     await to.sync();

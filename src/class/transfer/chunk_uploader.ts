@@ -7,7 +7,7 @@ import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import { runTransferCommand } from './remote_command';
-import { inRequests, NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 const CHANGE_LIMIT_MS = 10_000;
 
@@ -64,7 +64,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
     this.enter('transferring');
     await this.moveBytes(source.size, async (block, offset) => {
       await readWhole(from, block, offset);
-      await inRequests(block, (part, start) => this.files.write(to, offset + start, part));
+      await this.inRequests(block, (part, start) => this.files.write(to, offset + start, part));
     });
     await this.held.closeFiles();
     await this.checkpoint();

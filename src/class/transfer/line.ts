@@ -1,10 +1,13 @@
 import type { SftpSession } from '../sftp/session';
+import { SftpTransferError } from './errors';
 
 /**
  * What the line carries in this time may be on its way, so that a pause, or a folder that a person opens
  * meanwhile, waits no longer than that.
  */
 const LONGEST_WAY_MS = 1000;
+/** Without any answer for so long, the server or the line is gone; a slow one only takes its time. */
+const SILENCE_LIMIT_MS = 30_000;
 /** Beyond this the fastest lines gain nothing; it bounds the memory of all transfers of a session. */
 const MOST_BYTES = 16 * 1024 * 1024;
 /** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
@@ -22,6 +25,7 @@ const PIECES_AT_ONCE = 4;
 export class Line {
   private room = FIRST_BYTES;
   private taken = 0;
+  private heardAt = 0;
   private readonly waiting: (() => void)[] = [];
 
   /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
@@ -43,10 +47,32 @@ export class Line {
     const together = this.taken;
     const start = performance.now();
     try {
-      await move();
+      await this.unlessSilent(move());
       this.learn(bytes, together, performance.now() - start);
     } finally {
       this.giveBack(bytes);
+    }
+  }
+
+  /** The server has answered something. */
+  heard(): void {
+    this.heardAt = performance.now();
+  }
+
+  private async unlessSilent(moving: Promise<void>): Promise<void> {
+    const start = performance.now();
+    let timer: NodeJS.Timeout | undefined;
+    const silence = new Promise<never>((_, reject) => {
+      const check = () => {
+        const silentMs = performance.now() - Math.max(start, this.heardAt);
+        if (silentMs > SILENCE_LIMIT_MS) reject(new SftpTransferError('SFTP_TRANSFER_TIMEOUT'));
+      };
+      timer = setInterval(check, 1000).unref();
+    });
+    try {
+      await Promise.race([moving, silence]);
+    } finally {
+      clearInterval(timer);
     }
   }
 

@@ -11,7 +11,7 @@ const KILL_LIMIT_MS = 1500;
  * confirm that, or how it ended, it fails with "unknown".
  */
 export function runTransferCommand(
-  { client, ended }: SftpSession,
+  { client, ended }: Pick<SftpSession, 'client' | 'ended'>,
   command: string,
   signal: AbortSignal,
 ): Promise<void> {

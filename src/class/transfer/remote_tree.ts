@@ -87,9 +87,13 @@ export async function stampRemoteTree(
 
   async function readInnerLink(path: string): Promise<string> {
     if (use === 'target') refuseUnsafe();
-    const text = await ask(() => files.readLink(path));
+    const [text, real] = await Promise.all([
+      ask(() => files.readLink(path)),
+      ask(() => files.realPath(path)),
+      // Many servers give a real path also where nothing is.
+      ask(() => files.stat(path)),
+    ]);
     requireInnerText(root, path, text, PLATFORM);
-    const real = await ask(() => files.realPath(path));
     if (!isLocalFilePathWithin(realRoot, real, PLATFORM)) refuseUnsafe();
     return text;
   }

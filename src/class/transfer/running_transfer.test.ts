@@ -16,13 +16,14 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import type { SftpSession } from '../sftp/session';
+import { openTransferHandle } from './bounded_wait';
 import { SftpChunkDownloader } from './chunk_downloader';
 import { SftpChunkUploader } from './chunk_uploader';
 import { SftpTransferError } from './errors';
@@ -244,6 +245,19 @@ test('canceled while the server packs a folder, a transfer ends the packing', as
   await ended;
   expect(endOf(run)).toEqual({ ...DONE, state: 'canceled', errorCode: 'SFTP_TRANSFER_CANCELED' });
   expect(packing()).toBe(false);
+});
+
+test('a file that the server opens too late is closed again', async () => {
+  const { files } = session;
+  if (!files) throw new Error('The session has ended.');
+  writeFileSync(join(remote, 'file'), '');
+  const close = vi.spyOn(files, 'close');
+  server.freeze();
+  const opening = openTransferHandle(files, join(remote, 'file'), 'read', undefined, 100);
+  await expect(opening).rejects.toThrow('SFTP_TRANSFER_TIMEOUT');
+  server.thaw();
+  await until(() => expect(close).toHaveBeenCalledOnce());
+  close.mockRestore();
 });
 
 test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut is told', async () => {

@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { RemoteFiles } from '../sftp/remote_files';
-import { transferTimeout } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
 import { HeldFiles } from './held_files';
@@ -10,8 +9,8 @@ import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState 
 
 /** For a pause, until nothing moves any more, and for a cancel, until all is closed. */
 const STOP_LIMIT_MS = 2000;
-/** Without an answer for so long, the server or the line is gone. */
-const PIECE_LIMIT_MS = 30_000;
+/** Requests that are larger than 250 KB take two trips on most servers. */
+const REQUEST_BYTES = 128 * 1024;
 /** Each report is stored and drawn. */
 const REPORT_EVERY_MS = 400;
 
@@ -166,9 +165,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
           continue;
         }
         const block = blocks.pop() ?? Buffer.allocUnsafeSlow(Math.min(size, LARGEST_PIECE));
-        const moved = line.carry(length, () =>
-          transferTimeout(move(block.subarray(0, length), offset), PIECE_LIMIT_MS),
-        );
+        const moved = line.carry(length, () => move(block.subarray(0, length), offset));
         const piece = this.count(moved, length).finally(() => moving.delete(piece));
         // Something may still arrive in the block of a piece that has failed.
         void moved.then(
@@ -182,6 +179,17 @@ export abstract class SftpTransferExecution implements TransferExecution {
       await Promise.all(moving);
     }
     await this.checkpoint();
+  }
+
+  /** Moves a block by requests that are on their way together. */
+  protected async inRequests(block: Buffer, ask: (part: Buffer, start: number) => Promise<void>) {
+    const line = lineOf(this.order.session);
+    const requests: Promise<void>[] = [];
+    for (let start = 0; start < block.length; start += REQUEST_BYTES) {
+      const part = block.subarray(start, start + REQUEST_BYTES);
+      requests.push(ask(part, start).then(() => line.heard()));
+    }
+    await Promise.all(requests);
   }
 
   private async count(piece: Promise<void>, length: number): Promise<void> {
@@ -258,21 +266,6 @@ export abstract class SftpTransferExecution implements TransferExecution {
     this.isPausing = false;
     for (const go of this.atGate.splice(0)) go();
   }
-}
-
-/** Larger requests take two trips on many servers. */
-const REQUEST_BYTES = 128 * 1024;
-
-/** Moves a block over the line by requests that are on their way together. */
-export async function inRequests(
-  block: Buffer,
-  move: (part: Buffer, start: number) => Promise<void>,
-): Promise<void> {
-  const requests: Promise<void>[] = [];
-  for (let start = 0; start < block.length; start += REQUEST_BYTES) {
-    requests.push(move(block.subarray(start, start + REQUEST_BYTES), start));
-  }
-  await Promise.all(requests);
 }
 
 const unsupported = () => new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');

@@ -1,0 +1,155 @@
+// Files and folders over SSH, from the question about conflicts to the end, beside OpenSSH's own client.
+import { execFileSync } from 'node:child_process';
+import { linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
+import { startMeasuredProgram } from './measured_program';
+import { compare, compareSlowest } from './report';
+import { openTypedPane } from './typed_pane';
+
+const FILE_ROUNDS = 3;
+const FILE_MB = 1024;
+const FOLDERS = 100;
+const FILES_EACH = 100;
+const AT_ONCE = 5;
+const KEYS = 60;
+
+const server = await startSshServer();
+const local = mkdtempSync(join(tmpdir(), 'kv-bench-'));
+const remote = join(server.home, 'files');
+mkdirSync(remote);
+execFileSync('sh', ['-c', `head -c ${FILE_MB}M /dev/urandom > "$0"`, join(remote, 'file')]);
+const many = join(local, 'many');
+for (let folder = 0; folder < FOLDERS; folder++) {
+  mkdirSync(join(many, `${folder}`), { recursive: true });
+  for (let file = 0; file < FILES_EACH; file++) {
+    writeFileSync(
+      join(many, `${folder}`, `${file}`),
+      `${folder} ${file} some text `.repeat(300).slice(0, 4096),
+    );
+  }
+}
+execFileSync('chown', ['-R', '--reference', server.home, remote]);
+
+const program = await startMeasuredProgram();
+server.trustIn(program.dataDir);
+const { press, timeDrawn } = await openTypedPane(program, server);
+
+type Move = (direction: 'upload' | 'download', into: string, path: string) => Promise<number>;
+interface Bench {
+  move: Move;
+}
+await program.run(async (access) => {
+  const given = async <T>(result: Promise<{ ok: true; data: T } | { ok: false; error: string }>) => {
+    const answer = await result;
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.data;
+  };
+  const isOpen = new Promise<void>((open) => {
+    window.sftp_callbacks.on((event) => event.type === 'status' && event.status === 1 && open());
+  });
+  const session = await given(window.sftp.connection(access));
+  await isOpen;
+  const ends = new Map<string, (state: string) => void>();
+  window.sftp_transfer_callbacks.on((event) => {
+    if (event.type === 'upsert' && event.task.endedAt) ends.get(event.task.sourcePath)?.(event.task.state);
+  });
+  const move: Move = async (direction, into, path) => {
+    const start = performance.now();
+    const ended = new Promise<string>((end) => ends.set(path, end));
+    if (direction === 'upload') {
+      const { token } = await given(window.sftp.checkUploadConflictForPaths(session, into, [path]));
+      await given(window.sftp.upload(session, into, [path], 2, { token, allowOverwrite: true }));
+    } else {
+      const { token } = await given(window.sftp.checkDownloadConflictForPaths(session, into, [path]));
+      await given(window.sftp.download(session, into, [path], { token, allowOverwrite: true }));
+    }
+    const state = await ended;
+    if (state !== 'completed') throw new Error(`The transfer has ${state}.`);
+    return performance.now() - start;
+  };
+  Object.assign(window, { move });
+}, accessByKey(server));
+
+const ours = (...request: Parameters<Move>) =>
+  program.run((given) => (window as unknown as Bench).move(...given), request);
+
+async function theirs(command: string): Promise<number> {
+  const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'];
+  const args = ['-q', '-F', 'none', '-i', server.privateKeyFile, '-P', `${server.port}`, '-b', '-'];
+  const start = performance.now();
+  execFileSync('sftp', [...args, ...options.flatMap((one) => ['-o', one]), `${server.user}@127.0.0.1`], {
+    input: command,
+    stdio: ['pipe', 'ignore', 'inherit'],
+  });
+  return performance.now() - start;
+}
+
+/** Each time into a new folder, as a person's first transfer goes. */
+function newFolder(parent: string): string {
+  const folder = mkdtempSync(join(parent, 'to-'));
+  execFileSync('chown', ['--reference', parent, folder]);
+  return folder;
+}
+
+async function alternate(rounds: number, direction: 'upload' | 'download', path: string, recursive = '') {
+  const times: [ours: number[], theirs: number[]] = [[], []];
+  const parent = direction === 'upload' ? remote : local;
+  for (let round = 0; round < rounds; round++) {
+    const [mine, other] = [newFolder(parent), newFolder(parent)];
+    times[0].push(await ours(direction, mine, path));
+    const verb = direction === 'upload' ? 'put' : 'get';
+    times[1].push(await theirs(`${verb} ${recursive} ${path} ${other}/\n`));
+    for (const folder of [mine, other]) rmSync(folder, { recursive: true });
+  }
+  return times;
+}
+
+/** In MiB, of the main process. */
+function memory(): number {
+  const status = readFileSync(`/proc/${program.process.pid}/status`, 'utf8');
+  return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024;
+}
+const memoryBefore = memory();
+let mostMemory = 0;
+const watch = setInterval(() => {
+  mostMemory = Math.max(mostMemory, memory());
+}, 100);
+
+async function typeKeys(count: number): Promise<number[]> {
+  const times: number[] = [];
+  for (let typed = 1; typed <= count; typed++) {
+    times.push(await timeDrawn(PROMPT + 'x'.repeat(typed), () => press('x')));
+    await wait(50);
+  }
+  await press('ctrl+u');
+  return times;
+}
+const idle = await typeKeys(KEYS);
+const target = newFolder(local);
+const moving = Array.from({ length: AT_ONCE }, (_, at) => {
+  linkSync(join(remote, 'file'), join(remote, `file${at}`));
+  return ours('download', target, join(remote, `file${at}`));
+});
+const busy = await typeKeys(KEYS);
+await Promise.all(moving);
+rmSync(target, { recursive: true });
+compareSlowest(`typed key beside ${AT_ONCE} downloads`, busy, idle, 'at most 30 ms more');
+
+const file = join(remote, 'file');
+compare(`${FILE_MB} MB down`, ...(await alternate(FILE_ROUNDS, 'download', file)), 1);
+execFileSync('cp', [file, join(local, 'file')]);
+compare(`${FILE_MB} MB up`, ...(await alternate(FILE_ROUNDS, 'upload', join(local, 'file'))), 1);
+const files = `folder of ${FOLDERS * FILES_EACH} files`;
+compare(`${files} up`, ...(await alternate(1, 'upload', many, '-r')), 0.5);
+execFileSync('cp', ['-r', many, remote]);
+execFileSync('chown', ['-R', '--reference', remote, join(remote, 'many')]);
+compare(`${files} down`, ...(await alternate(1, 'download', join(remote, 'many'), '-r')), 0.5);
+clearInterval(watch);
+console.log(`memory: ${Math.round(mostMemory - memoryBefore)} MiB more at most (goal: 200)`);
+
+await program.stop();
+await server.stop();
+rmSync(local, { recursive: true });

@@ -1,0 +1,154 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { openFileSession } from '../../../test/peers/file_session';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import type { SftpSession } from '../sftp/session';
+import { SftpTransferError } from './errors';
+import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
+import type { TransferDirection } from './types';
+
+let handles: Handles;
+let server: SshServer;
+let session: SftpSession;
+let local: string;
+let remote: string;
+beforeAll(async () => {
+  handles = openHandles();
+  server = await startSshServer();
+  session = await openFileSession(server);
+});
+afterAll(async () => {
+  session?.disconnect();
+  await server?.stop();
+  handles.close();
+});
+beforeEach(async () => {
+  local = mkdtempSync(join(tmpdir(), 'kv-preflight-'));
+  remote = join(server.home, basename(local));
+  await session.files?.makeDirectory(remote);
+  return () => rmSync(local, { recursive: true });
+});
+
+test.each<[TransferDirection, string, unknown, string]>([
+  ['download', '/to', [], 'LIMIT'],
+  ['download', '/to', '/a', 'LIMIT'],
+  ['download', 'to', ['/a'], 'INVALID'],
+  ['download', '/to', ['/'], 'INVALID'],
+  ['download', '/to', ['/srv/..'], 'INVALID'],
+  ['download', '/to', ['a'], 'INVALID'],
+  ['download', '/to', ['/a\0'], 'INVALID'],
+  ['download', '/to', ['/one/same', '/two/same'], 'CONFLICT'],
+  ['upload', '/to', ['/'], 'INVALID'],
+  ['upload', 'to', ['/a'], 'INVALID'],
+  ['upload', `/${'x'.repeat(8190)}`, ['/a'], 'INVALID'],
+  ['upload', `/${'x'.repeat(8000)}`, Array.from({ length: 1100 }, (_, at) => `/${at}`), 'LIMIT'],
+])('%s into %.10s of %.20j is refused: %s', (direction, directory, paths, code) => {
+  expect(() => validateSftpTransferPaths(direction, directory, paths)).toThrow(`SFTP_TRANSFER_${code}`);
+});
+
+const look = (direction: TransferDirection, name = 'tree', target = name) => {
+  const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+  const item = { sourcePath: join(from, name), targetPath: join(to, target) };
+  return inspectSftpTransferTarget(direction, item, session);
+};
+
+test.each<TransferDirection>(['upload', 'download'])(
+  '%s: what can not be moved safely is refused',
+  async (direction) => {
+    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+    const refusal = async (...names: [string, string?]) =>
+      (await look(direction, ...names).catch((error) => error.message)) as unknown;
+    for (const tree of ['tree', 'leaving', 'dangling']) mkdirSync(join(from, tree));
+    writeFileSync(join(from, 'file'), 'text');
+    symlinkSync('file', join(from, 'link'));
+    // Its text stays inside, and yet it leads out.
+    symlinkSync('..', join(from, 'leaving/middle'));
+    symlinkSync('middle/file', join(from, 'leaving/link'));
+    symlinkSync('nothing', join(from, 'dangling/link'));
+    mkdirSync(join(to, 'tree'));
+    writeFileSync(join(to, 'file'), '');
+    symlinkSync('../file', join(to, 'tree/link'));
+    symlinkSync('tree', join(to, 'folder link'));
+    expect({
+      missing: await refusal('missing'),
+      link: await refusal('link'),
+      leaving: await refusal('leaving'),
+      dangling: await refusal('dangling'),
+      fileOverFolder: await refusal('file', 'tree'),
+      folderOverFile: await refusal('tree', 'file'),
+      intoLinks: await refusal('tree'),
+      intoFile: await refusal('file', 'file/new'),
+      throughLink: await refusal('file', 'folder link/new'),
+      intoNothing: await refusal('file', 'missing/new'),
+    }).toEqual({
+      missing: 'SFTP_TRANSFER_PATH_MISSING',
+      link: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      leaving: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
+      dangling: 'SFTP_TRANSFER_PATH_MISSING',
+      fileOverFolder: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      folderOverFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      intoLinks: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
+      intoFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      throughLink: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      intoNothing: 'SFTP_TRANSFER_PATH_MISSING',
+    });
+  },
+);
+
+test('the folder in which archives are made is not archived itself', async () => {
+  const [up, down] = [
+    prepareSftpTransferBatch('upload', remote, [tmpdir()], session),
+    prepareSftpTransferBatch('download', local, ['/tmp'], session),
+  ];
+  await expect(up).rejects.toThrow('SFTP_TRANSFER_UNSUPPORTED');
+  await expect(down).rejects.toThrow('SFTP_TRANSFER_UNSUPPORTED');
+});
+
+test.each<TransferDirection>(['upload', 'download'])(
+  '%s: every change that matters is noticed, and no other',
+  async (direction) => {
+    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+    mkdirSync(join(from, 'tree/deep'), { recursive: true });
+    const file = join(from, 'tree/deep/file');
+    writeFileSync(file, 'text');
+    mkdirSync(join(to, 'into'));
+    const changes: [what: string, change: () => void][] = [
+      ['nothing', () => {}],
+      ['a neighbour of the target', () => writeFileSync(join(to, 'into/other'), '')],
+      ['the content', () => writeFileSync(file, 'longer text')],
+      ['a new target', () => mkdirSync(join(to, 'into/tree'))],
+      ['a file in the target', () => writeFileSync(join(to, 'into/tree/new'), '')],
+      ['the rights of its parent', () => chmodSync(join(to, 'into'), 0o751)],
+    ];
+    const noticed: string[] = [];
+    let last = await look(direction, 'tree', 'into/tree');
+    expect(last).toMatchObject({ conflict: false, isDirectory: true });
+    for (const [what, change] of changes) {
+      change();
+      const next = await look(direction, 'tree', 'into/tree');
+      if (next.stamp !== last.stamp) noticed.push(what);
+      last = next;
+    }
+    expect(noticed).toEqual(changes.slice(2).map(([what]) => what));
+    expect(last.conflict).toBe(true);
+  },
+);
+
+test('a scan that is called off, or goes too deep, ends as such', async () => {
+  mkdirSync(join(remote, 'tree'));
+  for (let at = 0; at < 300; at++) writeFileSync(join(remote, 'tree', `${at}`), '');
+  let steps = 0;
+  const stopAfter = (limit: number) => () => {
+    steps += 1;
+    if (steps > limit) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
+  };
+  const item = { sourcePath: join(remote, 'tree'), targetPath: join(local, 'tree') };
+  const scan = inspectSftpTransferTarget('download', item, session, stopAfter(20));
+  await expect(scan).rejects.toThrow('SFTP_TRANSFER_CANCELED');
+  const budget = { ioTimeoutMs: 10_000, maxOpenDirectories: 0 };
+  const limited = inspectSftpTransferTarget('download', item, session, () => {}, budget);
+  await expect(limited).rejects.toThrow('SFTP_TRANSFER_LIMIT');
+});
