@@ -1,11 +1,11 @@
 // Keys typed in a terminal while five files transfer and the history is full, beside the same keys at rest.
-import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { JsonStore } from '../src/class/storage/json_store';
 import { SftpTransferHistory } from '../src/class/transfer/history';
+import { newTask } from '../src/class/transfer/new_task';
 import type { TransferTask, TransferTaskDto } from '../src/class/transfer/types';
 import { common } from '../src/common/common';
 import type { Shell } from '../src/shell/types';
@@ -67,15 +67,13 @@ function fillHistory(userData: string): void {
     protectedSources: () => [],
   });
   const fingerprint = '0'.repeat(64);
-  const { sourceId } = history.createSource({ serverId: null, kind: 'adhoc', label: 'old', fingerprint });
-  const now = Date.now();
+  const source = history.createSource({ serverId: null, kind: 'adhoc', label: 'old', fingerprint });
+  const path = `/${'x'.repeat(HISTORY.pathLength)}`;
+  const item = { sourcePath: path, targetPath: path, filename: 'x', isDirectory: false };
   const ended = (): TransferTask => ({
-    ...{ sourceId, taskId: randomUUID(), termId: null, attempt: 1, sequence: 1, serverName: 'old' },
-    ...{ direction: 'upload', filename: 'file', isDirectory: false, state: 'failed', phase: 'finished' },
-    sourcePath: `/${'x'.repeat(HISTORY.pathLength)}`,
-    targetPath: `/${'x'.repeat(HISTORY.pathLength)}`,
-    ...{ completedBytes: 0, totalBytes: null, bytesPerSecond: 0, errorCode: 'SFTP_TRANSFER_FAILED' },
-    ...{ createdAt: now, startedAt: now, updatedAt: now, endedAt: now, tracking: true, previousAttempts: [] },
+    ...newTask(item, 'upload', source, 'old'),
+    state: 'failed',
+    endedAt: Date.now(),
   });
   history.enqueue(Array.from({ length: HISTORY.tasks }, ended));
   common.transferDataSource?.$client.close();

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { parse, posix } from 'node:path';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
@@ -8,6 +7,7 @@ import { SftpTransferError } from './errors';
 import type { PreparedTransferBatch } from './execution';
 import type { SftpTransferHistory } from './history';
 import { assertLive, requireLiveSession } from './live_session';
+import { newTask } from './new_task';
 import {
   inspectSftpTransferTarget,
   prepareSftpTransferBatch,
@@ -23,7 +23,6 @@ import type {
   TransferConfirmation,
   TransferConflict,
   TransferDirection,
-  TransferSource,
   TransferTask,
   UploadConflictCheck,
 } from './types';
@@ -209,7 +208,7 @@ export class TransferBatches {
     const targets = items.map(({ targetPath }) => targetPath);
     const claims = this.queue.claim(direction, source, targets);
     if (!claims) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
-    const tasks = items.map((item) => newTask(item, direction, source, session));
+    const tasks = items.map((item) => newTask(item, direction, source, session.id));
     try {
       this.history().enqueue(tasks);
     } catch (error) {
@@ -254,40 +253,6 @@ async function inspectBatch(
   );
   assertLive(session);
   return batch;
-}
-
-function newTask(
-  { sourcePath, targetPath, filename, isDirectory }: PreparedItem,
-  direction: TransferDirection,
-  { sourceId, label }: TransferSource,
-  session: SftpSession,
-): TransferTask {
-  const now = Date.now();
-  return {
-    sourceId,
-    taskId: randomUUID(),
-    termId: session.id,
-    attempt: 1,
-    sequence: 1,
-    serverName: label,
-    direction,
-    sourcePath,
-    targetPath,
-    filename,
-    isDirectory,
-    state: 'queued',
-    phase: 'queued',
-    completedBytes: 0,
-    totalBytes: null,
-    bytesPerSecond: 0,
-    createdAt: now,
-    startedAt: null,
-    updatedAt: now,
-    endedAt: null,
-    errorCode: null,
-    tracking: true,
-    previousAttempts: [],
-  };
 }
 
 export function parseConfirmation(input: unknown): TransferConfirmation {

@@ -5,6 +5,7 @@ import { common, requireHandle } from '../../common/common';
 import { transferDatabase } from '../database/transfers';
 import { QUEUE_BYTES } from '../storage/task_rows';
 import { SftpTransferHistory } from './history';
+import { newTask } from './new_task';
 import type { TransferEvent, TransferSource, TransferTask, TransferTaskDto } from './types';
 
 const DAY_MS = 86_400_000;
@@ -49,40 +50,17 @@ function openWith(sources: TransferSource[], tasks: TransferTask[], revision = 1
   return open();
 }
 
-function newTask(changes: Partial<TransferTask> = {}): TransferTask {
-  const now = Date.now();
-  return {
-    sourceId: SOURCE.sourceId,
-    taskId: randomUUID(),
-    termId: 'session',
-    attempt: 1,
-    sequence: 1,
-    serverName: 'One',
-    direction: 'upload',
-    sourcePath: '/local/a',
-    targetPath: '/remote/a',
-    filename: 'a',
-    isDirectory: false,
-    state: 'queued',
-    phase: 'queued',
-    completedBytes: 0,
-    totalBytes: null,
-    bytesPerSecond: 0,
-    createdAt: now,
-    startedAt: null,
-    updatedAt: now,
-    endedAt: null,
-    errorCode: null,
-    tracking: true,
-    previousAttempts: [],
-    ...changes,
-  };
-}
+const ITEM = { sourcePath: '/local/a', targetPath: '/remote/a', filename: 'a', isDirectory: false };
+
+const waiting = (changes: Partial<TransferTask> = {}): TransferTask => ({
+  ...newTask(ITEM, 'upload', SOURCE, 'session'),
+  ...changes,
+});
 
 const ended = (endedAt: number, changes: Partial<TransferTask> = {}) =>
-  newTask({ termId: null, state: 'failed', phase: 'finished', endedAt, updatedAt: endedAt, ...changes });
+  waiting({ termId: null, state: 'failed', phase: 'finished', endedAt, updatedAt: endedAt, ...changes });
 
-const queue = (history: SftpTransferHistory) => history.enqueue([newTask()])[0] as TransferTask;
+const queue = (history: SftpTransferHistory) => history.enqueue([waiting()])[0] as TransferTask;
 
 const refusal = (code: string) => expect.objectContaining({ code });
 
@@ -113,7 +91,7 @@ test('a task answers only to its own source and its present attempt', () => {
 
 test('a batch keeps its order, and each change of a task is newer than all before it', async () => {
   const history = openWith([SOURCE], [], 7);
-  const batch = history.enqueue([newTask({ filename: 'a' }), newTask({ filename: 'b' })]);
+  const batch = history.enqueue([waiting({ filename: 'a' }), waiting({ filename: 'b' })]);
   expect(batch.map(({ sequence }) => sequence)).toEqual([8, 9]);
   expect(events.map(({ type, revision }) => [type, revision])).toEqual([
     ['upsert', 9],
@@ -180,7 +158,7 @@ test('of a thousand old servers only those stay that a task or a session needs',
 
 test('a full history refuses new work, and always has room for the end of the old', () => {
   const history = openWith([SOURCE], []);
-  const long = () => newTask({ sourcePath: `/${'x'.repeat(8000)}`, targetPath: `/${'y'.repeat(8000)}` });
+  const long = () => waiting({ sourcePath: `/${'x'.repeat(8000)}`, targetPath: `/${'y'.repeat(8000)}` });
   expect(() => history.enqueue(Array.from({ length: 600 }, long))).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
   expect(history.list(SOURCE.sourceId).tasks).toEqual([]);
 
@@ -189,7 +167,7 @@ test('a full history refuses new work, and always has room for the end of the ol
     for (;;) running.push(...history.enqueue([long()]));
   }).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
   expect(() => {
-    for (;;) running.push(...history.enqueue([newTask({ filename: 'x'.repeat(256) })]));
+    for (;;) running.push(...history.enqueue([waiting({ filename: 'x'.repeat(256) })]));
   }).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
   const most = Number.MAX_SAFE_INTEGER;
   const numbers = { completedBytes: most, totalBytes: most, startedAt: Date.now(), endedAt: Date.now() };
@@ -206,7 +184,7 @@ test('after a write that failed nothing is done any more, and the last good stat
   const task = queue(history);
   vi.spyOn(console, 'error').mockImplementation(() => {});
   transferDatabase().$client.pragma('query_only = 1');
-  expect(() => history.enqueue([newTask()])).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
+  expect(() => history.enqueue([waiting()])).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
   const errorCode = 'SFTP_TRANSFER_WRITE_FAILED';
   expect(events.at(-1)).toEqual({ type: 'storage-error', sourceId: '', revision: 2, errorCode });
   transferDatabase().$client.pragma('query_only = 0');

@@ -1,0 +1,38 @@
+import { randomUUID } from 'node:crypto';
+import type { TransferInspection, TransferItem } from './execution';
+import type { TransferDirection, TransferSource, TransferTask } from './types';
+
+/** The record of a transfer that nobody has begun yet. */
+export function newTask(
+  { sourcePath, targetPath, filename, isDirectory }: TransferItem & Pick<TransferInspection, 'isDirectory'>,
+  direction: TransferDirection,
+  { sourceId, label }: TransferSource,
+  termId: string,
+): TransferTask {
+  const now = Date.now();
+  return {
+    sourceId,
+    taskId: randomUUID(),
+    termId,
+    attempt: 1,
+    sequence: 1,
+    serverName: label,
+    direction,
+    sourcePath,
+    targetPath,
+    filename,
+    isDirectory,
+    state: 'queued',
+    phase: 'queued',
+    completedBytes: 0,
+    totalBytes: null,
+    bytesPerSecond: 0,
+    createdAt: now,
+    startedAt: null,
+    updatedAt: now,
+    endedAt: null,
+    errorCode: null,
+    tracking: true,
+    previousAttempts: [],
+  };
+}
