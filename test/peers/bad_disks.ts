@@ -1,10 +1,13 @@
 /** File systems that fail: one that has stopped answering, and one that is full. */
 import { execFileSync, spawn } from 'node:child_process';
-import { accessSync, constants, mkdtempSync, rmdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, mkdtempSync, rmdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** Takes every request of the kernel and answers the first one alone, which greets. */
+/**
+ * Takes every request of the kernel and answers the first one alone, which greets. It ends with the test
+ * that has started it, or after half a minute, since whoever looks at the folder waits for that.
+ */
 const FILE_SYSTEM = `
   const fs = require('node:fs');
   const device = fs.openSync('/dev/fuse', 'r+');
@@ -21,8 +24,12 @@ const FILE_SYSTEM = `
   greeting.writeUInt32LE(31, 20);
   greeting.writeUInt32LE(65536, 36);
   fs.writeSync(device, greeting);
+  const take = () => fs.read(device, request, 0, request.length, null, take);
+  take();
+  const end = () => process.kill(process.pid, 'SIGKILL');
+  process.stdin.on('end', end).resume();
+  setTimeout(end, 30_000);
   process.stdout.write('mounted');
-  for (;;) fs.readSync(device, request);
 `;
 
 /** Only who may mount can have them. */
@@ -37,8 +44,11 @@ export function canMount(): boolean {
 
 /** A call on it returns only when the folder ends. */
 export async function hungFolder(): Promise<{ path: string; end(): void }> {
-  const path = mkdtempSync(join(tmpdir(), 'kv-hung-'));
-  const server = spawn(process.execPath, ['-e', FILE_SYSTEM, path], { stdio: ['ignore', 'pipe', 'inherit'] });
+  // Not among the other temporary files, where a mere listing would wait for it.
+  const parent = mkdtempSync(join(tmpdir(), 'kv-hung-'));
+  const path = join(parent, 'folder');
+  mkdirSync(path);
+  const server = spawn(process.execPath, ['-e', FILE_SYSTEM, path], { stdio: ['pipe', 'pipe', 'inherit'] });
   await new Promise((resolve) => server.stdout.once('data', resolve));
   return {
     path,
@@ -46,7 +56,7 @@ export async function hungFolder(): Promise<{ path: string; end(): void }> {
       if (server.killed) return;
       server.kill('SIGKILL');
       execFileSync('umount', ['-l', path]);
-      rmdirSync(path);
+      rmSync(parent, { recursive: true });
     },
   };
 }
