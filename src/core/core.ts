@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
-import { localFilePreviews } from '../class/local_file/previews';
+import { localFilePreviews } from '../class/local_file/previews/previews';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';

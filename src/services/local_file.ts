@@ -1,14 +1,14 @@
 import { localTerminalErrorLog } from '../class/local/error_log';
 import { localFileErrorCode } from '../class/local/path';
-import { localFileDeletions } from '../class/local_file/deletions';
+import { localFileDeletions } from '../class/local_file/changes/deletions';
+import { localFileMutations } from '../class/local_file/changes/mutations';
 import { localFileState } from '../class/local_file/device_state';
 import { localFileLayout } from '../class/local_file/layout';
 import { localFiles } from '../class/local_file/listing';
-import { localFileMutations } from '../class/local_file/mutations';
-import { localFilePreviews } from '../class/local_file/previews';
+import { localFilePreviews } from '../class/local_file/previews/previews';
 import { localFileSearches } from '../class/local_file/search';
 import { localFilePrograms } from '../class/local_file/system_programs';
-import { localFileTexts } from '../class/local_file/texts';
+import { localFileTexts } from '../class/local_file/texts/texts';
 import type {
   LocalFileLayoutPreferences,
   LocalFileListRequest,

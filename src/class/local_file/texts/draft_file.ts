@@ -1,6 +1,6 @@
 import { open, readFile } from 'node:fs/promises';
-import { isPlainRecord } from '../../rules/records';
-import { READ } from './open_file';
+import { isPlainRecord } from '../../../rules/records';
+import { READ } from '../open_file';
 import { MAX_TEXT_BYTES } from './text_form';
 
 /** Everything about a draft but its text. */

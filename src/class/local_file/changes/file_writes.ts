@@ -1,13 +1,14 @@
 import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
-import { lazy } from '../../common/lazy';
-import { onQuit } from '../../common/quit';
-import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { callerSignal, onLocalIpcInvalidated } from '../local/caller';
-import { LocalFileError } from '../local/path';
-import { AnsweredRequests } from './answered_requests';
-import { requestKey } from './cancelable_requests';
-import { type FileTask, FileWork } from './file_work';
+import { lazy } from '../../../common/lazy';
+import { onQuit } from '../../../common/quit';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
+import { LocalFileError } from '../../local/path';
+import { AnsweredRequests } from '../answered_requests';
+import { requestKey } from '../cancelable_requests';
+import { type FileTask, FileWork } from '../file_work';
+import { Places } from '../places';
 import {
   isChangeable,
   isProtected,
@@ -17,7 +18,6 @@ import {
   readParent,
   requireSameParent,
 } from './node_version';
-import { Places } from './places';
 
 const LIMIT_MS = 15_000;
 const MAX_OPERATIONS = 8;

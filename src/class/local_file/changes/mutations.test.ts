@@ -15,11 +15,11 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PageDocument } from '../../../test/peers/page_document';
+import { PageDocument } from '../../../../test/peers/page_document';
+import * as native from '../native_changes';
 import { LocalFileDeletions } from './deletions';
 import { FileWrites } from './file_writes';
 import { LocalFileMutations } from './mutations';
-import * as native from './native_changes';
 
 let root = '';
 let page: PageDocument;

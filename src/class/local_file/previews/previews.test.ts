@@ -11,9 +11,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { canMount, hungFolder } from '../../../test/peers/bad_disks';
-import { PageDocument } from '../../../test/peers/page_document';
-import { localFileErrorCode } from '../local/path';
+import { canMount, hungFolder } from '../../../../test/peers/bad_disks';
+import { PageDocument } from '../../../../test/peers/page_document';
+import { localFileErrorCode } from '../../local/path';
 import { LocalFilePreviews } from './previews';
 
 const MIB = 1024 * 1024;

@@ -1,12 +1,12 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import type { LocalFileKind } from '../../types/local_file';
-import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
-import { LocalFileError, normalizeLocalFilePath } from '../local/path';
-import { type LocalWindowsFlags, readLocalFileWindowsMutationAttributes } from './native_changes';
-import { isSameNode } from './target_folder';
-import { sha256 } from './text_version';
+import type { LocalFileKind } from '../../../types/local_file';
+import type { LocalFileNativeIdentity } from '../../../types/local_file_identity';
+import { LocalFileError, normalizeLocalFilePath } from '../../local/path';
+import { sha256 } from '../digest';
+import { type LocalWindowsFlags, readLocalFileWindowsMutationAttributes } from '../native_changes';
+import { isSameNode } from '../target_folder';
 
 const ANY_WRITE_RIGHT = 0o222n;
 

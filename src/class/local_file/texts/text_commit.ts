@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import { access, lstat, open, realpath, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import type { LocalPlatform } from '../../types/local_profile';
-import { LocalFileError, normalizeLocalFilePath } from '../local/path';
-import type { FileTask } from './file_work';
-import { TargetFolder } from './target_folder';
-import { replaceLocalTextFile } from './text_replacement';
-import { readVersion, sha256, type TextVersion } from './text_version';
+import type { LocalPlatform } from '../../../types/local_profile';
+import { LocalFileError, normalizeLocalFilePath } from '../../local/path';
+import { sha256 } from '../digest';
+import type { FileTask } from '../file_work';
+import { TargetFolder } from '../target_folder';
+import { replaceLocalTextFile } from '../text_replacement';
+import { readVersion, type TextVersion } from './text_version';
 
 const RIGHTS = 0o7777n;
 

@@ -1,28 +1,29 @@
 import { randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
-import { requireHandle } from '../../common/common';
-import { lazy } from '../../common/lazy';
-import { onQuit } from '../../common/quit';
+import { requireHandle } from '../../../common/common';
+import { lazy } from '../../../common/lazy';
+import { onQuit } from '../../../common/quit';
 import type {
   LocalTextDocument,
   LocalTextDraftInfo,
   LocalTextDraftReceipt,
   LocalTextSaveResult,
-} from '../../types/local_file_editing';
-import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { callerSignal, onLocalIpcInvalidated } from '../local/caller';
-import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
-import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../local/path';
-import { AnsweredRequests } from './answered_requests';
-import { CancelableRequests } from './cancelable_requests';
-import { FileWork } from './file_work';
-import { parseOpenRequest } from './open_request';
-import { Places } from './places';
-import { invalidRequest } from './requests';
+} from '../../../types/local_file_editing';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
+import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
+import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
+import { AnsweredRequests } from '../answered_requests';
+import { CancelableRequests } from '../cancelable_requests';
+import { sha256 } from '../digest';
+import { FileWork } from '../file_work';
+import { parseOpenRequest } from '../open_request';
+import { Places } from '../places';
+import { invalidRequest } from '../requests';
 import { commitText, destinationOf } from './text_commit';
 import { LocalTextDrafts } from './text_drafts';
 import { type EncodedText, encodeText, lineEndingOf, type TextForm } from './text_form';
-import { isTextFile, isWritable, readTextFile, sha256, type TextVersion } from './text_version';
+import { isTextFile, isWritable, readTextFile, type TextVersion } from './text_version';
 
 const LIMIT_MS = 15_000;
 const MAX_SESSIONS = 16;

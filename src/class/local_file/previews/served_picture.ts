@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { callerSignal } from '../local/caller';
-import { LocalFileError, localFileErrorCode } from '../local/path';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { callerSignal } from '../../local/caller';
+import { LocalFileError, localFileErrorCode } from '../../local/path';
+import type { OpenFile } from '../open_file';
+import type { LocalPreviewImage } from '../preview_format';
 import type { ByteRange } from './byte_range';
-import type { OpenFile } from './open_file';
-import type { LocalPreviewImage } from './preview_format';
 
 /** A page that has left a preview open loses its picture by then. */
 const LIFE_MS = 15 * 60 * 1000;

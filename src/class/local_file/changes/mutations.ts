@@ -1,18 +1,26 @@
 import { constants } from 'node:fs';
 import { chmod, lstat, mkdir, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { lazy } from '../../common/lazy';
-import type { LocalFileMutationContext } from '../../types/local_file_editing';
-import type { LocalIpcContext } from '../../types/local_ipc_context';
-import type { LocalPlatform } from '../../types/local_profile';
-import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { lazy } from '../../../common/lazy';
+import type { LocalFileMutationContext } from '../../../types/local_file_editing';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import type { LocalPlatform } from '../../../types/local_profile';
+import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import {
   LocalFileError,
   localFilePathKey,
   normalizeLocalFilePath,
   requireLocalFileName,
-} from '../local/path';
-import type { FileTask } from './file_work';
+} from '../../local/path';
+import type { FileTask } from '../file_work';
+import {
+  renameLocalFileNoReplace,
+  supportsLocalFileRename,
+  writeLocalFileMode,
+  writeLocalFileWindowsAttributes,
+} from '../native_changes';
+import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from '../requests';
+import { descriptorPath, isSameNode, TargetFolder } from '../target_folder';
 import {
   type FileWrites,
   localFileWrites,
@@ -23,12 +31,6 @@ import {
   requireWritable,
 } from './file_writes';
 import {
-  renameLocalFileNoReplace,
-  supportsLocalFileRename,
-  writeLocalFileMode,
-  writeLocalFileWindowsAttributes,
-} from './native_changes';
-import {
   isChangeable,
   kindOf,
   type NodeVersion,
@@ -37,8 +39,6 @@ import {
   readParent,
   versionOf,
 } from './node_version';
-import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from './requests';
-import { descriptorPath, isSameNode, TargetFolder } from './target_folder';
 
 /** Linux's O_PATH, which needs no right to read: a person may give that back to a file. */
 const PATH_ONLY = 0x200000;

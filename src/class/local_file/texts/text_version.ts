@@ -1,13 +1,13 @@
-import { createHash } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { LocalPlatform } from '../../types/local_profile';
-import { LocalFileError } from '../local/path';
-import { supportsLocalFileRename } from './native_changes';
-import { OpenFile } from './open_file';
-import { inspectLocalPreviewFormat } from './preview_format';
-import { decodeLongText } from './text_decoding';
+import type { LocalPlatform } from '../../../types/local_profile';
+import { LocalFileError } from '../../local/path';
+import { sha256 } from '../digest';
+import { supportsLocalFileRename } from '../native_changes';
+import { OpenFile } from '../open_file';
+import { inspectLocalPreviewFormat } from '../preview_format';
+import { decodeLongText } from '../text_decoding';
 import { lineEndingOf, MAX_TEXT_BYTES, type TextForm } from './text_form';
 
 /** Enough to tell a picture or a document from a text. */
@@ -90,5 +90,3 @@ export async function isWritable(
     return false;
   }
 }
-
-export const sha256 = (content: Buffer | string) => createHash('sha256').update(content).digest('hex');

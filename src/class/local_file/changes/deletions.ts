@@ -1,22 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { requireHandle } from '../../common/common';
-import { lazy } from '../../common/lazy';
+import { requireHandle } from '../../../common/common';
+import { lazy } from '../../../common/lazy';
 import type {
   LocalFileDeleteConfirmation,
   LocalFileDeleteMode,
   LocalFileDeleteResult,
-} from '../../types/local_file_editing';
-import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { onLocalIpcInvalidated } from '../local/caller';
-import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
+} from '../../../types/local_file_editing';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { onLocalIpcInvalidated } from '../../local/caller';
+import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import {
   isLocalFilePathWithin,
   LocalFileError,
   localFileErrorCode,
   normalizeLocalFilePath,
-} from '../local/path';
-import type { FileTask } from './file_work';
+} from '../../local/path';
+import type { FileTask } from '../file_work';
+import { removeLocalTarget } from '../native_changes';
+import { invalidRequest, requireOneOf } from '../requests';
+import { TargetFolder } from '../target_folder';
 import {
   type FileWrites,
   localFileWrites,
@@ -24,10 +27,7 @@ import {
   requireMovable,
   requireUnchanged,
 } from './file_writes';
-import { removeLocalTarget } from './native_changes';
 import { kindOf, type NodeVersion, nativeIdentity, readNode } from './node_version';
-import { invalidRequest, requireOneOf } from './requests';
-import { TargetFolder } from './target_folder';
 
 const MAX_PATHS = 100;
 const MAX_CONFIRMATIONS = 32;

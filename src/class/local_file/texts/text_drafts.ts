@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { LocalTextDraftInfo } from '../../types/local_file_editing';
-import { LocalFileError } from '../local/path';
+import type { LocalTextDraftInfo } from '../../../types/local_file_editing';
+import { LocalFileError } from '../../local/path';
 import { encodeDraft, type LocalTextDraftRecord, readDraft, readDraftFacts } from './draft_file';
 
 /** With escapes a text can be four times as long as in its file. */

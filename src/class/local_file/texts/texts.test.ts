@@ -18,11 +18,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { attributesOf, setAttribute } from '../../../test/peers/extended_attributes';
-import { PageDocument } from '../../../test/peers/page_document';
-import type { LocalTextDocument } from '../../types/local_file_editing';
-import { LocalFileError } from '../local/path';
-import * as replacement from './text_replacement';
+import { attributesOf, setAttribute } from '../../../../test/peers/extended_attributes';
+import { PageDocument } from '../../../../test/peers/page_document';
+import type { LocalTextDocument } from '../../../types/local_file_editing';
+import { LocalFileError } from '../../local/path';
+import * as replacement from '../text_replacement';
 import { LocalFileTexts } from './texts';
 
 let root = '';

@@ -1,8 +1,8 @@
-import type { LocalFilePreviewContent } from '../../types/local_file_editing';
-import { validateLocalPreviewImage } from './image_structure';
-import type { OpenFile } from './open_file';
-import { inspectLocalPreviewFormat, type LocalPreviewImage } from './preview_format';
-import { decodeLocalPreviewText } from './text_decoding';
+import type { LocalFilePreviewContent } from '../../../types/local_file_editing';
+import { validateLocalPreviewImage } from '../image_structure';
+import type { OpenFile } from '../open_file';
+import { inspectLocalPreviewFormat, type LocalPreviewImage } from '../preview_format';
+import { decodeLocalPreviewText } from '../text_decoding';
 
 /** Tells all formats, and holds the size of nearly every photo. */
 const HEAD_BYTES = 256 * 1024;

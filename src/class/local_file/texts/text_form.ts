@@ -1,7 +1,7 @@
-import type { LocalTextEncoding, LocalTextLineEnding } from '../../types/local_file_editing';
-import { LocalFileError } from '../local/path';
-import { invalidRequest } from './requests';
-import { isPlainText } from './text_decoding';
+import type { LocalTextEncoding, LocalTextLineEnding } from '../../../types/local_file_editing';
+import { LocalFileError } from '../../local/path';
+import { invalidRequest } from '../requests';
+import { isPlainText } from '../text_decoding';
 
 /** Of a file that can be edited, and of a text that is to be saved. */
 export const MAX_TEXT_BYTES = 4 * 1024 * 1024;
