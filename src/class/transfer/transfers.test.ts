@@ -1,13 +1,24 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { requireHandle } from '../../common/common';
 import { Terminal } from '../../entity/terminal';
 import { insertRow, updateRow } from '../database/rows';
+import { transferDatabase } from '../database/transfers';
 import { knownHosts } from '../host_key/known_hosts';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
@@ -251,4 +262,26 @@ test('looking at a server makes no source for it; sessions under one key share t
   ] as const) {
     expect(await outcome(resolve(query))).toBe(code);
   }
+});
+
+// The last one, since there is no way back before the next start.
+test('once their state can’t be stored, all transfers stop and no other begins', async () => {
+  const files = write(remote, { one: '', two: '' });
+  for (const file of files) truncateSync(file, 2 ** 36);
+  await transfers().download(session.id, local, files);
+  await until(() => expect(tasks()).toMatchObject([{ phase: 'transferring' }, { phase: 'transferring' }]));
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  transferDatabase().$client.pragma('query_only = 1');
+  const errorCode = 'SFTP_TRANSFER_WRITE_FAILED';
+  await until(() =>
+    expect(handles.events('sftp_transfer').at(-1)).toMatchObject({ type: 'storage-error', errorCode }),
+  );
+  const sizes = () => readdirSync(local).map((name) => statSync(join(local, name)).mtimeMs);
+  await until(async () => {
+    const before = sizes();
+    await wait(300);
+    expect(sizes()).toEqual(before);
+  });
+  expect(await outcome(transfers().listSources())).toBe(errorCode);
+  log.mockRestore();
 });
