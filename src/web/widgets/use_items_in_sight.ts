@@ -2,7 +2,7 @@ import { useElementSize, useEventListener } from '@vueuse/core';
 import { computed, onActivated, type Ref, reactive, ref } from 'vue';
 
 /** Lines drawn beyond the ones in sight, and the step in which that range moves. */
-const AHEAD = 8;
+const AHEAD = 4;
 
 /** A row of a table or a tile of a grid. Its element carries the key as `data-row-key`. */
 export interface ListedItem {
