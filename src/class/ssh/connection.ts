@@ -13,6 +13,7 @@ import {
 import { Countdown } from './countdown';
 import { loginMethods } from './login_methods';
 import type { SshConnectOptions } from './options';
+import { readInTurns } from './read_in_turns';
 
 export interface ConnectionEvents {
   /** The server has accepted the login. */
@@ -110,6 +111,8 @@ export class SshConnection {
         },
         debug: options.trace,
       });
+      // The library holds the socket until it listens itself, so nothing is lost to this listener.
+      readInTurns(this.socket);
     } catch (error) {
       this.socket.destroy();
       throw error;

@@ -15,7 +15,7 @@ const FIRST_BYTES = 64 * 1024;
 /** One call of the file system for so many costs little more than for a tenth of them. */
 export const LARGEST_PIECE = 1024 * 1024;
 const SMALLEST_PIECE = 4 * 1024;
-/** Of one another's answers they learn the line's speed, and while some are on their way others are written. */
+/** So the first answer comes soon, and the disk works while the line does. */
 const PIECES_AT_ONCE = 4;
 
 /**
