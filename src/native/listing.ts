@@ -13,6 +13,7 @@ import { access, lstat, readlink, stat } from 'node:fs/promises';
 import { basename, dirname, sep } from 'node:path';
 import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../class/local/path';
 import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
+import { ATTRIBUTE } from '../class/local_file/windows_attributes';
 import type { LocalFileEntry, LocalFileKind, LocalFileWarning } from '../types/local_file';
 import type { ListingOperations, ListingPart, ListingRequest } from './operations';
 
@@ -29,9 +30,6 @@ const ANSWER_AFTER_MS = 1000;
 const ELSEWHERE_LIMIT_MS = 2000;
 
 const IS_WINDOWS = process.platform === 'win32';
-/** Bits of Windows' attribute word. */
-const HIDDEN = 2;
-const SYSTEM = 4;
 
 /** Gives the attribute word of each path, or the code of the error that kept it. */
 type ReadAttributes = (paths: string[]) => (number | string)[];
@@ -290,8 +288,8 @@ function noteAttributes(entries: LocalFileEntry[], readAttributes: ReadAttribute
   entries.forEach((entry, index) => {
     const word = words[index];
     if (typeof word === 'number') {
-      entry.hidden = (word & HIDDEN) !== 0;
-      entry.system = (word & SYSTEM) !== 0;
+      entry.hidden = (word & ATTRIBUTE.hidden) !== 0;
+      entry.system = (word & ATTRIBUTE.system) !== 0;
     } else {
       entry.errorCode ??= 'LOCAL_INTERNAL_ERROR';
     }

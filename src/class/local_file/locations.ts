@@ -5,7 +5,7 @@ import type { LocalPlatform } from '../../types/local_profile';
 import { localFileErrorCode, localFilePathKey, normalizeLocalFilePath } from '../local/path';
 import type { LocalFileDeviceState } from './device_state';
 import { MOUNT_TABLE, mountPointsIn } from './mount_points';
-import { readLocalWindowsDrives } from './windows_queries';
+import { readLocalWindowsDrives } from './windows_drives';
 
 /** A machine full of containers has thousands of mounts, and nobody looks for a folder among them. */
 const MAX_ROOTS = 256;

@@ -13,6 +13,7 @@ import {
   throughDescriptor,
   withSystemCodes,
 } from './native_calls';
+import { ATTRIBUTE } from './windows_attributes';
 
 const CODES: SystemCodes = {
   EEXIST: 'LOCAL_FILE_EXISTS',
@@ -22,10 +23,6 @@ const CODES: SystemCodes = {
   ESHARE: 'LOCAL_FILE_PERMISSION_DENIED',
   ENOENT: 'LOCAL_FILE_NOT_FOUND',
 };
-
-/** Bits of Windows' attribute word. */
-const READ_ONLY = 1;
-const HIDDEN = 2;
 
 /** Whether nodes can get new names on this machine; a file system may still refuse. */
 export async function supportsLocalFileRename(platform: LocalPlatform): Promise<boolean> {
@@ -57,7 +54,7 @@ export async function readLocalFileWindowsMutationAttributes(
 ): Promise<LocalWindowsFlags> {
   const [attributes] = await nativeHelper.read('windowsAttributes', [path], { signal });
   if (typeof attributes !== 'number') throw new LocalFileError(systemCode(CODES, attributes));
-  return { readOnly: (attributes & READ_ONLY) !== 0, hidden: (attributes & HIDDEN) !== 0 };
+  return { readOnly: (attributes & ATTRIBUTE.readOnly) !== 0, hidden: (attributes & ATTRIBUTE.hidden) !== 0 };
 }
 
 /** Sets both flags, of a node that is no link. */

@@ -5,7 +5,6 @@ import { isPlainRecord } from '../../rules/records';
 import type {
   LocalFileSearchEvent,
   LocalFileSearchParams,
-  LocalFileSearchProgress,
   LocalFileSearchStarted,
 } from '../../types/local_file_search';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
@@ -16,6 +15,7 @@ import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../l
 import { SEARCHED_ENTRIES, SEARCHED_FILE_BYTES } from './limits';
 import { parseNamePattern } from './name_pattern';
 import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from './requests';
+import { newSearchProgress } from './search_progress';
 
 const MAX_SEARCHES = 2;
 /** Of all searches together, as each names its share. */
@@ -111,7 +111,7 @@ export class LocalFileSearches {
       resultLimit,
       includeHidden,
     };
-    let last = NOTHING_YET;
+    let last = newSearchProgress();
     let sequence = 0;
     const tell = (
       type: LocalFileSearchEvent['type'],
@@ -141,16 +141,6 @@ export class LocalFileSearches {
 export const localFileSearches = lazy(
   () => new LocalFileSearches({ callerSignal, emit: (event) => sendToPage('local_file_search', event) }),
 );
-
-const NOTHING_YET: LocalFileSearchProgress = {
-  results: [],
-  scanned: 0,
-  matched: 0,
-  skipped: { hidden: 0, dependency: 0, binary: 0, tooLarge: 0, symlink: 0, depth: 0 },
-  issues: [],
-  issueCount: 0,
-  truncated: null,
-};
 
 function parseParams(value: unknown): LocalFileSearchParams {
   const fields = requireLocalRecord(value, FIELDS, 'LOCAL_REQUEST_INVALID');

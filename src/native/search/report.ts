@@ -1,4 +1,5 @@
 import { localFileErrorCode } from '../../class/local/path';
+import { newSearchProgress } from '../../class/local_file/search_progress';
 import type { LocalFileSearchProgress, LocalFileSearchResult } from '../../types/local_file_search';
 import type { Progress, SearchRequest } from '../operations';
 
@@ -11,15 +12,7 @@ const MAX_UNITS = 128 * 1024;
 
 /** What a search has to tell, and whether it may go on. */
 export class SearchReport {
-  readonly progress: LocalFileSearchProgress = {
-    results: [],
-    scanned: 0,
-    matched: 0,
-    skipped: { hidden: 0, dependency: 0, binary: 0, tooLarge: 0, symlink: 0, depth: 0 },
-    issues: [],
-    issueCount: 0,
-    truncated: null,
-  };
+  readonly progress = newSearchProgress();
   readonly #end = Date.now() + TIME_LIMIT_MS;
   /** Of the results that haven't been told. */
   #units = 0;

@@ -3,6 +3,7 @@ import { dirname, join, relative } from 'node:path';
 import { LocalFileError, normalizeLocalFilePath } from '../../class/local/path';
 import { SEARCHED_ENTRIES } from '../../class/local_file/limits';
 import { matchesPattern } from '../../class/local_file/name_pattern';
+import { ATTRIBUTE } from '../../class/local_file/windows_attributes';
 import type { LocalFileSearchProgress, LocalFileSearchResult } from '../../types/local_file_search';
 import type { NodeIdentity, PinRequest, Progress, SearchRequest, WorkingRoot } from '../operations';
 import type { Pin } from '../pinned_folder';
@@ -19,8 +20,6 @@ const ENTRIES_AT_ONCE = 100;
 const DEPENDENCIES = 'node_modules';
 
 const IS_WINDOWS = process.platform === 'win32';
-/** A bit of Windows' attribute word. */
-const HIDDEN = 2;
 
 export interface SearchPlatform {
   pin(request: PinRequest): Pin;
@@ -135,7 +134,7 @@ class Walk {
     const words = this.platform.readAttributes(paths);
     return entries.filter((_, index) => {
       const word = words[index];
-      if (typeof word === 'number') return (word & HIDDEN) === 0;
+      if (typeof word === 'number') return (word & ATTRIBUTE.hidden) === 0;
       this.report.issue(paths[index] ?? '', new LocalFileError('LOCAL_FILE_PERMISSION_DENIED'));
       return false;
     });

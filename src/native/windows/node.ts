@@ -2,6 +2,8 @@
 import koffi from 'koffi';
 import { LocalFileError } from '../../class/local/path';
 
+export { ATTRIBUTE } from '../../class/local_file/windows_attributes';
+
 const kernel = koffi.load('kernel32.dll');
 
 const CreateFile = kernel.func(
@@ -31,7 +33,6 @@ const GetLastError = kernel.func('uint32_t __stdcall GetLastError()');
 export const ACCESS = { readAttributes: 0x80, writeAttributes: 0x100, delete: 0x10000, read: 0x80000000 };
 /** What others may do to the node while the handle is open. */
 export const SHARE = { read: 1, write: 2, delete: 4 };
-export const ATTRIBUTE = { readOnly: 1, hidden: 2, system: 4, directory: 0x10, reparsePoint: 0x400 };
 
 const OPEN_EXISTING = 3;
 /** Also opens folders, and a link or junction as itself. */

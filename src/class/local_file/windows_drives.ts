@@ -1,0 +1,8 @@
+import { nativeHelper } from '../local/native_helper';
+import { LocalFileError } from '../local/path';
+
+/** Never run: the roots of all drives, such as "C:\\". No drive is opened for it. */
+export async function readLocalWindowsDrives(signal: AbortSignal): Promise<string[]> {
+  if (process.platform !== 'win32') throw new LocalFileError('LOCAL_PLATFORM_UNSUPPORTED');
+  return nativeHelper.read('windowsDrives', undefined, { signal, silenceMs: 5000 });
+}
