@@ -1,6 +1,5 @@
-import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import { type HeldFolder, isSupported } from './held_folder';
-import { requireContent, requireNode } from './identity';
+import { type NodeVersion, requireContent, requireNode } from './identity';
 
 /**
  * Gives the next file the name, and the old one, which must still be the expected one, a name of its own.
@@ -8,12 +7,7 @@ import { requireContent, requireNode } from './identity';
  */
 export function displace(
   folder: HeldFolder,
-  {
-    next,
-    name,
-    old,
-    expected,
-  }: { next: string; name: string; old: string; expected: LocalFileNativeIdentity },
+  { next, name, old, expected }: { next: string; name: string; old: string; expected: NodeVersion },
 ): void {
   requireNode(folder.lstat(name), expected);
   const isSwapped = isSupported(() => folder.swap(next, name));

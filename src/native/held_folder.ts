@@ -13,17 +13,21 @@ export interface HeldFile extends Disposable {
  */
 export interface HeldFolder extends Disposable {
   isIdentity(identity: NodeIdentity): boolean;
+  /** A way to a name in it for Node's own calls, as long as nothing waits; "." is the folder itself. */
+  pathTo(name: string): string;
   /** Of the node itself, when it is a link. */
   lstat(name: string): BigIntStats;
   /** For reading, and no link. */
   open(name: string): HeldFile;
   /** A new file to write and read, for nobody else so far. */
   create(name: string): HeldFile;
-  /** Refuses a name that is taken. */
-  rename(name: string, newName: string): void;
+  /** Refuses a name that is taken, there or in another folder of the same volume. */
+  rename(name: string, newName: string, to?: HeldFolder): void;
   /** Both names hold a node at every moment. Not every system can do that, see `isSupported`. */
   swap(name: string, other: string): void;
   unlink(name: string): void;
+  /** The ordinary permission bits, which Windows doesn't have. */
+  setRights(rights: number): void;
   /** Makes its names durable. */
   sync(): void;
 }

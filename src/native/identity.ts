@@ -4,6 +4,12 @@ import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { HeldFolder } from './held_folder';
 import type { NodeIdentity } from './operations';
 
+/** By which one sees that a node has changed since. */
+export type NodeVersion = Pick<
+  LocalFileNativeIdentity,
+  'device' | 'inode' | 'mode' | 'size' | 'modifiedNs' | 'changedNs'
+>;
+
 /** The mode counts where it is given, and the device where it is known: on Windows "0" says that it isn't. */
 export function isIdentity(node: BigIntStats, { device, inode, mode }: NodeIdentity): boolean {
   const isNode = (device === '0' || String(node.dev) === device) && String(node.ino) === inode;
@@ -18,13 +24,13 @@ export function requireFolder(
 }
 
 /** The same node, and nothing of it has changed since it was looked at. */
-export function requireNode(node: BigIntStats, expected: LocalFileNativeIdentity): void {
+export function requireNode(node: BigIntStats, expected: NodeVersion): void {
   if (String(node.ctimeNs) !== expected.changedNs) throw changed();
   requireContent(node, expected);
 }
 
 /** The same node with the same content. A new name alone already counts as a change of the node. */
-export function requireContent(node: BigIntStats, expected: LocalFileNativeIdentity): void {
+export function requireContent(node: BigIntStats, expected: NodeVersion): void {
   const isSame =
     isIdentity(node, expected) &&
     String(node.mtimeNs) === expected.modifiedNs &&

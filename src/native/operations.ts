@@ -11,6 +11,7 @@ import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/lo
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 import type { PackRequest, UnpackRequest } from './archives';
 import type { TreeRequest } from './local_tree';
+import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
 
 export interface RenameRequest {
   /** Full path of the node. The folder on the way to it may be one that the program holds open. */
@@ -18,16 +19,6 @@ export interface RenameRequest {
   /** Only its last name counts: the node stays in its folder. */
   target: string;
   expected: LocalFileNativeIdentity;
-}
-
-export interface MoveRequest {
-  /** Full path of the node; nothing on the way is a link. */
-  source: string;
-  /** Its full new path, in the same or another folder of the same volume. */
-  target: string;
-  expected: LocalFileNativeIdentity;
-  targetParentDevice: string;
-  targetParentInode: string;
 }
 
 export interface RemoveRequest {
@@ -150,12 +141,18 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
 export interface ChangingOperations {
   /** Gives exactly the expected node a new name that nothing has yet. */
   rename(request: RenameRequest): void;
-  /** Moves exactly the expected node, which is no link, to a name that nothing has yet. */
-  move(request: MoveRequest): void;
   /** Of a node that is no link. Linux needs no helper for it. */
   setAttributes(request: AttributesRequest): void;
   /** For good, with everything below it; links are removed themselves. */
   remove(request: RemoveRequest): void;
+  /**
+   * Copies or moves files and folders into a folder. A cancel stops it where nothing is half done, but for
+   * the copy of a file that isn't whole yet.
+   */
+  transfer(
+    request: TransferRequest,
+    progress: Progress<TransferNews, LocalTransferAnswer | null>,
+  ): Promise<TransferEnd>;
   /** Puts a finished file in a text file's place, or under a name that nothing has yet. */
   replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;
   packFolder(request: PackRequest): Promise<void>;

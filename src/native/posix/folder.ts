@@ -3,6 +3,7 @@ import {
   closeSync,
   constants,
   type Dir,
+  fchmodSync,
   fstatSync,
   fsyncSync,
   linkSync,
@@ -73,12 +74,15 @@ export class PosixFolder extends HeldNode implements HeldFolder {
     use: FolderUse = 'names',
     onFolder: (path: string, info: BigIntStats) => void,
   ): PosixFolder {
-    let folder = PosixFolder.at('/', use);
+    const names = path.split('/').filter(Boolean);
+    // The folders on the way need not be readable.
+    let folder = PosixFolder.at('/', names.length > 0 ? 'names' : use);
     let walked = '/';
     try {
       onFolder(walked, folder.info);
-      for (const name of path.split('/').filter(Boolean)) {
-        const next = new PosixFolder(folder.#descriptorOf(name, FLAGS[use]));
+      for (const [index, name] of names.entries()) {
+        const flags = FLAGS[index === names.length - 1 ? use : 'names'];
+        const next = new PosixFolder(folder.#descriptorOf(name, flags));
         folder[Symbol.dispose]();
         folder = next;
         walked = posix.join(walked, name);
@@ -95,6 +99,11 @@ export class PosixFolder extends HeldNode implements HeldFolder {
   names(): Dir {
     this.enter();
     return opendirSync('.');
+  }
+
+  pathTo(name: string): string {
+    this.enter();
+    return name;
   }
 
   isIdentity(identity: NodeIdentity): boolean {
@@ -116,7 +125,8 @@ export class PosixFolder extends HeldNode implements HeldFolder {
     return new HeldNode(this.#descriptorOf(name, flags));
   }
 
-  rename(name: string, newName: string, to: PosixFolder = this): void {
+  rename(name: string, newName: string, to: HeldFolder = this): void {
+    if (!(to instanceof PosixFolder)) throw new TypeError('A folder of another kind.');
     renameNoReplace(this.descriptor, name, to.descriptor, newName);
   }
 
@@ -138,6 +148,10 @@ export class PosixFolder extends HeldNode implements HeldFolder {
   #descriptorOf(name: string, flags: number): number {
     this.enter();
     return openSync(name, flags | constants.O_NOFOLLOW, 0o600);
+  }
+
+  setRights(rights: number): void {
+    fchmodSync(this.descriptor, rights);
   }
 
   /** The whole process stands in one folder, so that nothing here may wait. */

@@ -5,10 +5,12 @@ import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { search } from '../search/search';
+import { transfer } from '../transfer/transfer';
+import { PosixFolder } from './folder';
 import { setAttributes } from './mac_changes';
 import { pin } from './pin';
 import { remove } from './remove';
-import { move, rename } from './rename';
+import { rename } from './rename';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
@@ -18,10 +20,10 @@ export const operations: NativeOperations = {
   windowsDrives: () => [],
   windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
   rename,
-  move,
   setAttributes,
   remove,
   replaceText,
+  transfer: (request, progress) => transfer(PosixFolder.reach, request, progress),
   stampTree,
   ...archiveOperations,
 };

@@ -55,28 +55,30 @@ export class WindowsFolder implements HeldFolder {
   }
 
   lstat(name: string): BigIntStats {
-    return lstatSync(this.#pathOf(name), { bigint: true });
+    return lstatSync(this.pathTo(name), { bigint: true });
   }
 
   open(name: string): HeldFile {
-    return new WindowsFile(openSync(this.#pathOf(name), 'r'));
+    return new WindowsFile(openSync(this.pathTo(name), 'r'));
   }
 
   create(name: string): HeldFile {
-    return new WindowsFile(openSync(this.#pathOf(name), 'wx+'));
+    return new WindowsFile(openSync(this.pathTo(name), 'wx+'));
   }
 
-  rename(name: string, newName: string): void {
-    using node = new HeldNode(this.#pathOf(name), ACCESS.delete | ACCESS.readAttributes);
-    node.rename(this.#pathOf(newName));
+  rename(name: string, newName: string, to: HeldFolder = this): void {
+    using node = new HeldNode(this.pathTo(name), ACCESS.delete | ACCESS.readAttributes);
+    node.rename(to.pathTo(newName));
   }
+
+  setRights(): void {}
 
   swap(): never {
     throw Object.assign(new Error('ENOSYS'), { code: 'ENOSYS' });
   }
 
   unlink(name: string): void {
-    unlinkSync(this.#pathOf(name));
+    unlinkSync(this.pathTo(name));
   }
 
   /** Names are durable as soon as they are there. */
@@ -86,7 +88,7 @@ export class WindowsFolder implements HeldFolder {
     for (const node of this.#nodes.splice(0)) node[Symbol.dispose]();
   }
 
-  #pathOf(name: string): string {
+  pathTo(name: string): string {
     return win32.join(this.path, name);
   }
 }

@@ -5,10 +5,12 @@ import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { search } from '../search/search';
+import { transfer } from '../transfer/transfer';
 import { remove, setAttributes, windowsAttributes } from './attributes';
+import { WindowsFolder } from './folder';
 import { driveRoots } from './node';
 import { pin } from './pin';
-import { move, rename } from './rename';
+import { rename } from './rename';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
@@ -18,10 +20,10 @@ export const operations: NativeOperations = {
   windowsDrives: driveRoots,
   windowsAttributes,
   rename,
-  move,
   setAttributes,
   remove,
   replaceText,
+  transfer: (request, progress) => transfer((path) => new WindowsFolder(path), request, progress),
   stampTree,
   ...archiveOperations,
 };

@@ -1,10 +1,10 @@
 /** Never run. */
 import { win32 } from 'node:path';
-import { changed, requireFolder } from '../identity';
-import type { MoveRequest, RenameRequest } from '../operations';
+import { requireFolder } from '../identity';
+import type { RenameRequest } from '../operations';
 import { WindowsFolder } from './folder';
 import { requireNode } from './identity';
-import { ACCESS, ATTRIBUTE, HeldNode } from './node';
+import { ACCESS, HeldNode } from './node';
 
 const RENAMING = ACCESS.delete | ACCESS.readAttributes;
 
@@ -14,15 +14,4 @@ export function rename({ path, target, expected }: RenameRequest): void {
   using node = new HeldNode(path, RENAMING);
   requireNode(node, folder.info, expected);
   node.rename(win32.join(folder.path, win32.basename(target)));
-}
-
-export function move({ source, target, expected, targetParentDevice, targetParentInode }: MoveRequest): void {
-  using from = new WindowsFolder(win32.dirname(source));
-  requireFolder(from, expected);
-  using to = new WindowsFolder(win32.dirname(target));
-  requireFolder(to, { parentDevice: targetParentDevice, parentInode: targetParentInode });
-  using node = new HeldNode(source, RENAMING);
-  requireNode(node, from.info, expected);
-  if (node.info.attributes & ATTRIBUTE.reparsePoint) throw changed();
-  node.rename(target);
 }

@@ -1,0 +1,50 @@
+import type {
+  LocalTransferAnswer,
+  LocalTransferQuestion,
+  TransferEnd,
+  TransferNews,
+  TransferRequest,
+} from '../../native/transfer/messages';
+import type { LocalTransferProgress } from '../../types/local_transfer';
+import { requireLocalPlatform } from '../local/checks';
+import { nativeHelper } from '../local/native_helper';
+import { validateLocalTransferLocalPaths } from './paths';
+import { EMPTY_PROGRESS } from './state';
+import { localTransferErrorCode } from './transfer_error';
+
+/** What the queue gives to a run, and wants to hear. */
+export interface LocalTransferExecution {
+  request: TransferRequest;
+  signal: AbortSignal;
+  /** Fails when nothing may go on. */
+  report(progress: LocalTransferProgress): void;
+  ask(question: LocalTransferQuestion): Promise<LocalTransferAnswer>;
+}
+
+export interface LocalTransferOutcome extends TransferEnd {
+  progress: LocalTransferProgress;
+}
+
+/** Runs in a process of the helper, which ends in order what it must not part, also when this program has gone. */
+export async function executeLocalTransfer(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
+  const { request, signal, report, ask } = execution;
+  let progress = EMPTY_PROGRESS;
+  const onNews = async (news: TransferNews) => {
+    if ('question' in news) return ask(news.question).catch(() => null);
+    const { newItems, ...step } = news.step;
+    progress = { ...step, items: [...progress.items, ...newItems] };
+    report(progress);
+    return null;
+  };
+  try {
+    const platform = requireLocalPlatform(process.platform);
+    const paths = validateLocalTransferLocalPaths(request.sourcePaths, request.targetPath, platform);
+    const call = { signal, onNews, onCancel: 'ask' } as const;
+    const end = await nativeHelper.change('transfer', { ...request, ...paths }, call);
+    return { ...end, progress };
+  } catch (error) {
+    const errorCode = localTransferErrorCode(error);
+    const state = errorCode === 'LOCAL_TRANSFER_STATE_UNKNOWN' ? 'unknown' : 'failed';
+    return { state, errorCode, progress };
+  }
+}

@@ -1,0 +1,178 @@
+/** What a copy's records look like, and the rules that each value from outside obeys: nothing is repaired. */
+import type {
+  LocalTransferAction,
+  LocalTransferConflict,
+  LocalTransferEndpoint,
+  LocalTransferItem,
+  LocalTransferPreferences,
+  LocalTransferProgress,
+  LocalTransferRequest,
+} from '../../types/local_transfer';
+import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import {
+  LOCAL_TRANSFER_ERROR_CODES,
+  LocalTransferError,
+  type LocalTransferErrorCode,
+} from './transfer_error';
+
+/** Of paths in a request, and of results and half-written files in a task. */
+export const LOCAL_TRANSFER_ITEM_LIMIT = 1000;
+const MAX_TEXT = 32_767;
+
+export const CONFLICT_POLICIES = ['ask', 'overwrite', 'skip', 'keep-both'] as const;
+const DECISIONS = ['overwrite', 'skip', 'keep-both', 'merge-directory'] as const;
+const OPERATIONS = ['copy', 'move', 'compress', 'extract', 'upload', 'download'] as const;
+
+export function parseLocalTransferRequest(input: unknown, deviceId: string): LocalTransferRequest {
+  const fields = record(input, [
+    'operation',
+    'source',
+    'target',
+    'sourcePaths',
+    'targetPath',
+    'conflictPolicy',
+  ]);
+  const request: LocalTransferRequest = {
+    operation: oneOf(OPERATIONS, fields.operation),
+    source: parseLocalTransferEndpoint(fields.source),
+    target: parseLocalTransferEndpoint(fields.target),
+    sourcePaths: pathList(fields.sourcePaths),
+    targetPath: text(fields.targetPath),
+    conflictPolicy: orNull(fields.conflictPolicy, (policy) => oneOf(CONFLICT_POLICIES, policy)),
+  };
+  const { operation, source, target } = request;
+  const isOurs = ({ kind, resourceId }: LocalTransferEndpoint) =>
+    kind !== 'local' || resourceId === localResourceId(deviceId);
+  const isLocal = [source.kind === 'local', target.kind === 'local'];
+  const expected =
+    operation === 'upload' ? [true, false] : operation === 'download' ? [false, true] : [true, true];
+  ensure(request.sourcePaths.length > 0 && isOurs(source) && isOurs(target));
+  ensure(isLocal.join() === expected.join());
+  return request;
+}
+
+export const localResourceId = (deviceId: string) => `local:${deviceId}`;
+
+export function parseLocalTransferEndpoint(input: unknown): LocalTransferEndpoint {
+  const { kind, resourceId, label } = record(input, ['kind', 'resourceId', 'label']);
+  return {
+    kind: oneOf(['local', 'sftp', 'ftp'], kind),
+    resourceId: text(resourceId, 256),
+    label: text(label, 128),
+  };
+}
+
+export function parseLocalTransferProgress(input: unknown): LocalTransferProgress {
+  const fields = record(input, [
+    'totalFiles',
+    'totalBytes',
+    'completedFiles',
+    'completedBytes',
+    'items',
+    'partialFiles',
+  ]);
+  const { items } = fields;
+  if (!Array.isArray(items) || items.length > LOCAL_TRANSFER_ITEM_LIMIT)
+    throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
+  const progress: LocalTransferProgress = {
+    totalFiles: orNull(fields.totalFiles, count),
+    totalBytes: orNull(fields.totalBytes, count),
+    completedFiles: count(fields.completedFiles),
+    completedBytes: count(fields.completedBytes),
+    items: items.map(parseItem),
+    partialFiles: pathList(fields.partialFiles),
+  };
+  ensure(progress.completedFiles <= (progress.totalFiles ?? Number.POSITIVE_INFINITY));
+  ensure(progress.completedBytes <= (progress.totalBytes ?? Number.POSITIVE_INFINITY));
+  ensure(new Set(progress.items.map(({ itemId }) => itemId)).size === items.length);
+  return progress;
+}
+
+function parseItem(input: unknown): LocalTransferItem {
+  const fields = record(input, [
+    'itemId',
+    'sourcePath',
+    'targetPath',
+    'status',
+    'bytes',
+    'errorCode',
+    'decision',
+  ]);
+  return {
+    itemId: text(fields.itemId, 512),
+    sourcePath: text(fields.sourcePath),
+    targetPath: text(fields.targetPath),
+    status: oneOf(['completed', 'skipped', 'failed', 'partial'], fields.status),
+    bytes: count(fields.bytes),
+    errorCode: parseLocalTransferError(fields.errorCode),
+    decision: orNull(fields.decision, (decision) => oneOf(DECISIONS, decision)),
+  };
+}
+
+export function parseLocalTransferConflict(input: unknown): LocalTransferConflict {
+  const fields = record(input, ['conflictId', 'sourcePath', 'targetPath', 'kind']);
+  return {
+    conflictId: requireLocalProfileId(fields.conflictId),
+    sourcePath: text(fields.sourcePath),
+    targetPath: text(fields.targetPath),
+    kind: oneOf(['file', 'directory', 'type-mismatch'], fields.kind),
+  };
+}
+
+export function parseLocalTransferPreferences(input: unknown): LocalTransferPreferences {
+  const fields = record(input, ['concurrency', 'conflictPolicy', 'historyDays', 'maxHistory']);
+  return {
+    concurrency: count(fields.concurrency, 1, 8),
+    conflictPolicy: oneOf(CONFLICT_POLICIES, fields.conflictPolicy),
+    historyDays: oneOf([7, 30, 90], fields.historyDays),
+    maxHistory: count(fields.maxHistory, 1, 500),
+  };
+}
+
+export function parseLocalTransferAction(input: unknown): LocalTransferAction {
+  return actionOf(record(input, ['taskId', 'attempt']));
+}
+
+/** The part of a larger request that names its task. */
+export function actionOf({ taskId, attempt }: Record<'taskId' | 'attempt', unknown>): LocalTransferAction {
+  return { taskId: requireLocalProfileId(taskId), attempt: count(attempt, 1) };
+}
+
+export function parseLocalTransferError(value: unknown): LocalTransferErrorCode | null {
+  return orNull(value, (code) => oneOf(LOCAL_TRANSFER_ERROR_CODES, code));
+}
+
+export function record<K extends string>(input: unknown, fields: readonly K[]): Record<K, unknown> {
+  return requireLocalRecord(input, fields, 'LOCAL_REQUEST_INVALID');
+}
+
+export function text(input: unknown, maximum = MAX_TEXT): string {
+  ensure(typeof input === 'string' && input !== '' && input.length <= maximum && !input.includes('\0'));
+  return input;
+}
+
+/** A whole number that JSON carries exactly. */
+export function count(input: unknown, minimum = 0, maximum = Number.MAX_SAFE_INTEGER): number {
+  ensure(typeof input === 'number' && Number.isSafeInteger(input) && input >= minimum && input <= maximum);
+  return input;
+}
+
+export function oneOf<const T extends string | number>(values: readonly T[], input: unknown): T {
+  const value = values.find((candidate) => candidate === input);
+  ensure(value !== undefined);
+  return value;
+}
+
+export function orNull<T>(input: unknown, parse: (input: unknown) => T): T | null {
+  return input === null ? null : parse(input);
+}
+
+export function ensure(condition: boolean): asserts condition {
+  if (!condition) throw new LocalTransferError('LOCAL_REQUEST_INVALID');
+}
+
+function pathList(input: unknown): string[] {
+  ensure(Array.isArray(input) && input.length <= LOCAL_TRANSFER_ITEM_LIMIT);
+  ensure(new Set(input).size === input.length);
+  return input.map((path) => text(path));
+}

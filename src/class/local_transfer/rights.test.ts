@@ -1,0 +1,73 @@
+/** What an ordinary user may copy. The helper's processes inherit the user that this file becomes. */
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { executeLocalTransfer } from './execution';
+
+const isRoot = process.getuid?.() === 0;
+const become = (user: string | number) => {
+  if (isRoot) process.seteuid?.(user);
+};
+beforeAll(() => become('nobody'));
+afterAll(() => become(0));
+
+let folder = '';
+beforeEach(({ skip }) => {
+  skip(!canRead(process.env.VITE_NATIVE_PROGRAM ?? ''), 'this checkout is for root alone');
+  folder = mkdtempSync(join(tmpdir(), 'kv-rights-'));
+  for (const name of ['from', 'to']) mkdirSync(at(name));
+  writeFileSync(at('from/file'), 'text');
+  writeFileSync(at('to/file'), 'old');
+});
+afterEach(() => {
+  for (const name of ['from', 'to']) chmodSync(at(name), 0o700);
+  rmSync(folder, { recursive: true });
+});
+
+function canRead(path: string): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const at = (name: string) => join(folder, name);
+
+const transfer = (operation: 'copy' | 'move', targetPath = at('to')) =>
+  executeLocalTransfer({
+    request: { operation, sourcePaths: [at('from/file')], targetPath, conflictPolicy: 'overwrite' },
+    signal: new AbortController().signal,
+    report: () => undefined,
+    ask: async () => 'skip',
+  });
+
+test.each([
+  ['a file that may not be read', 'from/file', 0o000, 'copy', 'old'],
+  ['a folder that may not be written', 'to', 0o555, 'copy', 'old'],
+  ['an older file that is protected', 'to/file', 0o444, 'copy', 'old'],
+  ['a folder that may not lose the file', 'from', 0o555, 'move', 'text'],
+] as const)('an ordinary user is refused %s, and loses nothing', async (_, name, mode, operation, left) => {
+  chmodSync(at(name), mode);
+  expect(await transfer(operation)).toMatchObject({ errorCode: 'LOCAL_FILE_PERMISSION_DENIED' });
+  chmodSync(at('from/file'), 0o600);
+  expect(readFileSync(at('from/file'), 'utf8')).toBe('text');
+  expect(readFileSync(at('to/file'), 'utf8')).toBe(left);
+});
+
+test('a folder below others that may be passed, but not read, takes files', async () => {
+  mkdirSync(at('to/inner'));
+  chmodSync(at('to'), 0o111);
+  expect((await transfer('move', at('to/inner'))).state).toBe('completed');
+});

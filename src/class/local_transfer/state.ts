@@ -1,0 +1,242 @@
+/** How the copies of this device are stored, and which state a copy can come to from which. */
+import { isDeepStrictEqual } from 'node:util';
+import type {
+  LocalTransferAttempt,
+  LocalTransferPreferences,
+  LocalTransferProgress,
+  LocalTransferRequest,
+  LocalTransferState,
+  LocalTransferTask,
+} from '../../types/local_transfer';
+import { requireLocalProfileId } from '../local/checks';
+import { QUEUE_BYTES } from '../storage/task_rows';
+import {
+  CONFLICT_POLICIES,
+  count,
+  ensure,
+  oneOf,
+  orNull,
+  parseLocalTransferConflict,
+  parseLocalTransferError,
+  parseLocalTransferPreferences,
+  parseLocalTransferProgress,
+  parseLocalTransferRequest,
+  record,
+  text,
+} from './records';
+import { LocalTransferError } from './transfer_error';
+
+export interface LocalTransferRecord {
+  task: LocalTransferTask;
+  request: LocalTransferRequest;
+  /** Earlier versions could go on with an attempt where it had stopped; nothing can now. */
+  resumeVerified: boolean;
+}
+
+export interface LocalTransferStoredState {
+  schemaVersion: 1;
+  revision: number;
+  preferences: LocalTransferPreferences;
+  /** In the order in which they were asked for. */
+  records: LocalTransferRecord[];
+}
+
+export const LOCAL_TRANSFER_ACTIVE_LIMIT = 100;
+export const LOCAL_TRANSFER_RECORD_BYTES = 256 * 1024;
+export const MAX_PREVIOUS_ATTEMPTS = 8;
+const MAX_RECORDS = 600;
+
+export const EMPTY_STATE: LocalTransferStoredState = {
+  schemaVersion: 1,
+  revision: 0,
+  preferences: { concurrency: 3, conflictPolicy: 'ask', historyDays: 30, maxHistory: 500 },
+  records: [],
+};
+
+export const EMPTY_PROGRESS: LocalTransferProgress = {
+  totalFiles: null,
+  totalBytes: null,
+  completedFiles: 0,
+  completedBytes: 0,
+  items: [],
+  partialFiles: [],
+};
+
+const STATES = ['queued', 'running', 'paused', 'completed', 'failed', 'canceled', 'unknown'] as const;
+const ENDED: readonly LocalTransferState[] = ['completed', 'failed', 'canceled'];
+
+/** Nobody waits for it any more, so it may be forgotten. */
+export function isLocalTransferHistory({ state, tracking }: LocalTransferTask): boolean {
+  return ENDED.includes(state) || (state === 'unknown' && !tracking);
+}
+
+const NEXT_STATES: Record<LocalTransferState, readonly LocalTransferState[]> = {
+  queued: ['running', 'canceled'],
+  running: ['paused', 'canceled', 'completed', 'failed', 'unknown'],
+  paused: ['running', 'canceled'],
+  unknown: ['running', 'completed', 'failed', 'canceled'],
+  completed: [],
+  failed: [],
+  canceled: [],
+};
+
+export function assertLocalTransferTransition(from: LocalTransferState, to: LocalTransferState): void {
+  if (from !== to && !NEXT_STATES[from].includes(to))
+    throw new LocalTransferError('LOCAL_TRANSFER_INVALID_TRANSITION');
+}
+
+/** Fails as a whole on anything missing, unknown or contradictory; what is stored then stays as it is. */
+export function parseLocalTransferStoredState(input: unknown, deviceId: string): LocalTransferStoredState {
+  try {
+    ensure(bytesOf(input) <= QUEUE_BYTES);
+    const fields = record(input, ['schemaVersion', 'revision', 'preferences', 'records']);
+    ensure(Array.isArray(fields.records) && fields.records.length <= MAX_RECORDS);
+    const records = fields.records.map((stored) => parseRecord(stored, deviceId));
+    ensure(new Set(records.map(({ task }) => task.taskId)).size === records.length);
+    ensure(records.filter(isActive).length <= LOCAL_TRANSFER_ACTIVE_LIMIT);
+    return {
+      schemaVersion: oneOf([1], fields.schemaVersion),
+      revision: count(fields.revision),
+      preferences: parseLocalTransferPreferences(fields.preferences),
+      records,
+    };
+  } catch {
+    throw new LocalTransferError('LOCAL_STATE_INVALID');
+  }
+}
+
+export const isActive = ({ task }: LocalTransferRecord): boolean => !isLocalTransferHistory(task);
+
+/** The length of its JSON text. */
+export const bytesOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value));
+
+const TASK_FIELDS = [
+  'deviceId',
+  'taskId',
+  'attempt',
+  'sequence',
+  'operation',
+  'source',
+  'target',
+  'sourceSummary',
+  'targetSummary',
+  'totalFiles',
+  'totalBytes',
+  'completedFiles',
+  'completedBytes',
+  'bytesPerSecond',
+  'remainingSeconds',
+  'state',
+  'createdAt',
+  'startedAt',
+  'endedAt',
+  'lastConfirmedAt',
+  'retryCount',
+  'conflictPolicy',
+  'items',
+  'partialFiles',
+  'errorCode',
+  'tracking',
+  'pendingConflict',
+  'previousAttempts',
+] as const satisfies (keyof LocalTransferTask)[];
+
+/** Also what a record must pass ahead of a write, since one bad one would make the next start refuse them all. */
+export function parseRecord(input: unknown, deviceId: string): LocalTransferRecord {
+  ensure(bytesOf(input) <= LOCAL_TRANSFER_RECORD_BYTES);
+  const stored = record(input, ['task', 'request', 'resumeVerified']);
+  const fields = record(stored.task, TASK_FIELDS);
+  const request = parseLocalTransferRequest(stored.request, deviceId);
+  const { operation, source, target } = request;
+  const { previousAttempts, tracking } = fields;
+  ensure(Array.isArray(previousAttempts) && typeof tracking === 'boolean');
+  ensure(typeof stored.resumeVerified === 'boolean');
+  const task: LocalTransferTask = {
+    deviceId: requireLocalProfileId(fields.deviceId),
+    taskId: requireLocalProfileId(fields.taskId),
+    attempt: count(fields.attempt, 1),
+    sequence: count(fields.sequence, 1),
+    operation,
+    source,
+    target,
+    sourceSummary: text(fields.sourceSummary),
+    targetSummary: text(fields.targetSummary),
+    ...progressOf(fields),
+    bytesPerSecond: count(fields.bytesPerSecond),
+    remainingSeconds: orNull(fields.remainingSeconds, count),
+    state: oneOf(STATES, fields.state),
+    createdAt: count(fields.createdAt),
+    startedAt: orNull(fields.startedAt, count),
+    endedAt: orNull(fields.endedAt, count),
+    lastConfirmedAt: orNull(fields.lastConfirmedAt, count),
+    retryCount: count(fields.retryCount),
+    conflictPolicy: oneOf(CONFLICT_POLICIES, fields.conflictPolicy),
+    errorCode: parseLocalTransferError(fields.errorCode),
+    tracking,
+    pendingConflict: orNull(fields.pendingConflict, parseLocalTransferConflict),
+    previousAttempts: previousAttempts.map(parseAttempt),
+  };
+  ensure(task.deviceId === deviceId && task.conflictPolicy === request.conflictPolicy);
+  ensure(fields.operation === operation);
+  ensure(isDeepStrictEqual([fields.source, fields.target], [source, target]));
+  const parsed = { task, request, resumeVerified: stored.resumeVerified };
+  requireSense(parsed);
+  return parsed;
+}
+
+/** What the members of a record say of each other. */
+function requireSense({ task, resumeVerified }: LocalTransferRecord): void {
+  const { state, attempt, startedAt } = task;
+  ensure(task.tracking || state === 'unknown');
+  ensure(!task.pendingConflict || state === 'running');
+  ensure(!resumeVerified || state === 'paused' || state === 'unknown');
+  ensure(!ENDED.includes(state) || task.endedAt !== null);
+  ensure((state !== 'running' && state !== 'paused') || startedAt !== null);
+  ensure(state !== 'queued' || startedAt === null);
+  ensure(state !== 'completed' || isWhole(task));
+  ensure(task.retryCount === attempt - 1 && task.previousAttempts.length === attempt - 1);
+  ensure(attempt - 1 <= MAX_PREVIOUS_ATTEMPTS);
+}
+
+/** Everything has arrived or was left out on purpose. */
+export function isWhole({ totalFiles, completedFiles, items, partialFiles }: LocalTransferProgress): boolean {
+  const isGood = items.every(({ status }) => status === 'completed' || status === 'skipped');
+  return isGood && totalFiles === completedFiles && partialFiles.length === 0;
+}
+
+function parseAttempt(input: unknown, index: number): LocalTransferAttempt {
+  const fields = record(input, [
+    'attempt',
+    'state',
+    'endedAt',
+    'errorCode',
+    'items',
+    'partialFiles',
+    'completedFiles',
+    'completedBytes',
+  ]);
+  const {
+    totalFiles: _,
+    totalBytes: __,
+    ...progress
+  } = progressOf({ ...fields, totalFiles: null, totalBytes: null });
+  return {
+    attempt: oneOf([index + 1], fields.attempt),
+    state: oneOf(['failed', 'canceled'], fields.state),
+    endedAt: count(fields.endedAt),
+    errorCode: parseLocalTransferError(fields.errorCode),
+    ...progress,
+  };
+}
+
+function progressOf(fields: Record<keyof LocalTransferProgress, unknown>): LocalTransferProgress {
+  const { totalFiles, totalBytes, completedFiles, completedBytes, items, partialFiles } = fields;
+  return parseLocalTransferProgress({
+    totalFiles,
+    totalBytes,
+    completedFiles,
+    completedBytes,
+    items,
+    partialFiles,
+  });
+}

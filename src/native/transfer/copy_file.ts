@@ -1,0 +1,137 @@
+import { createHash } from 'node:crypto';
+import { fchmodSync, fdatasyncSync, fsyncSync, readSync, statfsSync, writeSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import { displace } from '../displace';
+import type { HeldFile } from '../held_folder';
+import { changed, requireContent, requireNode } from '../identity';
+import type { Destination } from './destination';
+import type { Ledger } from './ledger';
+import { type Place, requireInPlace, requireMoved, versionOf } from './place';
+import type { FoundNode } from './scan';
+
+const CHUNK_BYTES = 256 * 1024;
+const ORDINARY_RIGHTS = 0o777;
+/**
+ * What has been written goes to the disk in pieces that take about this long. All of it at the end would
+ * be minutes of silence on a slow memory stick, whose copy would then look as if it hung.
+ */
+const FLUSH_MS = 1000;
+const FIRST_FLUSH_BYTES = 16 * 1024 * 1024;
+
+/**
+ * Copies a file, proves the copy from the disk, and gives it its name. An older file is replaced whole or
+ * not at all. Answers the content's digest.
+ */
+export async function copyFile(
+  { node, from, to, destination }: { node: FoundNode; from: Place; to: Place; destination: Destination },
+  ledger: Ledger,
+): Promise<string> {
+  const { name, existing } = destination;
+  const { version } = node.found;
+  requireSpace(to, node.found.info.size);
+  const partName = await ledger.workFile(to.path, 'part');
+  const backupName = existing && (await ledger.workFile(to.path, 'backup'));
+  using original = from.folder.open(basename(node.path));
+  requireNode(original.info, version);
+  using part = to.folder.create(partName);
+  const digest = await copyContent(original, part, ledger);
+  requireNode(original.info, version);
+  if (process.platform !== 'win32') fchmodSync(part.descriptor, Number(original.info.mode) & ORDINARY_RIGHTS);
+  fsyncSync(part.descriptor);
+  if ((await digestOf(part, ledger)) !== digest) throw changed();
+
+  // From here on nothing waits, so that no cancel comes between the steps.
+  const whole = versionOf(part.info);
+  requireInPlace(to);
+  requireNode(from.folder.lstat(basename(node.path)), version);
+  if (existing && backupName)
+    displace(to.folder, { next: partName, name, old: backupName, expected: versionOf(existing) });
+  else to.folder.rename(partName, name);
+  ledger.markPartial(join(to.path, name));
+  requireMoved(() => to.folder.lstat(name), whole);
+  if (backupName) {
+    to.folder.sync();
+    to.folder.unlink(backupName);
+  }
+  return digest;
+}
+
+/** Removes a file that has been copied, when it still is what was copied. */
+export async function removeOriginal(
+  { node, from, digest }: { node: FoundNode; from: Place; digest: string },
+  ledger: Ledger,
+): Promise<void> {
+  const { folder } = from;
+  const { version } = node.found;
+  const name = basename(node.path);
+  const removedName = await ledger.workFile(from.path, 'source');
+  {
+    using file = folder.open(name);
+    if ((await digestOf(file, ledger)) !== digest) throw changed();
+  }
+  requireNode(folder.lstat(name), version);
+  // Whoever has taken the name in this moment gets it back.
+  folder.rename(name, removedName);
+  try {
+    requireContent(folder.lstat(removedName), version);
+    folder.unlink(removedName);
+  } catch (error) {
+    folder.rename(removedName, name);
+    throw error;
+  }
+  folder.sync();
+}
+
+function requireSpace({ folder }: Place, size: bigint): void {
+  const { bavail, bsize } = statfsSync(folder.pathTo('.'), { bigint: true });
+  if (bavail * bsize < size) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
+}
+
+/** Answers the digest of what it has copied: exactly as much as the file had at first. */
+async function copyContent(from: HeldFile, to: HeldFile, ledger: Ledger): Promise<string> {
+  const size = Number(from.info.size);
+  const hash = createHash('sha256');
+  const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size));
+  const flush = flushing(to.descriptor);
+  for (let copied = 0; copied < size; ) {
+    const length = readSync(from.descriptor, chunk, 0, Math.min(chunk.length, size - copied), copied);
+    if (length === 0) throw changed();
+    hash.update(chunk.subarray(0, length));
+    for (let done = 0; done < length; ) {
+      const written = writeSync(to.descriptor, chunk, done, length - done, copied + done);
+      ledger.completedBytes += written;
+      done += written;
+    }
+    copied += length;
+    flush(length);
+    await ledger.breathe();
+  }
+  return hash.digest('hex');
+}
+
+/** Learns from each piece how much the disk takes in the time. */
+function flushing(file: number): (written: number) => void {
+  let waiting = 0;
+  let limit = FIRST_FLUSH_BYTES;
+  return (written) => {
+    waiting += written;
+    if (waiting < limit) return;
+    const start = performance.now();
+    fdatasyncSync(file);
+    limit = Math.max(CHUNK_BYTES, (waiting * FLUSH_MS) / (performance.now() - start));
+    waiting = 0;
+  };
+}
+
+async function digestOf(file: HeldFile, ledger: Ledger): Promise<string> {
+  const hash = createHash('sha256');
+  const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, Number(file.info.size) + 1));
+  for (let position = 0; ; ) {
+    const length = readSync(file.descriptor, chunk, 0, chunk.length, position);
+    if (length === 0) return hash.digest('hex');
+    hash.update(chunk.subarray(0, length));
+    position += length;
+    await ledger.breathe();
+  }
+}

@@ -1,0 +1,74 @@
+import { accessSync, type BigIntStats, constants } from 'node:fs';
+import { extname, join } from 'node:path';
+import { requireLocalFileName } from '../../class/local/path';
+import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import type { LocalTransferConflictPolicy, LocalTransferDecision } from '../../types/local_transfer';
+import { requireNode } from '../identity';
+import type { Ledger } from './ledger';
+import { lookUp, type Place, versionOf } from './place';
+
+const MAX_COPIES_OF_NAME = 1000;
+const ANY_WRITE_BIT = 0o222n;
+
+/** Where a file or folder goes. */
+export interface Destination {
+  name: string;
+  /** What has the name, and is replaced or merged. */
+  existing: BigIntStats | null;
+  /** Null where nothing stood in the way. */
+  decision: LocalTransferDecision | null;
+}
+
+/** Follows the policy, or asks the person, where the name is taken. */
+export async function chooseDestination(
+  { path, info }: { path: string; info: BigIntStats },
+  place: Place,
+  name: string,
+  policy: LocalTransferConflictPolicy,
+  ledger: Ledger,
+): Promise<Destination> {
+  const existing = lookUp(place, name);
+  if (!existing) return { name, existing, decision: null };
+  const isItself = existing.ino === info.ino && existing.dev === info.dev;
+  if (isItself && (policy === 'ask' || policy === 'overwrite')) return { name, existing, decision: 'skip' };
+
+  const kind = conflictKind(info, existing);
+  const answer =
+    policy === 'ask'
+      ? await ledger.ask({ sourcePath: path, targetPath: join(place.path, name), kind })
+      : policy;
+  ledger.requireWanted();
+  if (answer === 'keep-both')
+    return { name: freeName(place, name, info.isFile()), existing: null, decision: answer };
+  if (answer !== 'overwrite') return { name, existing, decision: answer };
+  if (kind === 'type-mismatch') throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
+  return { name, existing, decision: kind === 'directory' ? 'merge-directory' : answer };
+}
+
+/** A file that is protected keeps its content, also where its folder would let it be replaced. */
+export function requireReplaceable(place: Place, name: string, existing: BigIntStats): void {
+  requireNode(place.folder.lstat(name), versionOf(existing));
+  if (!(existing.mode & ANY_WRITE_BIT)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
+  accessSync(place.folder.pathTo(name), constants.W_OK);
+}
+
+function conflictKind(source: BigIntStats, existing: BigIntStats) {
+  if (source.isDirectory() && existing.isDirectory()) return 'directory';
+  return source.isFile() && existing.isFile() ? 'file' : 'type-mismatch';
+}
+
+/** "name (1).txt" and so on. It isn't reserved: who takes it meanwhile keeps it. */
+function freeName(place: Place, name: string, isFile: boolean): string {
+  const extension = isFile ? extname(name) : '';
+  const stem = name.slice(0, name.length - extension.length);
+  for (let count = 1; count <= MAX_COPIES_OF_NAME; count++) {
+    const candidate = `${stem} (${count})${extension}`;
+    try {
+      requireLocalFileName(candidate, process.platform);
+    } catch {
+      throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
+    }
+    if (!lookUp(place, candidate)) return candidate;
+  }
+  throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
+}

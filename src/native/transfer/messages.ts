@@ -1,0 +1,33 @@
+/** What the program and the helper say to each other about a copy or a move of files and folders. */
+import type { LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
+import type {
+  LocalTransferConflict,
+  LocalTransferConflictPolicy,
+  LocalTransferItem,
+  LocalTransferProgress,
+} from '../../types/local_transfer';
+
+export interface TransferRequest {
+  operation: 'copy' | 'move';
+  /** In their normal form, none of them in another one. */
+  sourcePaths: string[];
+  targetPath: string;
+  conflictPolicy: LocalTransferConflictPolicy;
+}
+
+/** The target has the name already. */
+export type LocalTransferQuestion = Omit<LocalTransferConflict, 'conflictId'>;
+export type LocalTransferAnswer = 'overwrite' | 'skip' | 'keep-both';
+
+/** How far it has come; of the items only those that are new. */
+export interface TransferStep extends Omit<LocalTransferProgress, 'items'> {
+  newItems: LocalTransferItem[];
+}
+
+/** Only a question has an answer; none means that the transfer is off. */
+export type TransferNews = { step: TransferStep } | { question: LocalTransferQuestion };
+
+export interface TransferEnd {
+  state: 'completed' | 'failed' | 'canceled' | 'unknown';
+  errorCode: LocalTransferErrorCode | null;
+}
