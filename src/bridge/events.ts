@@ -4,6 +4,7 @@ import type { SyncEvent } from '../types/cloud_account';
 import type { HostKeyNotice } from '../types/host_key';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
+import type { LocalTransferEvent } from '../types/local_transfer';
 import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 
@@ -41,6 +42,7 @@ export interface EventPayloads {
   window_event: WindowEvent;
   local_terminal: LocalTerminalEvent;
   local_file_search: LocalFileSearchEvent;
+  local_transfer: LocalTransferEvent;
   cloud_login: { type: 'success' | 'error'; message: string };
   ssh: SshEvent;
   sftp: SshStatusEvent;

@@ -1,6 +1,5 @@
 import { callerSignal } from '../class/local/caller';
 import { LocalProfileError } from '../class/local/checks';
-import type { LocalErrorCode } from '../types/local_error_code';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
 
@@ -11,24 +10,24 @@ export type Surplus = [];
 type Answer<T> = T extends object | string | null ? T : null;
 
 /** How one service tells of a failure: the page gets one of the two texts and a code, never more. */
-export interface LocalFailures {
+export interface LocalFailures<Code extends string> {
   /** The operation has failed. */
   failed: string;
   /** The document that asked for it has gone. */
   gone: string;
-  codeOf(error: unknown): LocalErrorCode;
+  codeOf(error: unknown): Code;
   /** Hears of each failure ahead of the answer. */
-  log?(error: unknown, code: LocalErrorCode): void;
+  log?(error: unknown, code: Code): void;
 }
 
 /**
  * The result of one operation on this machine. Nothing is done for a document that has gone, and nothing
  * that was found out reaches another one.
  */
-export async function answerLocal<T>(
+export async function answerLocal<T, Code extends string>(
   context: LocalIpcContext,
   surplus: readonly unknown[],
-  { failed, gone, codeOf, log }: LocalFailures,
+  { failed, gone, codeOf, log }: LocalFailures<Code>,
   work: (signal: AbortSignal) => T | Promise<T>,
 ): Promise<ServiceResult<Answer<T>>> {
   let signal: AbortSignal | undefined;

@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto';
+import { lstat } from 'node:fs/promises';
+import type { LocalPlatform } from '../../types/local_profile';
+import type {
+  LocalTransferClipboardEntry,
+  LocalTransferPaste,
+  LocalTransferTaskView,
+} from '../../types/local_transfer';
+import { requireLocalProfileId } from '../local/checks';
+import { withDeadline } from '../local/deadline';
+import { normalizeLocalFilePath } from '../local/path';
+import { parseLocalTransferSourcePaths } from './paths';
+import { CONFLICT_POLICIES, oneOf, orNull, record } from './records';
+import { LocalTransferError, localTransferErrorCode } from './transfer_error';
+
+const LIFETIME_MS = 30 * 60_000;
+const LOOK_MS = 5000;
+const MAX_REQUESTS = 256;
+
+/** All that is needed to make a task of a paste. */
+export type PasteOrder = Pick<LocalTransferPaste, 'targetPath' | 'conflictPolicy'> &
+  Pick<LocalTransferClipboardEntry, 'operation' | 'paths'>;
+
+export interface ClipboardDependencies {
+  platform: LocalPlatform;
+  enqueue(order: PasteOrder, caller: AbortSignal): Promise<LocalTransferTaskView>;
+}
+
+interface PasteResult {
+  signature: string;
+  task: Promise<LocalTransferTaskView>;
+  isSettled: boolean;
+}
+
+/**
+ * Files that were copied or cut, for a paste within the program. There is one clipboard, and only the page
+ * that wrote to it can read it; the page's signal stands for the page.
+ */
+export class LocalTransferClipboard {
+  private held: { entry: LocalTransferClipboardEntry; owner: AbortSignal; expiresAt: number } | null = null;
+  /** Goes on with the next one when this has settled. */
+  private last: Promise<unknown> = Promise.resolve();
+  private readonly pastes = new WeakMap<AbortSignal, Map<string, PasteResult>>();
+
+  constructor(private readonly dependencies: ClipboardDependencies) {}
+
+  write(input: unknown, caller: AbortSignal): Promise<LocalTransferClipboardEntry> {
+    const fields = record(input, ['operation', 'paths']);
+    const operation = oneOf(['copy', 'move'], fields.operation);
+    const paths = parseLocalTransferSourcePaths(fields.paths, this.dependencies.platform);
+    return this.inTurn(caller, async () => {
+      await requireFilesAndFolders(paths, caller);
+      const entry: LocalTransferClipboardEntry = { kind: 'internal', operation, paths, token: randomUUID() };
+      this.held = { entry, owner: caller, expiresAt: Date.now() + LIFETIME_MS };
+      return entry;
+    });
+  }
+
+  read(caller: AbortSignal): Promise<LocalTransferClipboardEntry | null> {
+    return this.inTurn(caller, async () => this.entryOf(caller));
+  }
+
+  /** The same request gives the same task, or the same failure, however often it comes. */
+  paste(input: unknown, caller: AbortSignal): Promise<LocalTransferTaskView> {
+    const paste = this.parsePaste(input);
+    const signature = JSON.stringify(paste);
+    const pastes = this.pastes.get(caller) ?? new Map<string, PasteResult>();
+    this.pastes.set(caller, pastes);
+    const present = pastes.get(paste.requestId);
+    if (present && present.signature !== signature) throw new LocalTransferError('LOCAL_REQUEST_CONFLICT');
+    if (present) return present.task;
+    forgetOldest(pastes);
+
+    const task = this.inTurn(caller, () => this.enqueue(paste, caller));
+    const result: PasteResult = { signature, task, isSettled: false };
+    pastes.set(paste.requestId, result);
+    const settle = () => {
+      result.isSettled = true;
+    };
+    task.then(settle, settle);
+    return task;
+  }
+
+  private parsePaste(input: unknown): LocalTransferPaste {
+    const fields = record(input, ['requestId', 'token', 'targetPath', 'conflictPolicy']);
+    return {
+      requestId: requireLocalProfileId(fields.requestId),
+      token: requireLocalProfileId(fields.token),
+      targetPath: normalizeLocalFilePath(fields.targetPath, this.dependencies.platform),
+      conflictPolicy: orNull(fields.conflictPolicy, (policy) => oneOf(CONFLICT_POLICIES, policy)),
+    };
+  }
+
+  private async enqueue(paste: LocalTransferPaste, caller: AbortSignal): Promise<LocalTransferTaskView> {
+    const { token, targetPath, conflictPolicy } = paste;
+    const entry = this.entryOf(caller);
+    if (entry?.token !== token) throw new LocalTransferError('LOCAL_TRANSFER_CLIPBOARD_EXPIRED');
+    const { operation, paths } = entry;
+    await requireFilesAndFolders(paths, caller);
+    if (!this.entryOf(caller)) throw new LocalTransferError('LOCAL_TRANSFER_CLIPBOARD_EXPIRED');
+    const task = await this.dependencies.enqueue({ operation, paths, targetPath, conflictPolicy }, caller);
+    // What was cut can be put down once.
+    if (operation === 'move') this.held = null;
+    return task;
+  }
+
+  private entryOf(caller: AbortSignal): LocalTransferClipboardEntry | null {
+    if (this.held && Date.now() >= this.held.expiresAt) this.held = null;
+    return this.held?.owner === caller ? this.held.entry : null;
+  }
+
+  /** One after the other, so that an older call never acts on what came after it. */
+  private inTurn<T>(caller: AbortSignal, work: () => Promise<T>): Promise<T> {
+    const turn = this.last.then(() => {
+      caller.throwIfAborted();
+      return work();
+    });
+    this.last = turn.catch(() => undefined);
+    return turn;
+  }
+}
+
+/** The oldest one that has ended makes room. */
+function forgetOldest(pastes: Map<string, PasteResult>): void {
+  if (pastes.size < MAX_REQUESTS) return;
+  const oldest = [...pastes].find(([, { isSettled }]) => isSettled);
+  if (!oldest) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
+  pastes.delete(oldest[0]);
+}
+
+/** On a network drive that has gone the look never ends. */
+async function requireFilesAndFolders(paths: string[], caller: AbortSignal): Promise<void> {
+  await withDeadline(caller, LOOK_MS, async (signal) => {
+    for (const path of paths) {
+      signal.throwIfAborted();
+      const info = await lstat(path).catch((error) => {
+        throw new LocalTransferError(localTransferErrorCode(error));
+      });
+      if (info.isSymbolicLink()) throw new LocalTransferError('LOCAL_TRANSFER_LINK_UNSUPPORTED');
+      if (!info.isFile() && !info.isDirectory()) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
+    }
+  });
+}

@@ -1,0 +1,128 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalTransferAnswer, LocalTransferQuestion } from '../../native/transfer/messages';
+import type {
+  LocalTransferAction,
+  LocalTransferConflict,
+  LocalTransferProgress,
+  LocalTransferTask,
+} from '../../types/local_transfer';
+import { LocalTransferError } from './transfer_error';
+
+/** What each running copy stores of its progress: at once after a while of quiet, then at most so often. */
+const STORE_MS = 100;
+
+/** What a run may do with the record of its task. */
+export interface RunRecord {
+  read(): Readonly<LocalTransferTask>;
+  update(change: Partial<LocalTransferTask>): void;
+  hasRoomFor(progress: LocalTransferProgress): boolean;
+  /** Progress that came late couldn't be stored. */
+  lost(error: unknown): void;
+}
+
+/** One attempt at a task, from its start until nothing of it is open any more. */
+export class LocalTransferRun {
+  readonly #controller = new AbortController();
+  #progress: LocalTransferProgress | null = null;
+  #timer: NodeJS.Timeout | undefined;
+  #nextStore = 0;
+  #question: { conflictId: string; answer(decision: LocalTransferAnswer): void; fail(): void } | null = null;
+  #isSealed = false;
+  /** Settles when the run is over, and never fails. */
+  done: Promise<void> = Promise.resolve();
+
+  constructor(
+    readonly action: LocalTransferAction,
+    private readonly record: RunRecord,
+  ) {}
+
+  get signal(): AbortSignal {
+    return this.#controller.signal;
+  }
+
+  /** Whatever it does from now on, its task stays as it is. */
+  get isSealed(): boolean {
+    return this.#isSealed;
+  }
+
+  stop(): void {
+    this.#question?.fail();
+    this.#controller.abort(canceled());
+  }
+
+  seal(): void {
+    this.#isSealed = true;
+    clearTimeout(this.#timer);
+    this.stop();
+  }
+
+  report(progress: LocalTransferProgress): void {
+    if (this.#isSealed) throw canceled();
+    if (!this.record.hasRoomFor(progress)) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
+    const { partialFiles } = this.record.read();
+    // Should the program die, somebody has to know of them.
+    const isUrgent = progress.partialFiles.some((path) => !partialFiles.includes(path));
+    this.#progress = progress;
+    if (isUrgent || Date.now() >= this.#nextStore) this.store();
+    else this.#timer ??= setTimeout(() => this.#storeLate(), STORE_MS).unref();
+  }
+
+  /** Stores what has been reported since the last time. */
+  store(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const progress = this.#progress;
+    if (!progress) return;
+    this.#progress = null;
+    const now = Date.now();
+    this.record.update({ ...progress, ...paceOf(this.record.read(), progress, now), lastConfirmedAt: now });
+    this.#nextStore = now + STORE_MS;
+  }
+
+  /** Waits for the person, however long that takes. */
+  ask(question: LocalTransferQuestion): Promise<LocalTransferAnswer> {
+    this.store();
+    this.signal.throwIfAborted();
+    const conflict: LocalTransferConflict = { ...question, conflictId: randomUUID() };
+    this.record.update({ pendingConflict: conflict });
+    return new Promise((resolve, reject) => {
+      this.#question = {
+        conflictId: conflict.conflictId,
+        answer: resolve,
+        fail: () => reject(canceled()),
+      };
+    });
+  }
+
+  /** The question that waits for an answer. */
+  isAsked(conflictId: string): boolean {
+    return !this.signal.aborted && this.#question?.conflictId === conflictId;
+  }
+
+  answer(decision: LocalTransferAnswer): void {
+    this.record.update({ pendingConflict: null });
+    this.#question?.answer(decision);
+    this.#question = null;
+  }
+
+  #storeLate(): void {
+    try {
+      this.store();
+    } catch (error) {
+      this.record.lost(error);
+    }
+  }
+}
+
+const canceled = () => new LocalTransferError('LOCAL_OPERATION_CANCELED');
+
+/** Over the time since the last progress. */
+function paceOf(task: Readonly<LocalTransferTask>, progress: LocalTransferProgress, now: number) {
+  const elapsed = Math.max(1, now - (task.lastConfirmedAt ?? task.startedAt ?? now));
+  const bytesPerSecond = Math.floor(((progress.completedBytes - task.completedBytes) * 1000) / elapsed);
+  const left = progress.totalBytes === null ? null : progress.totalBytes - progress.completedBytes;
+  return {
+    bytesPerSecond,
+    remainingSeconds: left === null || bytesPerSecond <= 0 ? null : Math.ceil(left / bytesPerSecond),
+  };
+}

@@ -1,0 +1,59 @@
+import { common, requireHandle, sendToPage } from '../../common/common';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import type { LocalTransferTaskView } from '../../types/local_transfer';
+import { requireLocalPlatform } from '../local/checks';
+import { localTerminalProfiles } from '../local_terminal/profiles/profiles';
+import { LocalTransferClipboard, type PasteOrder } from './clipboard';
+import { executeLocalTransfer } from './execution';
+import { validateLocalTransferLocalPaths } from './paths';
+import { localResourceId } from './records';
+import { revealLocalTransferPath } from './reveal';
+import { LocalTransferTasks } from './tasks';
+import { LocalTransferError } from './transfer_error';
+
+let tasks: LocalTransferTasks | undefined;
+
+/** The copies and moves of this device. They are its own, and go on when the page that asked for them has gone. */
+export async function localTransferTasks(caller: AbortSignal): Promise<LocalTransferTasks> {
+  if (!common.deviceStore) throw new LocalTransferError('LOCAL_STATE_INVALID');
+  if (tasks) return tasks;
+  const deviceId = await localTerminalProfiles().getDeviceId(caller);
+  caller.throwIfAborted();
+  // Somebody else may have asked meanwhile.
+  tasks ??= startTasks(deviceId);
+  return tasks;
+}
+
+export const localTransferClipboard = lazy(
+  () => new LocalTransferClipboard({ platform: requireLocalPlatform(process.platform), enqueue }),
+);
+
+function startTasks(deviceId: string): LocalTransferTasks {
+  const started = new LocalTransferTasks({
+    deviceId,
+    execute: executeLocalTransfer,
+    reveal: (path) =>
+      revealLocalTransferPath(path, (found) => requireHandle('shell').showInFileManager(found)),
+    publish: (event) => sendToPage('local_transfer', event),
+  });
+  onQuit(() => started.shutdown());
+  return started;
+}
+
+async function enqueue(
+  { operation, paths, targetPath, conflictPolicy }: PasteOrder,
+  caller: AbortSignal,
+): Promise<LocalTransferTaskView> {
+  const queue = await localTransferTasks(caller);
+  const { deviceId } = queue;
+  const here = { kind: 'local', resourceId: localResourceId(deviceId), label: 'Local' } as const;
+  const platform = requireLocalPlatform(process.platform);
+  return queue.enqueue({
+    operation,
+    source: here,
+    target: here,
+    ...validateLocalTransferLocalPaths(paths, targetPath, platform),
+    conflictPolicy,
+  });
+}

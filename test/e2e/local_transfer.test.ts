@@ -1,0 +1,139 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type {
+  LocalTransferConflictPolicy,
+  LocalTransferState,
+  LocalTransferTaskView,
+} from '../../src/types/local_transfer';
+import { until } from '../peers/until';
+import { type Display, openDisplay, type Program, startProgram } from './program';
+
+let display: Display;
+let folder = '';
+let program: Program;
+beforeAll(async () => {
+  display = await openDisplay();
+  folder = mkdtempSync(join(tmpdir(), 'kv-copies-'));
+  mkdirSync(join(folder, 'home'));
+  program = await startProgram({ display, home: join(folder, 'home') });
+});
+afterAll(async () => {
+  await program.stop();
+  display.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Copies or cuts, and pastes, as the page does. */
+function paste(
+  paths: string[],
+  targetPath: string,
+  conflictPolicy: LocalTransferConflictPolicy = 'ask',
+  operation: 'copy' | 'move' = 'copy',
+): Promise<LocalTransferTaskView> {
+  return program.page.evaluate(
+    async (asked) => {
+      const { localTransfer } = window;
+      const written = await localTransfer.writeClipboard({ operation: asked.operation, paths: asked.paths });
+      if (!written.ok) throw new Error(String(written.code));
+      const { targetPath, conflictPolicy } = asked;
+      const { token } = written.data;
+      const requestId = crypto.randomUUID();
+      const pasted = await localTransfer.pasteClipboard({ requestId, token, targetPath, conflictPolicy });
+      if (!pasted.ok) throw new Error(String(pasted.code));
+      return pasted.data;
+    },
+    { paths, targetPath, conflictPolicy, operation },
+  );
+}
+
+const list = () =>
+  program.page.evaluate(async () => {
+    const answer = await window.localTransfer.list();
+    if (!answer.ok) throw new Error(String(answer.code));
+    return answer.data.tasks;
+  });
+
+/** Waits until the newest task is in a state. */
+const newest = (state: LocalTransferState) =>
+  until(async () => {
+    const [task] = await list();
+    expect(task?.state).toBe(state);
+    return task as LocalTransferTaskView;
+  });
+
+/** Long enough that a copy of fifty files takes its time. */
+const [OLD, NEW] = ['o'.repeat(500_000), 'n'.repeat(600_000)];
+
+function fillFolder(path: string, text: string): void {
+  mkdirSync(path, { recursive: true });
+  for (let count = 0; count < 50; count++) writeFileSync(join(path, `${count}`), text);
+}
+
+test('killed hard at any moment, a copy leaves every name with its whole old or its whole new text', async () => {
+  const [from, to] = [join(folder, 'new'), join(folder, 'old/new')];
+  fillFolder(from, NEW);
+  for (const moment of [1, 15, 30]) {
+    fillFolder(to, OLD);
+    await paste([from], join(folder, 'old'), 'overwrite');
+    const files = readdirSync(to).filter((name) => !name.startsWith('.'));
+    const isNew = (name: string) => statSync(join(to, name)).size === NEW.length;
+    const isTime = () => expect(files.filter(isNew).length).toBeGreaterThanOrEqual(moment);
+    await vi.waitFor(isTime, { interval: 1, timeout: 15_000 });
+    await program.stop();
+    const texts = files.map((name) => readFileSync(join(to, name), 'utf8'));
+    expect(texts.filter((text) => [OLD, NEW].includes(text))).toHaveLength(50);
+    expect(new Set(texts).size).toBe(2);
+
+    program = await startProgram({ display, home: join(folder, 'home') });
+    const [task] = await list();
+    expect(task?.state).toBe('unknown');
+    const left = readdirSync(to).filter((name) => name.startsWith('.'));
+    expect(task?.partialFiles).toEqual(expect.arrayContaining(left.map((name) => join(to, name))));
+    for (const name of left) rmSync(join(to, name));
+  }
+});
+
+test('a question outlives its page, and the answer decides; a quit stops a copy without harm', async () => {
+  const [from, to] = [join(folder, 'ask'), join(folder, 'asked')];
+  for (const [path, text] of [
+    [from, 'new'],
+    [to, 'old'],
+  ] as const) {
+    mkdirSync(path);
+    writeFileSync(join(path, 'file'), text);
+  }
+  await paste([join(from, 'file')], to, 'ask', 'move');
+  const loaded = program.page.waitForEvent('load');
+  await program.page.evaluate(() => location.reload());
+  await loaded;
+  await program.page.waitForFunction(() => 'localTransfer' in window);
+  const conflictId = await until(async () => {
+    const [task] = await list();
+    expect(task?.pendingConflict?.kind).toBe('file');
+    return task?.pendingConflict?.conflictId ?? '';
+  });
+  const { taskId, attempt } = await newest('running');
+  const answered = await program.page.evaluate(
+    (answer) => window.localTransfer.resolveConflict({ ...answer, decision: 'overwrite' }),
+    { taskId, attempt, conflictId },
+  );
+  expect(answered.ok).toBe(true);
+  expect((await newest('completed')).items).toMatchObject([{ decision: 'overwrite' }]);
+  expect([readdirSync(from), readdirSync(to), readFileSync(join(to, 'file'), 'utf8')]).toEqual([
+    [],
+    ['file'],
+    'new',
+  ]);
+
+  writeFileSync(join(from, 'large'), Buffer.alloc(300_000_000));
+  await paste([join(from, 'large')], to);
+  await until(async () => expect((await newest('running')).completedBytes).toBeGreaterThan(0));
+  await program.page.evaluate(() => window.app.quit());
+  await program.ended;
+  program = await startProgram({ display, home: join(folder, 'home') });
+  const { partialFiles } = await newest('unknown');
+  const left = readdirSync(to).filter((name) => name !== 'file');
+  expect(partialFiles).toEqual(left.map((name) => join(to, name)));
+});
