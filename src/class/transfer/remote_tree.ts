@@ -30,6 +30,8 @@ export const createSftpTransferScanBudget = (): ScanBudget => ({
 
 /** A far server's answers take their time, so some directories are read side by side. */
 const DIRECTORIES_AT_ONCE = 8;
+/** Servers give a hundred entries at a time; most directories have no more. */
+const PAGES_AT_ONCE = 8;
 const MOST_EMPTY_PAGES = 8;
 /** The same rules on every server. */
 const PLATFORM = 'linux';
@@ -128,20 +130,23 @@ async function* readRemoteDirectory(
   const directory = await openTransferDirectory(files, path, ioTimeoutMs);
   try {
     let emptyPages = 0;
-    for (;;) {
-      const page = await ask(() => files.readDirectory(directory));
-      if (!page) return;
-      emptyPages = page.length === 0 ? emptyPages + 1 : 0;
-      if (emptyPages > MOST_EMPTY_PAGES) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
-      const entries = page.filter(({ filename }) => filename !== '.' && filename !== '..');
-      for (const { filename } of entries) {
-        if (transferText(filename, MAX_NAME_LENGTH).includes('/')) refuseUnsafe();
+    for (let requests = 1; ; requests = PAGES_AT_ONCE) {
+      const asked = Array.from({ length: requests }, () => ask(() => files.readDirectory(directory)));
+      for (const page of await Promise.all(asked)) {
+        if (!page) return;
+        emptyPages = page.length === 0 ? emptyPages + 1 : 0;
+        if (emptyPages > MOST_EMPTY_PAGES) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+        yield page.filter(({ filename }) => filename !== '.' && filename !== '..').map(checkName);
       }
-      yield entries;
     }
   } finally {
     await transferTimeout(files.close(directory)).catch(() => {
       throw new SftpTransferError('SFTP_TRANSFER_UNKNOWN');
     });
   }
+}
+
+function checkName(entry: FileEntryWithStats): FileEntryWithStats {
+  if (transferText(entry.filename, MAX_NAME_LENGTH).includes('/')) refuseUnsafe();
+  return entry;
 }
