@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../test/peers/bad_disks';
 import type { LocalFileEntry, LocalFileWarning } from '../../types/local_file';
@@ -189,7 +189,7 @@ test('a dead drive costs its own entry, not the folder that it is mounted in', a
     writeFileSync(at('file'), '');
     const [linked, mounted, itself] = await Promise.allSettled([
       listAll(),
-      listAll({ path: tmpdir(), filter: 'kv-hung-' }),
+      listAll({ path: dirname(hung.path) }),
       listAll({ path: hung.path }),
     ]);
     const dead = { errorCode: 'LOCAL_OPERATION_TIMEOUT' };
