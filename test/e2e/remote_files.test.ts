@@ -231,7 +231,13 @@ test.runIf(process.getuid?.() === 0)('rights and owners are shown whole and chan
   expect(await change(path, '0750')).toMatch(/^chmod: /);
   chownSync(file, own.uid, own.gid);
   expect(await change(path, '0750')).toBeNull();
-  expect(lstatSync(join(path, 'tree/below')).mode & 0o7777).toBe(0o750);
+  const modeOf = (...below: string[]) => lstatSync(join(path, ...below)).mode & 0o7777;
+  expect(modeOf('tree/below')).toBe(0o750);
+  // Special bits are the directory's own, and go when the mode says so.
+  expect(await change(path, '2770')).toBeNull();
+  expect([modeOf(), modeOf('tree'), modeOf('tree/below')]).toEqual([0o2770, 0o770, 0o770]);
+  expect(await change(path, '0750')).toBeNull();
+  expect(modeOf()).toBe(0o750);
   symlinkSync('/', join(path, 'root'));
   for (const root of ['/', join(path, 'root')])
     expect(await change(root, '755')).toBe('不支持修改远程根目录权限');

@@ -89,13 +89,28 @@ export async function changePermissions(
     if (!(await files.find(path))) throw new Refusal('文件或文件夹不存在');
     const target = await files.realPath(path);
     refuseRoot(target);
-    const change = (program: string, value: string) =>
-      session.run([program, ...(recursive ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
+    const change = (program: string, value: string, all = recursive) =>
+      session.run([program, ...(all ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
     const owned = await files.stat(target);
     // It also takes special bits away, which the mode then brings back.
     if (owned.uid !== uid || owned.gid !== gid) await change('chown', `${uid}:${gid}`);
-    await change('chmod', mode);
+    if (recursive) await change('chmod', rightsChange(mode));
+    // A directory keeps its special bits unless the mode has five digits.
+    await change('chmod', mode.length === 4 ? `0${mode}` : mode, false);
   });
+}
+
+/**
+ * "750" as "u+rwx,g+rx-w,o-rwx", which leaves special bits alone: meant for one directory, they would make
+ * every program below it run as its owner.
+ */
+function rightsChange(mode: string): string {
+  const changes = [...mode.slice(-3)].map((digit, place) => {
+    const given = ['r', 'w', 'x'].filter((_, bit) => Number(digit) & (4 >> bit)).join('');
+    const taken = ['r', 'w', 'x'].filter((right) => !given.includes(right)).join('');
+    return `${'ugo'[place]}${given && `+${given}`}${taken && `-${taken}`}`;
+  });
+  return changes.join(',');
 }
 
 function refuseRoot(path: string): void {

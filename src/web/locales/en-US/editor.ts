@@ -2,4 +2,5 @@ export default {
   loadFailed: 'The file could not be loaded. Try again.',
   saveFailed: 'Save failed. Your changes have been retained.',
   modified: 'Unsaved changes',
+  notUtf8: 'This file is not valid UTF-8. Saving it would damage it, so it can only be viewed.',
 };

@@ -1,5 +1,6 @@
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { MenuItem } from '../../widgets/menu_items';
+import { closingMenu } from '../../widgets/tab_closing';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';
 
@@ -71,35 +72,6 @@ function tabItems({ tabs, disabled }: Readonly<TabBarProps>, tab: TabView): Menu
   return [
     { value: 'rename', labelKey: 'rightClick.rename', image: 'icon-edit.png', disabled },
     { type: 'divider' },
-    { value: 'close', labelKey: 'rightClick.close', image: 'icon-close.png', disabled },
-    {
-      value: 'others',
-      labelKey: 'rightClick.closeOthers',
-      image: 'icon-close-others.png',
-      disabled: disabled || tabs.length < 2,
-    },
-    {
-      value: 'left',
-      labelKey: 'rightClick.closeLeft',
-      image: 'icon-close-others.png',
-      disabled: disabled || at === 0,
-    },
-    {
-      value: 'right',
-      labelKey: 'rightClick.closeRight',
-      image: 'icon-close-others.png',
-      disabled: disabled || at === tabs.length - 1,
-    },
-    { value: 'all', labelKey: 'rightClick.closeAll', image: 'icon-close-all.png', disabled },
+    ...closingMenu(tabs, at, disabled),
   ];
-}
-
-/** The tabs that a closing item of the menu means. */
-export function tabsToClose(value: string, tab: TabView, tabs: TabView[]): TabView[] {
-  const at = tabs.findIndex(({ id }) => id === tab.id);
-  if (value === 'close') return [tab];
-  if (value === 'others') return tabs.filter(({ id }) => id !== tab.id);
-  if (value === 'left') return tabs.slice(0, at);
-  if (value === 'right') return tabs.slice(at + 1);
-  return value === 'all' ? tabs : [];
 }

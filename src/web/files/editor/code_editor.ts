@@ -1,0 +1,126 @@
+import ace, { type Ace } from 'ace-builds';
+import 'ace-builds/src-noconflict/ext-language_tools';
+import 'ace-builds/src-noconflict/ext-prompt';
+import 'ace-builds/src-noconflict/ext-searchbox';
+import 'ace-builds/src-noconflict/theme-chrome';
+import 'ace-builds/src-noconflict/theme-monokai';
+import { EditorModeTable, loadEditorMode } from './editor_modes';
+
+/** Milliseconds without a key before words are suggested: finding them in a long text takes longer than a key. */
+const SUGGEST_AFTER = 150;
+
+interface CodeEditorOptions {
+  element: HTMLElement;
+  /** The file's extension, which says the language. */
+  suffix: string;
+  /** What a screen reader calls the text. */
+  label: string;
+  theme: 'light' | 'dark';
+  /** The person has changed the text. */
+  onChange(): void;
+}
+
+/** The widget that texts are edited in. Lines end with LF on both sides of it. */
+export class CodeEditor {
+  static async create(options: CodeEditorOptions): Promise<CodeEditor> {
+    const mode = EditorModeTable.get(options.suffix) ?? 'text';
+    await loadEditorMode(mode);
+    return new CodeEditor(options, mode);
+  }
+
+  private readonly editor: Ace.Editor;
+  /** The text is being put in from outside. */
+  private isLoading = false;
+
+  private constructor({ element, label, theme, onChange }: CodeEditorOptions, mode: string) {
+    this.editor = ace.edit(element, {
+      mode: `ace/mode/${mode}`,
+      theme: themeName(theme),
+      newLineMode: 'unix',
+      fontFamily: 'var(--font-fixed)',
+      fontSize: 14,
+      tabSize: 1,
+      readOnly: true,
+      useWorker: false,
+      showPrintMargin: false,
+      highlightSelectedWord: true,
+      enableBasicAutocompletion: true,
+      enableLiveAutocompletion: true,
+      liveAutocompletionDelay: SUGGEST_AFTER,
+      enableSnippets: true,
+      textInputAriaLabel: label,
+    });
+    keepEnterForLines(this.editor);
+    this.editor.on('change', () => {
+      if (!this.isLoading) onChange();
+    });
+  }
+
+  get text(): string {
+    return this.editor.getValue();
+  }
+
+  /** Puts another text in, which can't be undone. */
+  setText(text: string, cursor: 'start' | 'end'): void {
+    this.isLoading = true;
+    const { session } = this.editor;
+    // A file may end its lines in different ways. The widget would make them all alike.
+    const document = session.getDocument() as Ace.Document & { $split?: (text: string) => string[] };
+    document.$split = (whole) => whole.split('\n');
+    session.setValue(text);
+    delete document.$split;
+    this.isLoading = false;
+    if (cursor === 'end') this.editor.navigateFileEnd();
+  }
+
+  get selection(): string {
+    return this.editor.getSelectedText();
+  }
+
+  setTheme(theme: 'light' | 'dark'): void {
+    this.editor.setTheme(themeName(theme));
+  }
+
+  setReadOnly(readOnly: boolean): void {
+    this.editor.setReadOnly(readOnly);
+  }
+
+  undo(): void {
+    this.editor.undo();
+  }
+
+  redo(): void {
+    this.editor.redo();
+  }
+
+  selectAll(): void {
+    this.editor.selectAll();
+  }
+
+  /** In place of the selection. */
+  insert(text: string): void {
+    this.editor.insert(text, true);
+  }
+
+  focus(): void {
+    this.editor.focus();
+  }
+
+  /** Both count from 1. */
+  goTo(line: number, column: number): void {
+    this.editor.gotoLine(line, column - 1, false);
+  }
+
+  destroy(): void {
+    this.editor.destroy();
+    this.editor.container.replaceChildren();
+  }
+}
+
+const themeName = (theme: 'light' | 'dark') => (theme === 'dark' ? 'ace/theme/monokai' : 'ace/theme/chrome');
+
+/** Words that were suggested unasked are taken by Tab or the arrow keys; Enter begins a line as ever. */
+function keepEnterForLines(editor: Ace.Editor): void {
+  const completer = editor.completer as { autoShown?: boolean };
+  Object.defineProperty(completer, 'autoSelect', { get: () => !completer.autoShown, set: () => {} });
+}

@@ -1,0 +1,16 @@
+/** A text that is open in a tab. Whoever owns the tab keeps it, loads it and saves it. */
+export interface EditorDocument {
+  path: string;
+  /** Every line ends with LF; any other control character belongs to its line. */
+  content: string;
+  /** Where the cursor stands in a text that has just come in; at its start without this. */
+  cursor?: 'start' | 'end';
+  /** Differs from what is saved. */
+  dirty: boolean;
+  loading: boolean;
+  readOnly: boolean;
+  /** Could not be loaded; the tab offers to try again. */
+  failed?: boolean;
+  /** Where to go, counted from 1. Each id leads there once. */
+  location?: { requestId: string; line: number; column: number };
+}

@@ -1,0 +1,61 @@
+/** Extensions by the editor's language modes. */
+const EXTENSIONS = {
+  javascript: 'js mjs jsx cjs',
+  typescript: 'ts tsx',
+  vue: 'vue',
+  css: 'css',
+  less: 'less',
+  scss: 'scss',
+  sass: 'sass',
+  html: 'html htm',
+  xml: 'xml',
+  razor: 'cshtml',
+  python: 'py pyc pyo pyw',
+  ruby: 'rb erb',
+  c_cpp: 'c h cc cxx cpp hpp hxx',
+  csharp: 'cs',
+  java: 'java class',
+  golang: 'go',
+  rust: 'rs',
+  swift: 'swift',
+  kotlin: 'kt kts',
+  markdown: 'md',
+  sh: 'sh bash',
+  powershell: 'ps1',
+  batchfile: 'bat cmd',
+  lua: 'lua',
+  groovy: 'groovy gvy',
+  r: 'r',
+  julia: 'jl',
+  sql: 'sql db sqlite sqlite3',
+  json: 'json bson',
+  php: 'php',
+  yaml: 'yaml yml',
+  toml: 'toml',
+  ini: 'ini cfg conf',
+  text: 'txt',
+  perl: 'pl pm',
+  csv: 'csv',
+  dockerfile: 'dockerfile',
+  makefile: 'makefile',
+};
+
+/** The language mode for a file's extension. */
+export const EditorModeTable: ReadonlyMap<string, string> = new Map(
+  Object.entries(EXTENSIONS).flatMap(([mode, extensions]) =>
+    extensions.split(' ').map((extension) => [extension, mode] as const),
+  ),
+);
+
+/** Each mode's code and snippets, in pieces of their own. */
+const pieces = import.meta.glob(
+  '../../../../node_modules/ace-builds/src-noconflict/{mode-,snippets/}{javascript,typescript,vue,css,less,scss,sass,html,xml,razor,python,ruby,c_cpp,csharp,java,golang,rust,swift,kotlin,markdown,sh,powershell,batchfile,lua,groovy,r,julia,sql,json,php,yaml,toml,ini,text,perl,csv,dockerfile,makefile}.js',
+  { exhaustive: true },
+);
+
+/** Brings a mode in, for an editor that is there already; plain text for a name that has none. */
+export async function loadEditorMode(mode: string): Promise<void> {
+  const name = mode in EXTENSIONS ? mode : 'text';
+  const loaders = Object.entries(pieces).filter(([path]) => /[-/]([^/-]+)\.js$/.exec(path)?.[1] === name);
+  await Promise.all(loaders.map(([, load]) => load()));
+}

@@ -1,0 +1,163 @@
+import { reactive, ref, watch } from 'vue';
+import { failedResult } from '../../failure';
+import { t } from '../../locales';
+import { confirmDialog } from '../../widgets/confirm_dialog';
+import { whileMasked } from '../../widgets/loading_mask';
+import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import type { EditorDocument } from './editor_document';
+import { REMOTE_TEXTS } from './remote_texts';
+
+class RemoteDocument implements EditorDocument {
+  content = '';
+  readonly cursor = 'end';
+  /** What the server has, as far as is known. */
+  saved = '';
+  /** Between the lines of the file. */
+  lineBreak = '\n';
+  loading = false;
+  saving = false;
+  failed = false;
+  /** Saving it would damage the file. */
+  isProtected = false;
+  /** It is about to be closed, and the person has been asked. */
+  isLeaving = false;
+
+  constructor(readonly path: string) {}
+
+  get dirty(): boolean {
+    return this.content !== this.saved;
+  }
+
+  get readOnly(): boolean {
+    return this.saving || this.isProtected || this.isLeaving;
+  }
+}
+
+/** A file whose lines end in different ways keeps them as they are; new ones get an LF. */
+function findLineBreak(text: string): string {
+  return text.includes('\r\n') && !/\r(?!\n)|(?<!\r)\n/.test(text) ? '\r\n' : '\n';
+}
+
+export type RemoteEditor = ReturnType<typeof useRemoteEditor>;
+
+/**
+ * The texts of one server that are being edited; `RemoteEditorTabs` shows them. They belong to the screen and
+ * not to a session: what was typed stays when the connection goes, and is saved through the next one.
+ */
+export function useRemoteEditor(type: keyof typeof REMOTE_TEXTS, sessionId: () => string) {
+  const texts = REMOTE_TEXTS[type];
+  const documents = ref<RemoteDocument[]>([]);
+  const active = ref('');
+  const openings = ref(0);
+  const find = (path: string) => documents.value.find((document) => document.path === path);
+
+  /** Every read that began before is void. */
+  const reads = new WeakMap<RemoteDocument, symbol>();
+
+  async function load(document: RemoteDocument): Promise<void> {
+    const read = Symbol();
+    reads.set(document, read);
+    document.loading = true;
+    document.failed = false;
+    const result = await texts.read(sessionId(), document.path).catch(failedResult);
+    if (reads.get(document) !== read) return;
+    document.loading = false;
+    document.failed = !result.ok;
+    if (!result.ok) return;
+    const { text, readOnly } = result.data;
+    document.lineBreak = findLineBreak(text);
+    document.saved = text.replaceAll(document.lineBreak, '\n');
+    document.content = document.saved;
+    document.isProtected = readOnly;
+  }
+
+  // What was typed stands for itself; everything else may have changed meanwhile.
+  watch(sessionId, (id) => {
+    if (id) for (const document of documents.value) if (!document.dirty) void load(document);
+  });
+
+  /** Shows a text, which is read unless it is open already. */
+  function open(path: string): void {
+    active.value = path;
+    openings.value += 1;
+    if (find(path)) return;
+    const document = reactive(new RemoteDocument(path));
+    documents.value.push(document);
+    void load(document);
+  }
+
+  async function save(path: string): Promise<void> {
+    const document = find(path);
+    if (!document || document.readOnly || document.loading || document.failed) return;
+    const session = sessionId();
+    const { content, lineBreak } = document;
+    document.saving = true;
+    const result = await whileMasked(() =>
+      texts.write(session, path, content.replaceAll('\n', lineBreak)).catch(failedResult),
+    );
+    document.saving = false;
+    if (result.ok) document.saved = content;
+    if (session !== sessionId() || find(path) !== document) return;
+    if (result.ok) showSuccessToast(t('global.suMessage'));
+    else showErrorToast(result.error || t('editor.saveFailed'));
+  }
+
+  /** Asks about what is not saved. */
+  async function mayClose(closing: RemoteDocument[]): Promise<boolean> {
+    if (closing.some(({ saving }) => saving)) {
+      showErrorToast(t('localWorkspace.files.editor.waitSaving'));
+      return false;
+    }
+    const unsaved = closing.filter(({ dirty }) => dirty).map(({ path }) => path);
+    if (unsaved.length === 0) return true;
+    return confirmDialog({
+      txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
+      okText: t('localWorkspace.files.editor.discard'),
+      cancelText: t('global.cancel'),
+      keyboard: true,
+    }).catch(() => false);
+  }
+
+  function remove(closing: RemoteDocument[]): void {
+    documents.value = documents.value.filter((document) => !closing.includes(document));
+    for (const document of closing) reads.delete(document);
+    if (!find(active.value)) active.value = documents.value.at(-1)?.path ?? '';
+  }
+
+  async function close(paths: string[]): Promise<void> {
+    const closing = documents.value.filter(({ path }) => paths.includes(path));
+    if (await mayClose(closing)) remove(closing);
+  }
+
+  return reactive({
+    documents,
+    /** The path of the shown one. */
+    active,
+    /** Rises with every `open`, also of a text that is shown already. */
+    openings,
+    open,
+    reload(path: string): void {
+      const document = find(path);
+      if (document) void load(document);
+    },
+    edit(path: string, text: string): void {
+      const document = find(path);
+      if (document) document.content = text;
+    },
+    save,
+    close,
+
+    // The screen's open part hands these on.
+    hasUnsaved: () => documents.value.some(({ dirty, saving }) => dirty || saving),
+    async prepareClose(): Promise<boolean> {
+      if (!(await mayClose(documents.value))) return false;
+      for (const document of documents.value) document.isLeaving = true;
+      return true;
+    },
+    async finishClose(committed: boolean): Promise<boolean> {
+      if (committed) remove(documents.value);
+      for (const document of documents.value) document.isLeaving = false;
+      return true;
+    },
+  });
+}
