@@ -95,12 +95,16 @@ async function startUploads(request: {
 async function controlAll(action: 'pause' | 'resume'): Promise<void> {
   const source = await window.sftp.resolveTransferSource({ connectionKey: 'bench' });
   if (!source.ok || !source.data) throw new Error('There are no uploads.');
-  const listed = await window.sftp.listTransferTasks({ sourceId: source.data.sourceId });
-  if (!listed.ok) throw new Error(listed.error);
-  for (const task of listed.data.tasks) {
-    const state = action === 'pause' ? 'running' : 'paused';
-    if (task.state !== state) continue;
-    const { ok } = await window.sftp.controlTransfer({ ...task, action });
-    if (!ok) throw new Error(`An upload can't ${action}.`);
+  const { sourceId } = source.data;
+  for (;;) {
+    const listed = await window.sftp.listTransferTasks({ sourceId });
+    if (!listed.ok) throw new Error(listed.error);
+    const { tasks } = listed.data;
+    const done = action === 'pause' ? 'paused' : 'running';
+    if (tasks.every(({ state }) => state === done)) return;
+    // One that still prepares can't pause yet.
+    for (const task of tasks)
+      if (task.capabilities[action]) await window.sftp.controlTransfer({ ...task, action });
+    await new Promise((resolve) => setTimeout(resolve, 100));
   }
 }
