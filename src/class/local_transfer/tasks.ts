@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { TransferRequest } from '../../native/transfer/messages';
 import type {
   LocalTransferAction,
   LocalTransferCapabilities,
@@ -26,11 +25,11 @@ import { LocalTransferRun } from './run';
 import {
   EMPTY_PROGRESS,
   isActive,
-  isLocalTransferHistory,
   isWhole,
   LOCAL_TRANSFER_ACTIVE_LIMIT,
   MAX_PREVIOUS_ATTEMPTS,
 } from './state';
+import { canRun, viewTask } from './task_view';
 import { LocalTransferError, type LocalTransferErrorCode, localTransferErrorCode } from './transfer_error';
 
 /** How long somebody waits for a copy to stop, or for a folder to be shown. */
@@ -262,8 +261,14 @@ export class LocalTransferTasks {
     this.isShutDown = true;
     this.listener = null;
     const runs = [...this.runs.values()];
-    for (const run of runs) if (!this.fault && !run.isSealed) run.store();
-    for (const run of runs) run.seal();
+    for (const run of runs) {
+      try {
+        if (!run.isSealed) run.store();
+      } catch {
+        // Then the rest can't be stored either, and says so.
+      }
+      run.seal();
+    }
     this.opened?.letGo();
     await Promise.all(runs.map((run) => this.waitFor(run.done)));
   }
@@ -385,34 +390,7 @@ export class LocalTransferTasks {
     return withDeadline(new AbortController().signal, controlMs, () => work);
   }
 
-  private readonly view = ({ task, request }: Stored): LocalTransferTaskView => {
-    const { state, tracking } = task;
-    const run = this.runs.get(task.taskId);
-    const isOurs = canRun(request);
-    const isUnknown = state === 'unknown' && tracking;
-    return {
-      ...task,
-      resumeQueued: false,
-      capabilities: {
-        pause: false,
-        resume: false,
-        cancel: state === 'queued' || (state === 'running' && run !== undefined && !run.isSealed),
-        retry: !run && isOurs && (state === 'failed' || state === 'canceled'),
-        probe: !run && isOurs && isUnknown,
-        stopTracking: isUnknown,
-        clear: !run && isLocalTransferHistory(task),
-        revealSource: isOurs,
-        revealTarget: isOurs,
-      },
-    };
-  };
-}
-
-/** The history may hold other kinds, which nothing can carry out. */
-function canRun(request: LocalTransferRequest): request is LocalTransferRequest & TransferRequest {
-  const { operation, source, target, conflictPolicy } = request;
-  const isLocal = source.kind === 'local' && target.kind === 'local';
-  return isLocal && (operation === 'copy' || operation === 'move') && conflictPolicy !== null;
+  private readonly view = (record: Stored) => viewTask(record, this.runs.get(record.task.taskId));
 }
 
 function newAttempt() {
