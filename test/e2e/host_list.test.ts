@@ -81,7 +81,7 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
   await page.getByRole('tree').focus();
   await program.display.run('xdotool', 'key', 'shift+F10');
   await page.getByRole('menuitem', { name: '编辑' }).waitFor();
-  await press('ArrowDown', 'Enter');
+  await press('ArrowDown', 'ArrowDown', 'Enter');
   await page.getByPlaceholder('请输入终端名称').and(page.locator(':focus')).waitFor();
   await press('End');
   await page.keyboard.type('1');
@@ -101,7 +101,10 @@ test('servers and groups are dragged into order, found, and deleted together', a
       await window.terminal.add({ ...login, ...address, groupId: index > 2 ? 'room' : '' }, `db${index}`);
     }
   });
-  await page.getByRole('button', { name: '刷新' }).click();
+  await page
+    .getByRole('toolbar', { name: '操作', exact: true })
+    .getByRole('button', { name: '刷新' })
+    .click();
   await row('机房').click();
   const shows = (names: string) => expect.poll(async () => (await rows()).join(' ')).toBe(names);
   await shows('db-1 db-2 机房 db-3 db-4 办公室');

@@ -24,6 +24,8 @@ beforeAll(async () => {
   const { host, port, user, privateKey } = server;
   await page.evaluate(
     async ([key, password]) => {
+      // Files beside the terminals have sessions too, which would be counted here.
+      await window.settings.setExplorerPosition('hidden');
       const common = { osType: 0, proxyType: 0 };
       await window.terminal.add({ ...common, ...key, name: '工作机', auType: 1 });
       await window.terminal.add({ ...common, ...password, name: '换密码', auType: 0 });

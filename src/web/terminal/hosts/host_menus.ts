@@ -3,6 +3,7 @@ import type { MenuItem } from '../../widgets/menu_items';
 
 const HOST_MENU = [
   { value: 'connect', labelKey: 'terminal.side.handle1', image: 'icon-term.png' },
+  { value: 'openFiles', labelKey: 'terminal.side.handle2', image: 'icon-sftp.png' },
   { value: 'editHost', labelKey: 'global.handel1', image: 'icon-edit.png' },
   { value: 'remove', labelKey: 'global.handel2', image: 'icon-del.png' },
   { value: 'remark', labelKey: 'global.handel4', image: 'icon-remark.png' },

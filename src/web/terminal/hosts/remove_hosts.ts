@@ -3,10 +3,14 @@ import { failedResult } from '../../failure';
 import type { HostTreeNode } from '../../widgets/host_tree';
 import type { OperationResult } from '../../widgets/OperationResultDialog.vue';
 import { treeNodes } from '../../widgets/tree_walk';
+import { forgetLastSftpDirectory } from '../files/last_directory';
 
 /** A group goes with everything in it. */
-export function removeNode({ id, isLeaf }: HostTreeNode): Promise<ServiceResult<unknown>> {
-  return isLeaf ? window.terminal.delete(id) : window.termGroup.delete(id);
+export async function removeNode({ id, isLeaf }: HostTreeNode): Promise<ServiceResult<unknown>> {
+  if (!isLeaf) return window.termGroup.delete(id);
+  const answer = await window.terminal.delete(id);
+  if (answer.ok) void forgetLastSftpDirectory(id);
+  return answer;
 }
 
 /**

@@ -1,0 +1,52 @@
+import type { MenuItem } from '../../widgets/menu_items';
+
+const OPEN = [
+  { value: 'open', labelKey: 'rightClick.open', image: 'icon-open.png' },
+  { type: 'divider' },
+] as const;
+const RENAME = { value: 'rename', labelKey: 'rightClick.rename', image: 'icon-edit.png' } as const;
+const CUT = { value: 'cut', labelKey: 'rightClick.copyMove', image: 'icon-move.png' } as const;
+const COPY = { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' } as const;
+const COPY_PATH = { value: 'copyPath', labelKey: 'rightClick.copyPath', image: 'icon-path.png' } as const;
+const MOVE = { value: 'move', labelKey: 'rightClick.shift', image: 'icon-shift.png' } as const;
+const DOWNLOAD = { value: 'download', labelKey: 'rightClick.download', image: 'icon-download.png' } as const;
+const REMOVE = { value: 'remove', labelKey: 'rightClick.del', image: 'icon-del.png' } as const;
+const SELECT_ALL = {
+  value: 'selectAll',
+  labelKey: 'rightClick.checkAll',
+  image: 'icon-checkAll.png',
+} as const;
+const PASTE = { value: 'paste', labelKey: 'rightClick.paste', image: 'icon-paste.png' } as const;
+const PROPERTIES = [
+  { type: 'divider' },
+  { value: 'properties', labelKey: 'rightClick.attr', image: 'icon-attr.png' },
+] as const;
+
+const FILE_MENU = [
+  ...OPEN,
+  RENAME,
+  CUT,
+  COPY,
+  COPY_PATH,
+  MOVE,
+  DOWNLOAD,
+  REMOVE,
+  SELECT_ALL,
+  ...PROPERTIES,
+] satisfies MenuItem[];
+
+const FILES_MENU = [CUT, COPY, MOVE, DOWNLOAD, REMOVE, SELECT_ALL] satisfies MenuItem[];
+
+const FOLDER_MENU = [PASTE, { type: 'divider' }, SELECT_ALL, ...PROPERTIES] satisfies MenuItem[];
+
+type Choice<Item> = Item extends { value: infer Value } ? Value : never;
+export type ExplorerAction = Choice<(typeof FILE_MENU | typeof FOLDER_MENU)[number]>;
+
+/** For the selected files, or for the folder that shows when none is. */
+export function explorerMenu(selected: number, isIdle: (action: ExplorerAction) => boolean): MenuItem[] {
+  const menu: MenuItem[] = selected === 0 ? FOLDER_MENU : selected === 1 ? FILE_MENU : FILES_MENU;
+  return menu.map((item) => ({
+    ...item,
+    disabled: Boolean(item.value) && isIdle(item.value as ExplorerAction),
+  }));
+}

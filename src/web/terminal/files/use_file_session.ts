@@ -1,0 +1,128 @@
+import { computed, onMounted, onUnmounted, ref } from 'vue';
+import {
+  SSH_AUTH_FAILED_LEVEL,
+  type SshStatus,
+  type SshStatusEvent,
+  sshStatus,
+} from '../../../types/ssh_event';
+import { failedResult } from '../../failure';
+import { isServerClosing } from '../../open_parts';
+import { useTerminalStore } from '../../stores/terminal';
+import { TransferCloseGuard } from '../close_guard';
+import { leaveReconnectGroup, type ReconnectableConnection, reportRefusedLogin } from '../reconnect_groups';
+
+interface FileSession {
+  serverKey: string;
+  tabId: string;
+  /** A connection is about to be made. */
+  begun(): void;
+  /** Files can be reached. */
+  opened(): void;
+  ended(): void;
+}
+
+/** A file pane's connection to its server, one session after the other. */
+export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileSession) {
+  const store = useTerminalStore();
+  const id = ref('');
+  const isLost = ref(false);
+  /** The session that is being opened, or stands. */
+  let current = '';
+  let attempt: Promise<void> | undefined;
+  let isGone = false;
+  /** What is heard of sessions before the answer that names this one. */
+  const early = new Map<string, SshStatusEvent>();
+
+  function showStatus(status: SshStatus): void {
+    const tab = store.findServer(serverKey)?.tabList.find((one) => one.id === tabId);
+    if (tab) tab.status = status;
+  }
+
+  function lose(status: SshStatus): void {
+    current = '';
+    id.value = '';
+    isLost.value = true;
+    showStatus(status);
+    ended();
+  }
+
+  function receive(event: SshStatusEvent): void {
+    const { termId, status, level } = event;
+    if (termId !== current) {
+      if (attempt) early.set(termId, event);
+    } else if (status === sshStatus.CONNECTED) {
+      id.value = current;
+      showStatus(status);
+      opened();
+    } else if (status !== sshStatus.CONNECTING) {
+      lose(status);
+      if (level === SSH_AUTH_FAILED_LEVEL) reportRefusedLogin(member);
+    }
+  }
+
+  async function open(): Promise<void> {
+    const server = store.findServer(serverKey);
+    if (!server || isGone) return;
+    isLost.value = false;
+    showStatus(sshStatus.CONNECTING);
+    begun();
+    const answer = await window.sftp.connection({ ...server.params }, serverKey).catch(failedResult);
+    if (isGone) {
+      if (answer.ok) void window.sftp.disconnect(answer.data).catch(console.error);
+      return;
+    }
+    if (!answer.ok) {
+      lose(sshStatus.ERROR);
+      return;
+    }
+    current = answer.data;
+    const event = early.get(current);
+    if (event) receive(event);
+  }
+
+  /** Joins an attempt that is under way. */
+  function connect(): Promise<void> {
+    attempt ??= open().finally(() => {
+      attempt = undefined;
+      early.clear();
+    });
+    return attempt;
+  }
+
+  /** True once the session has ended. The main process says nothing of an end that was asked for. */
+  async function disconnect(): Promise<boolean> {
+    await attempt;
+    const closing = current;
+    if (!closing) return true;
+    const { ok } = await window.sftp.disconnect(closing).catch(failedResult);
+    if (ok && !isGone && closing === current) lose(sshStatus.DISCONNECTED);
+    return ok;
+  }
+
+  /** Asks about transfers that the old session would take with it. */
+  async function reconnect(): Promise<void> {
+    if (!isGone && (await TransferCloseGuard(serverKey, [tabId], 'reconnect'))) await connect();
+  }
+
+  const member: ReconnectableConnection = { serverKey, tabId, reconnect };
+  const stopListening = window.sftp_callbacks.on(receive);
+  onMounted(connect);
+
+  onUnmounted(() => {
+    isGone = true;
+    stopListening();
+    leaveReconnectGroup(member);
+    if (current) void window.sftp.disconnect(current).catch(console.error);
+  });
+
+  return {
+    /** Empty while no session stands. */
+    id,
+    isLost,
+    isConnecting: computed(() => !id.value && !isLost.value),
+    /** Files can be worked on. */
+    isUsable: computed(() => id.value !== '' && !isServerClosing(serverKey)),
+    disconnect,
+    reconnect,
+  };
+}

@@ -1,0 +1,242 @@
+import { onUnmounted, ref, shallowRef } from 'vue';
+import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
+import { failedResult } from '../../failure';
+import type { OverwriteItem } from '../../files/dialogs/OverwriteDialog.vue';
+import { hasText, t } from '../../locales';
+import { findCodeText } from '../../locales/code_text';
+import { isServerClosing } from '../../open_parts';
+import { whileMasked } from '../../widgets/loading_mask';
+import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+
+/** What to do with files whose names are taken; a setting. */
+const ConflictStrategy = { ask: 0, replace: 1, skip: 2 } as const;
+
+/** Says how an upload's files were chosen. */
+const MIXED = 2;
+
+interface FilePane {
+  serverKey: string;
+  /** Of its session; empty while there is none. */
+  sessionId(): string;
+  directory(): string;
+  /** Another one after every listing. */
+  version(): number;
+  refresh(): void;
+  /** Something was queued: its progress may be shown. */
+  queued(): void;
+}
+
+interface Conflict {
+  path: string;
+  conflict: boolean;
+}
+
+/** One that was chosen, and whether it may replace what is there. */
+interface Chosen {
+  path: string;
+  replace: boolean;
+}
+
+/** The page asks about files that would be replaced. */
+interface Question {
+  title: string;
+  items: OverwriteItem[];
+  answer(paths: string[] | undefined): void;
+}
+
+/**
+ * What a file pane sends and receives. One thing is prepared at a time, and for the folder that was on screen
+ * when it began: should the pane show another one meanwhile, nothing is done.
+ */
+export function useFileTransfers(pane: FilePane) {
+  const isPreparing = ref(false);
+  const question = shallowRef<Question>();
+  let isGone = false;
+  onUnmounted(() => {
+    isGone = true;
+    question.value?.answer(undefined);
+  });
+
+  type Scene = ReturnType<typeof look>;
+  const look = () => ({ id: pane.sessionId(), directory: pane.directory(), version: pane.version() });
+
+  /** Says so where the pane has moved on. */
+  function isStill({ id, version }: Scene): boolean {
+    if (isGone || isServerClosing(pane.serverKey)) return false;
+    if (id !== pane.sessionId()) showErrorToast(t('sftp.sessionChanged'));
+    else if (version !== pane.version()) showErrorToast(t('sftp.directoryChanged'));
+    else return true;
+    return false;
+  }
+
+  /** What is begun while something else is being prepared is dropped; false then. */
+  async function prepare(work: (scene: Scene) => Promise<unknown>): Promise<boolean> {
+    if (isPreparing.value || !pane.sessionId()) return false;
+    isPreparing.value = true;
+    try {
+      await work(look());
+    } catch (error) {
+      console.error(error);
+      if (!isGone) showErrorToast(t('sftpFiles.transferFailed'));
+    }
+    isPreparing.value = false;
+    return true;
+  }
+
+  function ask(title: string, items: Conflict[]): Promise<string[] | undefined> {
+    return new Promise((answer) => {
+      question.value = {
+        title,
+        items: items.map((item) => ({ ...item, type: 0 })),
+        answer(paths) {
+          question.value = undefined;
+          answer(paths);
+        },
+      };
+    });
+  }
+
+  /** What remains of the files once it is settled which of them may replace others. */
+  async function settle(title: string, items: Conflict[]): Promise<Chosen[]> {
+    const all = items.map(({ path }) => ({ path, replace: false }));
+    if (!items.some(({ conflict }) => conflict)) return all;
+    const settings = await window.settings.get();
+    if (!settings.ok) {
+      showErrorToast(settings.error);
+      return [];
+    }
+    const { conflictStrategy } = settings.data.terminal.sftp;
+    if (conflictStrategy === ConflictStrategy.replace)
+      return all.map(({ path }) => ({ path, replace: true }));
+    const taken = new Set(items.filter(({ conflict }) => conflict).map(({ path }) => path));
+    if (conflictStrategy === ConflictStrategy.skip) return all.filter(({ path }) => !taken.has(path));
+    const paths = (await ask(title, items)) ?? [];
+    return paths.map((path) => ({ path, replace: taken.has(path) }));
+  }
+
+  /** Asks the server about the files first, and queues what remains of them. */
+  async function transfer<Check extends { token: string }>(
+    scene: Scene,
+    title: string,
+    checking: Promise<ServiceResult<Check>>,
+    itemsOf: (check: Check) => Conflict[],
+    submit: (
+      check: Check,
+      paths: string[],
+      confirmation: { token: string; allowOverwrite: boolean },
+    ) => Promise<ServiceResult<unknown>>,
+  ): Promise<void> {
+    const check = await checking;
+    if (!check.ok) return showTransferError(check);
+    if (!isStill(scene)) return;
+    const chosen = await settle(title, itemsOf(check.data));
+    if (chosen.length === 0 || !isStill(scene)) return;
+    const answer = await submit(
+      check.data,
+      chosen.map(({ path }) => path),
+      { token: check.data.token, allowOverwrite: chosen.some(({ replace }) => replace) },
+    );
+    if (answer.ok) pane.queued();
+    else showTransferError(answer);
+  }
+
+  type UploadCheck = ReturnType<typeof window.sftp.checkUploadConflict>;
+
+  function sendUp(scene: Scene, checking: UploadCheck, openType: number): Promise<void> {
+    return transfer(
+      scene,
+      t('fileToolbar.upload'),
+      checking,
+      ({ conflicts }) => conflicts.map(({ localPath: path, conflict }) => ({ path, conflict })),
+      ({ remoteDir }, paths, confirmation) =>
+        window.sftp.upload(scene.id, remoteDir, paths, openType, confirmation),
+    );
+  }
+
+  const uploadPaths = (scene: Scene, paths: string[]) =>
+    sendUp(scene, window.sftp.checkUploadConflictForPaths(scene.id, scene.directory, paths), MIXED);
+
+  /** Remote files that were copied or cut in this program. */
+  async function pasteRemote(scene: Scene): Promise<void> {
+    const clipboard = await window.sftp.readClipboard();
+    if (!clipboard.ok) return showClipboardError(clipboard);
+    if (!clipboard.data) return showErrorToast(t('sftp.clipboard.empty'));
+    const { nonce } = clipboard.data;
+    const check = await window.sftp.checkClipboardPasteConflict(scene.id, scene.directory, nonce);
+    if (!check.ok) return showClipboardError(check);
+    const items = check.data.conflicts.map(({ sourcePath: path, conflict }) => ({ path, conflict }));
+    const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items) : [];
+    if (chosen.length === 0 || !isStill(scene)) return;
+    const pasted = await whileMasked(() =>
+      window.sftp.pasteClipboard(
+        scene.id,
+        scene.directory,
+        nonce,
+        chosen.map(({ path, replace }) => ({ sourcePath: path, allowOverwrite: replace })),
+      ),
+    );
+    if (pasted.ok) showSuccessToast(t('global.suMessage'));
+    else showClipboardError(pasted);
+    if (!isGone && scene.version === pane.version()) pane.refresh();
+  }
+
+  return {
+    isPreparing,
+    question,
+
+    /** Asks for the files (0) or the folders (1). */
+    uploadChosen: (openType: 0 | 1) =>
+      prepare((scene) =>
+        sendUp(scene, window.sftp.checkUploadConflict(scene.id, scene.directory, openType), openType),
+      ),
+    upload: (paths: string[]) => prepare((scene) => uploadPaths(scene, paths)),
+
+    /** Asks where to. */
+    download: (paths: string[]) =>
+      prepare((scene) =>
+        transfer(
+          scene,
+          t('rightClick.download'),
+          window.sftp.checkDownloadConflict(scene.id, paths),
+          ({ conflicts }) => conflicts.map(({ remotePath: path, conflict }) => ({ path, conflict })),
+          ({ localDir }, chosen, confirmation) =>
+            window.sftp.download(scene.id, localDir, chosen, confirmation),
+        ),
+      ),
+
+    async copy(operation: 'copy' | 'cut', paths: string[]): Promise<void> {
+      const answer = await window.sftp.writeClipboard(pane.sessionId(), operation, paths).catch(failedResult);
+      if (answer.ok) showSuccessToast(t('global.suCopy'));
+      else showClipboardError(answer);
+    },
+
+    /** What another program has copied comes first: it is newer than anything copied here. */
+    paste: () =>
+      prepare(async (scene) => {
+        const files = await window.common.readClipboardFilePaths();
+        const paths = files.ok ? [...new Set(files.data)] : [];
+        if (!isStill(scene)) return;
+        await (paths.length > 0 ? uploadPaths(scene, paths) : pasteRemote(scene));
+      }),
+  };
+}
+
+function showTransferError({ code, error }: ServiceFailure): void {
+  const text = findCodeText('sftpTransfer.errors', String(code ?? error));
+  showErrorToast(text ?? (error || t('sftpFiles.transferFailed')));
+}
+
+const CLIPBOARD_TEXTS: Partial<Record<string, string>> = {
+  SFTP_CLIPBOARD_UNAVAILABLE: 'unavailable',
+  SFTP_CLIPBOARD_CHANGED: 'changed',
+  SFTP_CLIPBOARD_SOURCE_CHANGED: 'sourceChanged',
+  SFTP_CLIPBOARD_TARGET_CHANGED: 'targetChanged',
+  SFTP_CLIPBOARD_BUSY: 'busy',
+  SFTP_CROSS_SERVER_UNSUPPORTED: 'crossServerUnsupported',
+  SFTP_CLIPBOARD_PARTIAL_FAILURE: 'partialFailure',
+};
+
+function showClipboardError({ code, error }: ServiceFailure): void {
+  const path = `sftp.clipboard.${CLIPBOARD_TEXTS[String(code)]}`;
+  showErrorToast(hasText(path) ? t(path) : error || t('sftp.clipboard.failed'));
+}

@@ -1,0 +1,152 @@
+import { computed, type Ref, ref, shallowRef } from 'vue';
+import type { RemoteEntry } from '../../../types/remote_file';
+import { failedResult } from '../../failure';
+import type { FileRow } from '../../files/file_rows';
+import { t } from '../../locales';
+import { joinRemotePath } from '../../widgets/remote_path';
+import { showErrorToast } from '../../widgets/toasts';
+import { forgetLastSftpDirectory, readLastSftpDirectory, rememberLastSftpDirectory } from './last_directory';
+
+const MAX_HISTORY = 100;
+
+/**
+ * Why a directory is listed: the connection begins there, the person went there, it is shown already, or it
+ * stands in for one that can't be read. Where the person went is where the host opens next time.
+ */
+type Reason = 'start' | 'choice' | 'refresh' | 'fallback';
+
+interface Visit {
+  path: string;
+  reason: Reason;
+  /** In the history, when the person goes back or forward. */
+  place?: number | undefined;
+}
+
+/** Keeps its key when it gets another name. */
+function rowOf(directory: string, { filename, type, attrs, mode, user, group }: RemoteEntry): FileRow {
+  return {
+    key: joinRemotePath(directory, filename),
+    name: filename,
+    kind: type,
+    size: attrs.size,
+    modified: attrs.mtime * 1000,
+    mode,
+    owner: `${user} / ${group}`,
+  };
+}
+
+/** The directory of a server that a pane shows, and the way there. The id is of the saved host. */
+export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<string>>) {
+  /** What the path bar says: where the person is going, and then where they are. */
+  const path = ref('/');
+  const listed = shallowRef({ path: '/', rows: [] as FileRow[] });
+  const pending = shallowRef<Visit>();
+  const history = shallowRef<string[]>([]);
+  const place = ref(-1);
+  /** Rises with every listing, and when the session ends: what was prepared before is out of date. */
+  let version = 0;
+
+  let home = '';
+  let remembers = false;
+  let remembered: string | undefined;
+  let start = Promise.resolve('/');
+
+  /** Where a connection begins: in the last directory if that is wanted, else in the host's own. */
+  async function findStart(): Promise<string> {
+    const [host, settings] = await Promise.all([
+      hostId ? window.terminal.get(hostId).catch(failedResult) : undefined,
+      window.settings.get().catch(failedResult),
+    ]);
+    home = host?.ok ? host.data.homeDir : '';
+    remembers = settings.ok && settings.data.terminal.sftp.rememberLastDir === 1;
+    remembered = remembers ? await readLastSftpDirectory(hostId) : undefined;
+    path.value = remembered || home || '/';
+    return path.value;
+  }
+
+  function record(visited: string, at: number | undefined): void {
+    if (at !== undefined && history.value[at] === visited) place.value = at;
+    else if (history.value[place.value] !== visited) {
+      history.value = [...history.value.slice(0, place.value + 1), visited].slice(-MAX_HISTORY);
+      place.value = history.value.length - 1;
+    }
+  }
+
+  async function remember(visited: string): Promise<void> {
+    if (remembers && (await rememberLastSftpDirectory(hostId, visited))) remembered = visited;
+  }
+
+  /** The newest visit wins, whatever order the answers come in. */
+  async function visit(next: Visit): Promise<void> {
+    const { value: id } = sessionId;
+    if (!id) return;
+    version += 1;
+    pending.value = next;
+    path.value = next.path;
+    const answer = await window.sftp.readdir(id, next.path).catch(() => undefined);
+    if (pending.value !== next) return;
+    pending.value = undefined;
+    if (answer?.ok) {
+      listed.value = { path: next.path, rows: answer.data.map((entry) => rowOf(next.path, entry)) };
+      record(next.path, next.place);
+      if (next.reason === 'choice') void remember(next.path);
+      return;
+    }
+    showErrorToast(answer?.error || t('sftpFiles.directoryReadError'));
+    if (!answer || next.place !== undefined) path.value = listed.value.path;
+    else await leave(next);
+  }
+
+  /** A directory that can't be read is left for the host's own, and that for the root. */
+  async function leave({ path: unread, reason }: Visit): Promise<void> {
+    listed.value = { path: unread, rows: [] };
+    if (unread === remembered && (reason === 'start' || reason === 'choice')) {
+      remembered = undefined;
+      void forgetLastSftpDirectory(hostId);
+    }
+    const next = reason !== 'fallback' && home && home !== unread ? home : '/';
+    if (next !== unread) await visit({ path: next, reason: 'fallback' });
+  }
+
+  /** Back by -1, forward by 1. Pressed again while the directory is still being read, it goes one further. */
+  const step = (by: number) => (pending.value?.place ?? place.value) + by;
+
+  /** Reads the directory again, or goes on to the one that the person is on the way to. */
+  function refresh(): Promise<void> {
+    return visit(pending.value ? { ...pending.value } : { path: path.value, reason: 'refresh' });
+  }
+
+  return {
+    path,
+    /** The files that are shown, and the directory that they are in. */
+    listed,
+    isLoading: computed(() => pending.value !== undefined),
+    canGoBack: computed(() => step(-1) >= 0),
+    canGoForward: computed(() => step(1) < history.value.length),
+    version: () => version,
+
+    /** Looks up where the next connection begins, while that is being made. */
+    prepare(): void {
+      start = findStart();
+    },
+    async begin(): Promise<void> {
+      await visit({ path: await start, reason: 'start' });
+    },
+    end(): void {
+      version += 1;
+      pending.value = undefined;
+    },
+    goTo: (target: string) => (target === path.value ? refresh() : visit({ path: target, reason: 'choice' })),
+    refresh,
+    async goBy(by: -1 | 1): Promise<void> {
+      const at = step(by);
+      const { [at]: target } = history.value;
+      if (target !== undefined) await visit({ path: target, reason: 'choice', place: at });
+    },
+    /** Shows a file's new name in its old place. */
+    rename(key: string, name: string): void {
+      const { rows, path: directory } = listed.value;
+      listed.value = { path: directory, rows: rows.map((row) => (row.key === key ? { ...row, name } : row)) };
+    },
+  };
+}
