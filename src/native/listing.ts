@@ -177,12 +177,22 @@ function mountsIn(path: string): Set<string> {
 function look(path: string, name: string, info: Stats): LocalFileEntry {
   const entry = entryOf(path, name, info);
   try {
-    accessSync(path, rightTo(entry.kind));
+    if (!isOwnAndReadable(info)) accessSync(path, rightTo(entry.kind));
     entry.readable = true;
   } catch (error) {
     noteFailure(entry, error);
   }
   return entry;
+}
+
+const USER = process.getuid?.();
+/** To read, and to read and enter. */
+const OWNER_RIGHTS = { file: 0o400, folder: 0o500 };
+
+/** The mode says all of the owner's rights. Those of everybody else can also stand in lists, so the system is asked. */
+function isOwnAndReadable(info: Stats): boolean {
+  const rights = info.isDirectory() ? OWNER_RIGHTS.folder : OWNER_RIGHTS.file;
+  return info.uid === USER && (info.mode & rights) === rights;
 }
 
 /** A node that may lead to another file system, where each call can hang: they don't hold up this process. */
