@@ -73,6 +73,8 @@ class Listing implements Disposable {
   readonly #filter: string;
   /** Names in it at which other file systems begin. */
   readonly #mounts: Set<string>;
+  #ahead: Promise<ListingPart> | null = null;
+  #isClosed = false;
   #scanned = 0;
   #shown = 0;
 
@@ -89,8 +91,23 @@ class Listing implements Disposable {
   }
 
   async next(): Promise<ListingPart> {
+    this.#requireSame(identityOf(this.request.path));
+    const part = await (this.#ahead ?? this.#read());
+    this.#ahead = null;
+    // While the page shows this part, the next one is read.
+    if (!part.done) setImmediate(() => this.#readAhead());
+    return part;
+  }
+
+  #readAhead(): void {
+    if (this.#isClosed) return;
+    this.#ahead = this.#read();
+    // Whoever asks for the part hears of it.
+    this.#ahead.catch(() => undefined);
+  }
+
+  async #read(): Promise<ListingPart> {
     const { path, showHidden } = this.request;
-    this.#requireSame(identityOf(path));
     const { found, warnings, isAtEnd } = this.#gather();
     const entries = await Promise.all(found);
     noteAttributes(entries, this.readAttributes);
@@ -105,6 +122,7 @@ class Listing implements Disposable {
   }
 
   [Symbol.dispose](): void {
+    this.#isClosed = true;
     this.#names.closeSync();
   }
 
