@@ -1,14 +1,13 @@
 import {
   isRecentScope,
-  isRecentTargetId,
   listRecentConnectionIds,
   migrateRecentConnections,
-  type RecentScope,
   recordRecentConnection,
   removeRecentConnection,
 } from '../class/hosts/recent_connections';
 import { requireHandle } from '../common/common';
 import { Refusal } from '../common/errors';
+import { isRecentTargetId, type RecentScope } from '../rules/recent_connections';
 import { answer, ServiceBase } from './base';
 
 /** The saved records that this device connected to last. */

@@ -1,9 +1,8 @@
 /** What this device connected to last, newest first: one list for both scopes, whose order is what counts. */
 
+import { isRecentTargetId, MAX_RECENT_CONNECTIONS, type RecentScope } from '../../rules/recent_connections';
 import { isPlainRecord } from '../../rules/records';
 import type { JsonStore } from '../storage/json_store';
-
-export type RecentScope = 'terminal' | 'ftp';
 
 export interface RecentConnection {
   scope: RecentScope;
@@ -12,9 +11,6 @@ export interface RecentConnection {
   /** For information; it never decides the order. */
   connectedAt: number;
 }
-
-export const MAX_RECENT_CONNECTIONS_PER_SCOPE = 9;
-export const MAX_RECENT_CONNECTION_TARGET_ID_LENGTH = 256;
 
 type DeviceStore = Pick<JsonStore, 'get' | 'set'>;
 
@@ -67,9 +63,9 @@ export function migrateRecentConnections(
   const present = records.filter((one) => one.scope === scope);
   const known = new Set(present.map((one) => one.targetId));
   const added = [...new Set(targetIdsNewestFirst.filter(isRecentTargetId))]
-    .slice(0, MAX_RECENT_CONNECTIONS_PER_SCOPE)
+    .slice(0, MAX_RECENT_CONNECTIONS)
     .filter((id) => !known.has(id))
-    .slice(0, MAX_RECENT_CONNECTIONS_PER_SCOPE - present.length)
+    .slice(0, MAX_RECENT_CONNECTIONS - present.length)
     .map((targetId) => ({ scope, targetId, connectedAt }))
     .filter(isRecentConnectionRecord);
   if (added.length === 0) return { ids: idsOf(records, scope), changed: false };
@@ -80,9 +76,6 @@ export function migrateRecentConnections(
 
 export const isRecentScope = (value: unknown): value is RecentScope =>
   value === 'terminal' || value === 'ftp';
-
-export const isRecentTargetId = (value: unknown): value is string =>
-  typeof value === 'string' && value.trim() !== '' && value.length <= MAX_RECENT_CONNECTION_TARGET_ID_LENGTH;
 
 function isRecentConnectionRecord(value: unknown): value is RecentConnection {
   return (
@@ -107,7 +100,7 @@ function normalizeRecords(value: unknown): RecentConnection[] {
   const kept: RecentConnection[] = [];
   for (const record of Array.isArray(value) ? value.filter(isRecentConnectionRecord) : []) {
     const ids = idsOf(kept, record.scope);
-    if (ids.length === MAX_RECENT_CONNECTIONS_PER_SCOPE || ids.includes(record.targetId)) continue;
+    if (ids.length === MAX_RECENT_CONNECTIONS || ids.includes(record.targetId)) continue;
     kept.push(record);
   }
   return kept;

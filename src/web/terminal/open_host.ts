@@ -1,4 +1,5 @@
 import { answerOf } from '../calls';
+import { RecentConnectionsClient } from '../recent_connections';
 import { TabType, useTerminalStore } from '../stores/terminal';
 import { detailsOf, type OpenableHost } from './host_access';
 
@@ -7,7 +8,7 @@ export async function openHost(id: string, tabType: number = TabType.terminal): 
   const host = await answerOf(window.terminal.get(id));
   if (!host) return;
   // Only the order of a list hangs on this; the connection doesn't wait for it.
-  void window.recentConnections.record('terminal', id).catch(console.error);
+  void RecentConnectionsClient.record('terminal', id);
   openServer(`terminal:${id}`, host, tabType);
 }
 

@@ -1,5 +1,5 @@
 import { computed, onMounted, ref } from 'vue';
-import { failedResult } from '../../failure';
+import { RecentConnectionsClient } from '../../recent_connections';
 import { useHostsStore } from '../../stores/hosts';
 
 /** The saved hosts that this device connected to last, newest first. */
@@ -10,13 +10,12 @@ export function useRecentServers() {
   const servers = computed(() => ids.value.flatMap((id) => hosts.byId.get(id) ?? []));
 
   onMounted(async () => {
-    const recent = await window.recentConnections.list('terminal').catch(failedResult);
-    if (recent.ok) ids.value = recent.data.ids;
+    ids.value = await RecentConnectionsClient.list('terminal');
   });
 
   async function forget(id: string): Promise<void> {
     ids.value = ids.value.filter((other) => other !== id);
-    await window.recentConnections.remove('terminal', id).catch(failedResult);
+    await RecentConnectionsClient.remove('terminal', id);
   }
 
   return { servers, forget };
