@@ -1,0 +1,183 @@
+import type {
+  TransferEvent,
+  TransferRemoteLocation,
+  TransferRetryPreparation,
+  TransferTaskDto,
+} from '../../../class/transfer/types';
+import type { ServiceResult } from '../../../types/service_result';
+import { transferCalls } from './transfer_calls';
+import { TransferClient } from './transfer_client';
+
+/** The server that a page has open, or one that this device once moved files to or from. */
+export type TransferScope = { connectionKey: string } | { sourceId: string };
+
+export type RemoteTransferAction =
+  'pause' | 'resume' | 'cancel' | 'retry' | 'stopTracking' | 'clear' | 'revealSource' | 'revealTarget';
+
+interface ActionQuestions {
+  /** Before anything is done. */
+  confirm?: (() => Promise<boolean>) | undefined;
+  /** Before a retry, which may find something at its target. */
+  confirmRetry?: (preparation: TransferRetryPreparation) => Promise<boolean>;
+}
+
+export interface ActionOutcome {
+  ok: boolean;
+  /** Where the page is to look, if that is on the server. */
+  location: TransferRemoteLocation | null;
+}
+
+const isLocalSide = ({ direction }: TransferTaskDto, action: RemoteTransferAction) =>
+  (direction === 'upload') === (action === 'revealSource');
+
+/** The uploads and downloads of one server. */
+export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTransferAction> {
+  protected readonly generalCode = 'SFTP_TRANSFER_FAILED';
+
+  constructor(
+    private readonly scope: TransferScope,
+    private readonly onIdle: () => void,
+  ) {
+    super();
+    if ('sourceId' in scope) this.adopt(scope.sourceId);
+  }
+
+  protected override rest(): void {
+    this.onIdle();
+  }
+
+  protected listen(): (() => void) | undefined {
+    return transferCalls() && window.sftp_transfer_callbacks.on((event) => this.receive(event));
+  }
+
+  private receive(event: TransferEvent): void {
+    const { ownerId } = this.state;
+    if (event.type === 'storage-error') this.state.error = event.errorCode;
+    // The server's first transfer has just made its history.
+    else if (ownerId === null) void this.refresh();
+    else if (event.sourceId !== ownerId || this.isOld(event.revision)) return;
+    else if (event.type === 'removed') this.remove(event.taskId, event.revision);
+    else this.take(event.task, event.revision);
+  }
+
+  protected async load(signal: AbortSignal): Promise<ServiceResult<unknown>> {
+    if ('connectionKey' in this.scope) {
+      const source = await window.sftp.resolveTransferSource(this.scope);
+      if (signal.aborted || !source.ok) return source;
+      this.adopt(source.data?.sourceId ?? null);
+    }
+    const { ownerId: sourceId } = this.state;
+    if (sourceId === null) {
+      this.state.loaded = true;
+      return { ok: true, data: null };
+    }
+    const list = await window.sftp.listTransferTasks({ sourceId });
+    if (!signal.aborted && list.ok && list.data.sourceId === sourceId) {
+      this.takeList(list.data.revision, list.data.tasks);
+    }
+    return list;
+  }
+
+  protected offers(task: TransferTaskDto, action: RemoteTransferAction): boolean {
+    const { state, tracking, capabilities: may } = task;
+    switch (action) {
+      case 'pause':
+        return state === 'running' && may.pause;
+      case 'resume':
+        return state === 'paused' && may.resume;
+      case 'cancel':
+        return ['queued', 'running', 'paused'].includes(state) && may.cancel;
+      case 'retry':
+        return ['failed', 'canceled'].includes(state) && may.retry;
+      case 'stopTracking':
+        return state === 'unknown' && tracking && may.stopTracking;
+      case 'clear':
+        return (['completed', 'failed', 'canceled'].includes(state) || !tracking) && may.remove;
+      default:
+        return isLocalSide(task, action) ? may.openLocal : may.openRemote;
+    }
+  }
+
+  async act(
+    task: TransferTaskDto,
+    action: RemoteTransferAction,
+    questions: ActionQuestions = {},
+  ): Promise<ActionOutcome> {
+    const done = await this.perform(task, action, async (signal) => {
+      if (questions.confirm && !(await questions.confirm())) return undefined;
+      return this.isStill(task, action, signal) ? this.run(task, action, questions, signal) : undefined;
+    });
+    return { ok: done !== undefined, location: done?.data ?? null };
+  }
+
+  /** A question takes its time, and the task goes on meanwhile. */
+  private isStill(task: TransferTaskDto, action: RemoteTransferAction, signal: AbortSignal): boolean {
+    const now = this.find(task);
+    return !signal.aborted && now !== undefined && this.can(now, action, true);
+  }
+
+  private async run(
+    task: TransferTaskDto,
+    action: RemoteTransferAction,
+    { confirmRetry }: ActionQuestions,
+    signal: AbortSignal,
+  ): Promise<ServiceResult<TransferRemoteLocation | null> | undefined> {
+    const { sourceId, taskId, attempt } = task;
+    const identity = { sourceId, taskId, attempt };
+    const { sftp } = window;
+    switch (action) {
+      case 'clear': {
+        const removed = await sftp.removeTransfer(identity);
+        if (!removed.ok) return removed;
+        if (!signal.aborted) this.remove(taskId, removed.data.revision);
+        return { ok: true, data: null };
+      }
+      case 'revealSource':
+      case 'revealTarget': {
+        if (!isLocalSide(task, action)) return sftp.getTransferRemoteLocation(identity);
+        const opened = await sftp.openTransferLocal(identity);
+        return opened.ok ? { ok: true, data: null } : opened;
+      }
+      case 'retry': {
+        const prepared = await sftp.prepareTransferRetry(identity);
+        if (!this.isStill(task, action, signal)) return undefined;
+        if (!prepared.ok) return prepared;
+        const { token, conflict } = prepared.data;
+        const isAgreed = confirmRetry ? await confirmRetry(prepared.data) : !conflict;
+        if (!isAgreed || !this.isStill(task, action, signal)) return undefined;
+        return this.taken(await sftp.retryTransfer({ ...identity, token, allowOverwrite: conflict }), signal);
+      }
+      default: {
+        const name = action === 'stopTracking' ? 'stop-tracking' : action;
+        return this.taken(await sftp.controlTransfer({ ...identity, action: name }), signal);
+      }
+    }
+  }
+
+  private taken(answer: ServiceResult<TransferTaskDto>, signal: AbortSignal): ServiceResult<null> {
+    if (!answer.ok) return answer;
+    if (!signal.aborted) this.take(answer.data, answer.data.sequence);
+    return { ok: true, data: null };
+  }
+}
+
+/** One for each server, however many places show it. */
+const clients = new Map<string, SftpTransferHistoryClient>();
+
+const workspaceKey = (connectionKey: string) => `workspace:${connectionKey}`;
+
+export function historyClientFor(scope: TransferScope): SftpTransferHistoryClient {
+  const key = 'connectionKey' in scope ? workspaceKey(scope.connectionKey) : `source:${scope.sourceId}`;
+  const known = clients.get(key);
+  if (known) return known;
+  const client = new SftpTransferHistoryClient(scope, () => {
+    if (clients.get(key) === client) clients.delete(key);
+  });
+  clients.set(key, client);
+  return client;
+}
+
+/** After a session has begun or ended, which changes what can be done about the server's transfers. */
+export function refreshWorkspaceHistory(connectionKey: string): void {
+  void clients.get(workspaceKey(connectionKey))?.refresh();
+}
