@@ -11,6 +11,11 @@ const COPY_PATH = { value: 'copyPath', labelKey: 'rightClick.copyPath', image: '
 const MOVE = { value: 'move', labelKey: 'rightClick.shift', image: 'icon-shift.png' } as const;
 const DOWNLOAD = { value: 'download', labelKey: 'rightClick.download', image: 'icon-download.png' } as const;
 const REMOVE = { value: 'remove', labelKey: 'rightClick.del', image: 'icon-del.png' } as const;
+const RIGHTS = {
+  value: 'permissions',
+  labelKey: 'rightClick.permissions',
+  image: 'icon-permissions.png',
+} as const;
 const SELECT_ALL = {
   value: 'selectAll',
   labelKey: 'rightClick.checkAll',
@@ -31,13 +36,14 @@ const FILE_MENU = [
   MOVE,
   DOWNLOAD,
   REMOVE,
+  RIGHTS,
   SELECT_ALL,
   ...PROPERTIES,
 ] satisfies MenuItem[];
 
-const FILES_MENU = [CUT, COPY, MOVE, DOWNLOAD, REMOVE, SELECT_ALL] satisfies MenuItem[];
+const FILES_MENU = [CUT, COPY, MOVE, DOWNLOAD, REMOVE, RIGHTS, SELECT_ALL] satisfies MenuItem[];
 
-const FOLDER_MENU = [PASTE, { type: 'divider' }, SELECT_ALL, ...PROPERTIES] satisfies MenuItem[];
+const FOLDER_MENU = [PASTE, { type: 'divider' }, RIGHTS, SELECT_ALL, ...PROPERTIES] satisfies MenuItem[];
 
 type Choice<Item> = Item extends { value: infer Value } ? Value : never;
 export type ExplorerAction = Choice<(typeof FILE_MENU | typeof FOLDER_MENU)[number]>;
