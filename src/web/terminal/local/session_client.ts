@@ -135,6 +135,15 @@ export class LocalTerminalSessionClient {
     return taken;
   }
 
+  /** Goes to a folder as if the person typed it; gives the code of why it can't. */
+  async changeDirectory(path: string): Promise<string | undefined> {
+    // A program would take the command for its own input.
+    if (!this.ready || this.state.busy) return 'LOCAL_SESSION_NOT_READY';
+    const change = window.localTerminal.changeDirectory({ sessionId: this.id, path });
+    const answer = await change.catch(failedResult);
+    return answer.ok ? undefined : codeOf(answer);
+  }
+
   /** True when the shell and all that it started has ended. */
   async disconnect(force = false, discardOutput = false): Promise<boolean> {
     const { run, state } = this;

@@ -1,5 +1,6 @@
 import { computed, onUnmounted, ref, shallowReactive } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../../types/local_terminal';
+import { t } from '../../locales';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { TAB_NAME_LENGTH } from '../../stores/terminal';
 import type { SplitDirection } from '../layout/pane_tree';
@@ -17,36 +18,61 @@ interface LocalPane {
 /** What a pane's component offers. */
 interface PaneView {
   directory(): string | null;
+  changeDirectory(path: string): Promise<string | undefined>;
 }
 
-/** The tabs of this machine's terminals, and what runs in their panes. */
+/** The files of a tab. */
+export interface TabFiles {
+  /** The tab shows nothing else. */
+  alone: boolean;
+  /** Where they begin, in place of the folder that was open last. */
+  initialPath?: string | undefined;
+  open: boolean;
+  /** There is no room for the terminals beside them. */
+  covering: boolean;
+}
+
+interface LocalTab {
+  id: string;
+  name: string;
+  files: TabFiles;
+}
+
+const CLOSED_FILES: TabFiles = { alone: false, open: false, covering: false };
+
+/** The tabs of this machine, with files or with terminals, and what runs in their panes. */
 export function useLocalTabs() {
   const layouts = usePaneLayoutTree();
-  const tabs = ref<{ id: string; name: string }[]>([]);
+  const tabs = ref<LocalTab[]>([]);
   const activeTabId = ref('');
   const panes = shallowReactive<Partial<Record<string, LocalPane>>>({});
   const views = new Map<string, PaneView>();
 
   const tabViews = computed(() =>
-    tabs.value.map(
-      ({ id, name }): TabView => ({ id, name, terminal: true, status: layouts.getTabStatus(id) }),
-    ),
+    tabs.value.map(({ id, name, files }): TabView => {
+      return { id, name, terminal: !files.alone, status: files.alone ? 1 : layouts.getTabStatus(id) };
+    }),
   );
+  const findTab = (tabId: string) => tabs.value.find(({ id }) => id === tabId);
 
   function keepView(paneId: string, view: unknown): void {
     if (view) views.set(paneId, view as PaneView);
     else views.delete(paneId);
   }
 
-  function add(id: string, { profile }: LocalPane): void {
-    tabs.value.push({ id, name: profileLabel(profile) });
+  function add(id: string, name: string, files: Partial<TabFiles> = {}): void {
+    tabs.value.push({ id, name, files: { ...CLOSED_FILES, ...files } });
     activeTabId.value = id;
   }
 
-  function open(profile: LocalTerminalProfileEntry): void {
-    const [id, pane] = [crypto.randomUUID(), { profile, workingDirectory: null }];
-    panes[layouts.ensureLayout(id).focusedPaneId] = pane;
-    add(id, pane);
+  function open(profile: LocalTerminalProfileEntry, workingDirectory: string | null = null): void {
+    const id = crypto.randomUUID();
+    panes[layouts.ensureLayout(id).focusedPaneId] = { profile, workingDirectory };
+    add(id, profileLabel(profile));
+  }
+
+  function openFiles(initialPath?: string): void {
+    add(crypto.randomUUID(), t('localWorkspace.files.title'), { alone: true, initialPath });
   }
 
   /** The new shell starts where the one beside it is. */
@@ -64,13 +90,13 @@ export function useLocalTabs() {
   }
 
   function rename(tabId: string, name: string): void {
-    const tab = tabs.value.find(({ id }) => id === tabId);
+    const tab = findTab(tabId);
     if (tab) tab.name = name.slice(0, TAB_NAME_LENGTH);
   }
 
   /** A tab with several panes can't speak for one of them. */
   function nameOf(tabId: string, paneId: string): string {
-    const tab = layouts.listPaneIds(tabId).length === 1 && tabs.value.find(({ id }) => id === tabId);
+    const tab = layouts.listPaneIds(tabId).length === 1 && findTab(tabId);
     return (tab ? tab.name : panes[paneId]?.profile.name) ?? '';
   }
 
@@ -100,7 +126,7 @@ export function useLocalTabs() {
     if (!leaf) return;
     const id = crypto.randomUUID();
     layouts.adoptLeaf(id, leaf);
-    add(id, pane);
+    add(id, profileLabel(pane.profile));
   }
 
   onUnmounted(() => drop(tabs.value.map(({ id }) => id)));
@@ -110,7 +136,14 @@ export function useLocalTabs() {
     activeTabId,
     panes,
     keepView,
+    filesOf: (tabId: string) => findTab(tabId)?.files ?? CLOSED_FILES,
+    changeFiles(tabId: string, change: Partial<TabFiles>): void {
+      Object.assign(findTab(tabId)?.files ?? {}, change);
+    },
+    /** The component of the pane that has the keys in a tab. */
+    focusedView: (tabId: string) => views.get(layouts.getFocusedPane(tabId)),
     open,
+    openFiles,
     split,
     rename,
     nameOf,

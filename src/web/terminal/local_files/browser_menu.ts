@@ -1,0 +1,41 @@
+import type { MenuItem } from '../../widgets/menu_items';
+
+const GROUPS = [
+  [
+    { value: 'open', labelKey: 'localWorkspace.files.open', image: 'icon-open.png' },
+    { value: 'properties', labelKey: 'localWorkspace.files.properties.title', image: 'icon-attr.png' },
+    { value: 'rename', labelKey: 'localWorkspace.files.operations.rename', image: 'icon-edit.png' },
+  ],
+  [
+    { value: 'newDirectory', labelKey: 'localWorkspace.files.operations.createDirectory', image: 'dir.svg' },
+    { value: 'newFile', labelKey: 'localWorkspace.files.operations.createFile', image: 'file.svg' },
+  ],
+  [
+    { value: 'remove', image: 'icon-del.png' },
+    {
+      value: 'removeForever',
+      labelKey: 'localWorkspace.files.operations.deletePermanent',
+      image: 'icon-clear.png',
+    },
+  ],
+] as const satisfies MenuItem[][];
+
+/** What can be done with the files of a folder. */
+export type BrowserAction = (typeof GROUPS)[number][number]['value'];
+
+interface Possible {
+  /** Whether the program has it at all. */
+  offers(action: BrowserAction): boolean;
+  canDo(action: BrowserAction): boolean;
+  deleteLabel: string;
+}
+
+export function browserMenu({ offers, canDo, deleteLabel }: Possible): MenuItem[] {
+  return GROUPS.map((group) =>
+    group
+      .filter(({ value }) => offers(value))
+      .map((item): MenuItem => ({ label: deleteLabel, ...item, disabled: !canDo(item.value) })),
+  )
+    .filter((group) => group.length > 0)
+    .flatMap((group, at): MenuItem[] => (at > 0 ? [{ type: 'divider' }, ...group] : group));
+}

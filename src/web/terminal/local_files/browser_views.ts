@@ -1,0 +1,42 @@
+import type { Component } from 'vue';
+import type { LocalFileEntry } from '../../../types/local_file';
+
+/** What a browser asks of each of its views. */
+export interface BrowserViews {
+  /** Finds files in a folder and all below it. */
+  search: { open(directory: string): void };
+  properties: { open(path: string): void };
+  /** Shows a file that is no text. */
+  preview: { open(entry: LocalFileEntry): void };
+  editor: { open(path: string, line?: number, column?: number): void };
+  /** Asks first. "ask" lets the person choose between the other two. */
+  remove: { open(entries: LocalFileEntry[], mode: 'trash' | 'ask' | 'permanent'): void };
+  /** Favourite and recent folders. */
+  favorites: { open(): void };
+}
+
+/** What a view is told. */
+export interface BrowserViewProps {
+  /** The browser is on screen. */
+  active: boolean;
+  /** The folder that it shows. */
+  directory: string;
+  /** The server's key, or `THIS_MACHINE`, and the tab with which the view's work is closed. */
+  resourceKey: string;
+  tabId: string;
+}
+
+/** What a view may say. */
+export interface BrowserViewEvents {
+  /** Something of the folder has changed; what has a path is selected. */
+  changed: [path?: string];
+  /** Show a folder. */
+  navigate: [path: string];
+  edit: [path: string, line?: number, column?: number];
+}
+
+/**
+ * The views that a browser opens over its list. One joins with its line here: toolbar, menu and keys offer
+ * exactly what stands in it.
+ */
+export const browserViews: { readonly [Name in keyof BrowserViews]?: Component } = {};

@@ -1,0 +1,15 @@
+import type { LocalPlatform } from '../../../types/local_profile';
+
+/** A drive or a share, each also in the form for long paths. */
+const WINDOWS_ROOT =
+  /^(?:(?:\\\\\?\\)?[a-z]:[\\/]|\\\\\?\\UNC\\[^\\]+\\[^\\]+(?:\\|$)|[\\/]{2}(?![?.][\\/])[^\\/]+[\\/][^\\/]+(?:[\\/]|$))/i;
+
+/** What a path of this machine begins with; empty for one that isn't whole. */
+export function localPathRoot(path: string, platform: LocalPlatform | undefined): string {
+  if (platform === 'win32') return WINDOWS_ROOT.exec(path)?.[0] ?? '';
+  return platform && path.startsWith('/') ? '/' : '';
+}
+
+export function isSameLocalPath(one: string, other: string, platform: LocalPlatform | undefined): boolean {
+  return platform === 'win32' ? one.toLowerCase() === other.toLowerCase() : one === other;
+}

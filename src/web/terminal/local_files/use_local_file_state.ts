@@ -1,0 +1,44 @@
+import { computed, ref, shallowRef } from 'vue';
+import type { LocalFileStateSnapshot } from '../../../types/local_file';
+import type { ServiceResult } from '../../../types/service_result';
+import { failedResult } from '../../failure';
+
+/** What this device remembers of its folders, and how the person wants to see them. */
+export function useLocalFileState() {
+  const state = shallowRef<LocalFileStateSnapshot>();
+  /** The code of what went wrong last. */
+  const error = ref<string>();
+  let calls = 0;
+  const running = ref(0);
+
+  /** The newest answer counts. */
+  async function take(call: () => Promise<ServiceResult<LocalFileStateSnapshot>>): Promise<boolean> {
+    calls += 1;
+    const number = calls;
+    running.value += 1;
+    const answer = await call().catch(failedResult);
+    running.value -= 1;
+    if (number !== calls) return false;
+    error.value = answer.ok ? undefined : String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+    if (answer.ok) state.value = answer.data;
+    return answer.ok;
+  }
+
+  return {
+    state,
+    error,
+    isBusy: computed(() => running.value > 0),
+    load: () => take(() => window.localFile.getState()),
+    /** The settings may have changed elsewhere since they were read here. */
+    showHidden: (showHidden: boolean) =>
+      take(async () => {
+        const now = await window.localFile.getState();
+        return now.ok ? window.localFile.updatePreferences({ ...now.data.preferences, showHidden }) : now;
+      }),
+    /** Does nothing where the person wants one view for all folders. */
+    rememberView: (path: string, view: 'list' | 'grid') =>
+      take(() => window.localFile.setDirectoryView({ path, view })),
+  };
+}
+
+export type LocalFileState = ReturnType<typeof useLocalFileState>;

@@ -1,0 +1,22 @@
+import { ref, shallowRef } from 'vue';
+import type { LocalFileLocations } from '../../../types/local_file';
+import { failedResult } from '../../failure';
+
+/** Where one can start from on this machine: the home folder, drives and mounted disks. */
+export function useLocalPlaces() {
+  const places = shallowRef<LocalFileLocations>();
+  const isLoading = ref(false);
+  /** The code of why they could not be found. */
+  const error = ref<string>();
+
+  async function load(): Promise<void> {
+    if (isLoading.value) return;
+    isLoading.value = true;
+    const answer = await window.localFile.getLocations().catch(failedResult);
+    isLoading.value = false;
+    error.value = answer.ok ? undefined : String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+    if (answer.ok) places.value = answer.data;
+  }
+
+  return { places, isLoading, error, load };
+}

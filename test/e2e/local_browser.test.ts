@@ -1,0 +1,108 @@
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBarriers } from './accessibility';
+import { makePlainShellDefault } from './plain_shell';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+let folder: string;
+
+beforeAll(async () => {
+  program = await startProgram();
+  ({ page } = program);
+  folder = join(program.home, 'work');
+  mkdirSync(join(folder, 'site/css'), { recursive: true });
+  for (const name of ['page10.html', 'page9.html', 'Notes.txt', '.secret'])
+    writeFileSync(join(folder, 'site', name), 'x'.repeat(name.length));
+  await makePlainShellDefault(page);
+  await page.evaluate(
+    (path) => window.localFile.list({ path, requestId: crypto.randomUUID(), filter: '' }),
+    folder,
+  );
+  await page.evaluate(() => location.reload());
+  await page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
+  await page.getByRole('button', { name: '文件', exact: true }).click();
+});
+afterAll(() => program?.stop());
+
+const browser = () => page.locator('.local-file-browser:visible');
+const rows = () => browser().locator('[data-row-key]');
+const row = (name: string) => rows().filter({ hasText: name });
+const names = async () => (await rows().allInnerTexts()).map((text) => text.split('\n')[0]);
+const path = () => browser().getByRole('button', { name: '文件路径' }).getAttribute('title');
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+test('the last folder is there again; folders are entered, left and gone back to by keys', async () => {
+  await row('site').dblclick();
+  await expect.poll(names).toEqual(['css', 'Notes.txt', 'page9.html', 'page10.html']);
+  await press('Alt+ArrowUp');
+  await row('site').waitFor();
+  await press('Alt+ArrowLeft');
+  await expect.poll(path).toBe(join(folder, 'site'));
+  await press('Control+l');
+  await page.keyboard.type(join(folder, 'nowhere'));
+  await press('Enter');
+  await browser()
+    .getByRole('alert')
+    .filter({ hasText: join(folder, 'nowhere') })
+    .waitFor();
+  // What was there stays in sight, and the way back works.
+  expect(await names()).toContain('css');
+  await browser().getByRole('button', { name: '后退' }).click();
+  await expect.poll(path).toBe(folder);
+  expect(await browser().getByRole('alert').count()).toBe(0);
+  await row('site').dblclick();
+  await row('css').waitFor();
+});
+
+test('files are made and renamed in the list, never over another one, and what is new is selected', async () => {
+  await row('css').click();
+  await press('Control+Shift+N');
+  await page.keyboard.type('images');
+  await press('Enter');
+  await browser().locator('[aria-selected=true]').filter({ hasText: 'images' }).waitFor();
+  await press('F2');
+  await page.keyboard.type('css');
+  await press('Enter');
+  await browser().getByRole('alert').filter({ hasText: '已存在同名项目' }).waitFor();
+  await page.keyboard.type('2');
+  await press('Enter');
+  await browser().locator('[aria-selected=true]').filter({ hasText: 'css2' }).waitFor();
+  expect(readdirSync(join(folder, 'site')).sort()).toContain('css2');
+});
+
+test('a filter and hidden files change what shows, and a refresh what has changed outside', async () => {
+  await browser().getByRole('button', { name: '筛选当前目录的文件名' }).click();
+  await page.keyboard.type('PAGE');
+  await expect.poll(names).toEqual(['page9.html', 'page10.html']);
+  await press('Escape');
+  await row('css2').waitFor();
+  await browser().getByRole('button', { name: '文件操作' }).click();
+  await page.getByRole('menuitem', { name: '显示隐藏文件' }).click();
+  await row('.secret').waitFor();
+  rmSync(join(folder, 'site/.secret'));
+  await browser().getByRole('button', { name: '刷新' }).click();
+  await row('.secret').waitFor({ state: 'detached' });
+});
+
+test('the terminal goes where its files are, and covered by them it comes back', async () => {
+  const terminal = page.locator('.local-terminal-pane');
+  await page.setViewportSize({ width: 800, height: 600 });
+  await terminal.waitFor({ state: 'hidden' });
+  expect(await findBarriers(page)).toEqual([]);
+  await browser().getByRole('button', { name: '文件操作' }).click();
+  await page.getByRole('menuitem', { name: '在此打开终端' }).click();
+  await terminal.waitFor();
+  await page.keyboard.type('touch "here"');
+  await press('Enter');
+  await expect.poll(() => existsSync(join(folder, 'site/here'))).toBe(true);
+  await page.setViewportSize({ width: 1600, height: 900 });
+  await page.getByRole('button', { name: '文件', exact: true }).click();
+  await row('here').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+});
