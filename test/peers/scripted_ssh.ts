@@ -21,6 +21,8 @@ export interface Script {
   password?: string;
   /** False leaves every login without an answer. */
   answersLogins?: boolean;
+  /** Answers to logins wait for this. */
+  held?: Promise<void>;
   /** Opens whatever channel a client wants forwarded, to nowhere. */
   forwards?: boolean;
   connected?(connection: Connection): void;
@@ -47,9 +49,12 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
     connection.on('error', () => {
       // Tests cut connections on purpose.
     });
-    connection.on('authentication', (login) => {
-      if (login.method !== 'none') logins.push(login.method);
+    connection.on('authentication', async (login) => {
       if (script.answersLogins === false) return;
+      if (login.method !== 'none') {
+        logins.push(login.method);
+        await script.held;
+      }
       if (login.method === 'password' && login.password === (script.password ?? PASSWORD)) login.accept();
       else login.reject(['password']);
     });

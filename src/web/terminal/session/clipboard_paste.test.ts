@@ -9,15 +9,18 @@ afterEach(() => vi.useRealTimers());
 
 test('a burst of requests pastes once, and another one too soon after it not at all', async () => {
   const paste = vi.fn(async () => true);
-  const gate = new PasteGate(paste);
+  const settled = vi.fn();
+  const gate = new PasteGate(paste, settled);
   const burst: Promise<boolean>[] = [];
   for (let request = 0; request < 3; request++) {
     burst.push(gate.request());
     await vi.advanceTimersByTimeAsync(100);
   }
   expect(paste).not.toHaveBeenCalled();
+  expect([gate.isPending(), settled.mock.calls.length]).toEqual([true, 0]);
   await vi.advanceTimersByTimeAsync(20);
   expect(await Promise.all(burst)).toEqual([true, true, true]);
+  expect([gate.isPending(), settled.mock.calls.length]).toEqual([false, 1]);
 
   const soon = gate.request();
   await vi.advanceTimersByTimeAsync(120);

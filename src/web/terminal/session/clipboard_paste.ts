@@ -3,13 +3,24 @@ const SETTLE_MS = 120;
 /** What comes sooner after a paste was not meant. */
 const PAUSE_MS = 500;
 
-/** Gathers requests to paste, so that a burst of them pastes once; all of them learn how it went. */
+/**
+ * Gathers requests to paste, so that a burst of them pastes once; all of them learn how it went. `settled` is
+ * called each time when none is on its way any more.
+ */
 export class PasteGate {
   private timer: number | undefined;
   private lastPaste = Number.NEGATIVE_INFINITY;
   private waiting: ((pasted: boolean) => void)[] = [];
+  private pasting = false;
 
-  constructor(private readonly paste: () => Promise<boolean>) {}
+  constructor(
+    private readonly paste: () => Promise<boolean>,
+    private readonly settled: () => void,
+  ) {}
+
+  isPending(): boolean {
+    return this.pasting || this.waiting.length > 0;
+  }
 
   request(): Promise<boolean> {
     clearTimeout(this.timer);
@@ -28,10 +39,14 @@ export class PasteGate {
     const now = performance.now();
     if (now - this.lastPaste < PAUSE_MS) return this.answer(asked, false);
     this.lastPaste = now;
-    this.answer(asked, await this.paste());
+    this.pasting = true;
+    const pasted = await this.paste();
+    this.pasting = false;
+    this.answer(asked, pasted);
   }
 
   private answer(asked: ((pasted: boolean) => void)[], pasted: boolean): void {
     for (const answer of asked.splice(0)) answer(pasted);
+    if (!this.isPending()) this.settled();
   }
 }

@@ -30,8 +30,13 @@ export class SshTerminalSession {
   private readonly transport: TerminalTransport;
   /** The transport, where it is a connection of this terminal's own. */
   private readonly ssh: SshLink | undefined;
-  private readonly paste = new PasteGate(() => this.pasteClipboard());
+  private readonly paste = new PasteGate(
+    () => this.pasteClipboard(),
+    () => this.releaseInput(),
+  );
   private inputBuffer = '';
+  /** Typed since somebody asked for a paste that has yet to leave. */
+  private heldInput = '';
   private inputTimer: number | undefined;
   private fitTimer: number | undefined;
   private destroyed = false;
@@ -104,9 +109,8 @@ export class SshTerminalSession {
 
   /** What is typed or pasted within one turn leaves together. */
   writeInput(text: string): void {
-    if (text === '' || this.destroyed || !this.transport.isReady()) return;
-    this.inputBuffer += text;
-    this.inputTimer ??= window.setTimeout(() => void this.flushInput());
+    if (this.paste.isPending()) this.heldInput += text;
+    else this.send(text);
   }
 
   /** Types a command of any number of lines and runs it; false when no session takes it. */
@@ -249,6 +253,18 @@ export class SshTerminalSession {
     else if (text === '\r' && !this.transport.isOpening()) void this.transport.reconnect();
   }
 
+  private send(text: string): void {
+    if (text === '' || this.destroyed || !this.transport.isReady()) return;
+    this.inputBuffer += text;
+    this.inputTimer ??= window.setTimeout(() => void this.flushInput());
+  }
+
+  private releaseInput(): void {
+    const text = this.heldInput;
+    this.heldInput = '';
+    this.send(text);
+  }
+
   private async flushInput(): Promise<void> {
     clearTimeout(this.inputTimer);
     this.inputTimer = undefined;
@@ -286,7 +302,7 @@ export class SshTerminalSession {
       const text = await navigator.clipboard.readText();
       if (text === '' || this.destroyed || id !== this.id) return false;
       // Windows ends lines with two characters, of which a program would see two ends.
-      this.writeInput(text.replaceAll('\r\n', '\r'));
+      this.send(text.replaceAll('\r\n', '\r'));
       return true;
     } catch (error) {
       if (!this.destroyed) report(error);
@@ -313,6 +329,7 @@ export class SshTerminalSession {
     clearTimeout(this.inputTimer);
     this.inputTimer = undefined;
     this.inputBuffer = '';
+    this.heldInput = '';
     this.paste.cancel();
   }
 }
