@@ -23,3 +23,11 @@ const EDITABLE =
 export function isEditableTarget(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(EDITABLE) !== null;
 }
+
+/** Escape that nothing nearer has a use for: no text, no menu and no dialog. */
+export function isFreeEscape(event: KeyboardEvent): boolean {
+  const { key, repeat, defaultPrevented, target } = event;
+  if (key !== 'Escape' || repeat || defaultPrevented || isImeComposing(event)) return false;
+  const layers = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
+  return !isEditableTarget(target) && !(target instanceof Element && target.closest(layers));
+}

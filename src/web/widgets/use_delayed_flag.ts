@@ -1,4 +1,5 @@
-import { onActivated, onDeactivated, type Ref, readonly, ref, watch } from 'vue';
+import { type Ref, readonly, ref, watch } from 'vue';
+import { useOnScreen } from './use_on_screen';
 
 /**
  * True once source and condition have both held for a while on screen, so that what ends quickly shows
@@ -10,15 +11,9 @@ export function useDelayedFlag(
   delay = 300,
 ): Readonly<Ref<boolean>> {
   const flag = ref(false);
-  const onScreen = ref(true);
-  onActivated(() => {
-    onScreen.value = true;
-  });
-  onDeactivated(() => {
-    onScreen.value = false;
-  });
+  const isOnScreen = useOnScreen();
   watch(
-    () => source.value && condition.value && onScreen.value,
+    () => source.value && condition.value && isOnScreen.value,
     (holds, _, onCleanup) => {
       flag.value = false;
       if (!holds) return;

@@ -1,23 +1,11 @@
 import type { LocalTransferEvent, LocalTransferTaskView } from '../../../types/local_transfer';
 import type { ServiceResult } from '../../../types/service_result';
-import { TransferClient } from './transfer_client';
-
-export type LocalTransferActionKey =
-  | 'pause'
-  | 'resume'
-  | 'cancel'
-  | 'retry'
-  | 'probe'
-  | 'stopTracking'
-  | 'clear'
-  | 'revealSource'
-  | 'revealTarget'
-  | 'resolveConflict';
+import { type TransferActionKey, TransferClient } from './transfer_client';
 
 type TaskEvent = Exclude<LocalTransferEvent, { type: 'preferences' }>;
 
 /** The copies and moves between folders of this machine. */
-class LocalTransferList extends TransferClient<LocalTransferTaskView, LocalTransferActionKey> {
+class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferActionKey> {
   protected readonly generalCode = 'LOCAL_INTERNAL_ERROR';
   /** The newest event of each task that has come before the first list. */
   private readonly early = new Map<string, TaskEvent>();
@@ -58,7 +46,7 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, LocalTrans
     return list;
   }
 
-  protected offers(task: LocalTransferTaskView, action: LocalTransferActionKey): boolean {
+  protected offers(task: LocalTransferTaskView, action: TransferActionKey): boolean {
     const { state, tracking, capabilities: may } = task;
     switch (action) {
       case 'pause':
@@ -84,7 +72,7 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, LocalTrans
   /** True when it was done. */
   async act(
     task: LocalTransferTaskView,
-    action: Exclude<LocalTransferActionKey, 'resolveConflict'>,
+    action: Exclude<TransferActionKey, 'resolveConflict'>,
   ): Promise<boolean> {
     const { taskId, attempt } = task;
     const identity = { taskId, attempt };

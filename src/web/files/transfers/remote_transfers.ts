@@ -6,13 +6,12 @@ import type {
 } from '../../../class/transfer/types';
 import type { ServiceResult } from '../../../types/service_result';
 import { transferCalls } from './transfer_calls';
-import { TransferClient } from './transfer_client';
+import { type TransferActionKey, TransferClient } from './transfer_client';
 
 /** The server that a page has open, or one that this device once moved files to or from. */
 export type TransferScope = { connectionKey: string } | { sourceId: string };
 
-export type RemoteTransferAction =
-  'pause' | 'resume' | 'cancel' | 'retry' | 'stopTracking' | 'clear' | 'revealSource' | 'revealTarget';
+export type RemoteTransferAction = Exclude<TransferActionKey, 'probe' | 'resolveConflict'>;
 
 interface ActionQuestions {
   /** Before anything is done. */

@@ -26,6 +26,18 @@ function compare(one: Version, other: Version): number {
   return one.attempt - other.attempt || one.sequence - other.sequence;
 }
 
+export type TransferActionKey =
+  | 'pause'
+  | 'resume'
+  | 'cancel'
+  | 'retry'
+  | 'probe'
+  | 'stopTracking'
+  | 'clear'
+  | 'revealSource'
+  | 'revealTarget'
+  | 'resolveConflict';
+
 interface TransferState<Task, Action> {
   /** Whose tasks these are: a server's or a device's. Null until that is known. */
   ownerId: string | null;
@@ -44,7 +56,7 @@ interface TransferState<Task, Action> {
  * A list of transfers that keeps itself up to date while somebody holds it. Lists, events and answers come in
  * any order: what counts is the version that each carries, never when it came.
  */
-export abstract class TransferClient<Task extends LiveTask, Action extends string> {
+export abstract class TransferClient<Task extends LiveTask, Action extends TransferActionKey> {
   readonly state: TransferState<Task, Action> = shallowReactive({
     ownerId: null,
     tasks: [],

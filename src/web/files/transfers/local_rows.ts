@@ -1,0 +1,114 @@
+import type { LocalTransferTaskView } from '../../../types/local_transfer';
+import { t } from '../../locales';
+import { codeText } from '../../locales/code_text';
+import { formatByteSize } from '../../widgets/format_byte_size';
+import type { TransferActionKey } from './transfer_client';
+import {
+  type AffectedItem,
+  groupOf,
+  type RetainedFile,
+  type RowSurroundings,
+  rowActions,
+  type TransferTaskRow,
+} from './transfer_rows';
+
+const errorText = (code: string | null | undefined) =>
+  code ? codeText('localWorkspace.transfer.errors', code) : null;
+
+/** A copy or a move on this machine, as the shared list draws it. */
+export function localRow(
+  task: LocalTransferTaskView,
+  surroundings: RowSurroundings,
+  offers: (action: TransferActionKey) => boolean,
+): TransferTaskRow {
+  const { state, completedBytes, completedFiles } = task;
+  const isDone = state === 'completed';
+  const isMoving = state === 'running' && !task.pendingConflict;
+  const speed = formatByteSize(task.bytesPerSecond);
+  return {
+    taskId: task.taskId,
+    attempt: task.attempt,
+    createdAt: task.createdAt,
+    group: groupOf(state),
+    status: state,
+    statusText: statusText(task),
+    operationLabel: t(`localWorkspace.transfer.operations.${task.operation}`),
+    sourceSummary: task.sourceSummary,
+    targetSummary: task.targetSummary,
+    isDirectory: false,
+    sizeText: isDone ? formatByteSize(completedBytes) : sizeText(task),
+    progress: state === 'running' || state === 'paused' ? progress(task) : null,
+    metricText: isDone ? t('localWorkspace.transfer.completedFiles', { count: completedFiles }) : null,
+    speedText: isMoving ? t('localWorkspace.transfer.speedValue', { speed }) : null,
+    note: state === 'unknown' ? note(task) : null,
+    error: errorText(task.errorCode),
+    actionError: errorText(surroundings.errorCode),
+    busy: surroundings.isLocked || surroundings.pending !== undefined,
+    primaryActions: rowActions(
+      [
+        'resolveConflict',
+        'pause',
+        'resume',
+        'retry',
+        'probe',
+        'revealTarget',
+        ...(isDone ? (['clear'] as const) : []),
+      ],
+      offers,
+      surroundings,
+    ),
+    menuActions: rowActions(
+      ['cancel', 'stopTracking', 'revealSource', ...(isDone ? [] : (['clear'] as const))],
+      offers,
+      surroundings,
+    ),
+    affectedItems: affectedItems(task),
+    retainedFiles: retainedFiles(task),
+  };
+}
+
+function statusText({ state, tracking, resumeQueued }: LocalTransferTaskView): string {
+  if (resumeQueued) return t('localWorkspace.transfer.resumeQueued');
+  return tracking
+    ? t(`localWorkspace.transfer.states.${state}`)
+    : t('localWorkspace.transfer.trackingStopped');
+}
+
+function sizeText({ completedBytes, totalBytes }: LocalTransferTaskView): string {
+  const completed = formatByteSize(completedBytes);
+  const total =
+    totalBytes === null ? t('localWorkspace.transfer.pendingCalculation') : formatByteSize(totalBytes);
+  return t('localWorkspace.transfer.byteCount', { completed, total });
+}
+
+function progress(task: LocalTransferTaskView): number {
+  const [done, total] =
+    task.totalBytes === null
+      ? [task.completedFiles, task.totalFiles]
+      : [task.completedBytes, task.totalBytes];
+  return total ? Math.min(100, Math.round((done / total) * 100)) : 0;
+}
+
+const note = ({ tracking }: LocalTransferTaskView) =>
+  t(`localWorkspace.transfer.${tracking ? 'unknownHint' : 'stoppedHint'}`);
+
+function affectedItems({ items }: LocalTransferTaskView): AffectedItem[] {
+  return items
+    .filter(({ status }) => status !== 'completed')
+    .map(({ itemId, status, sourcePath, targetPath, errorCode }) => ({
+      itemId,
+      status,
+      statusText: t(`localWorkspace.transfer.itemStates.${status}`),
+      sourcePath,
+      targetPath,
+      error: errorText(errorCode),
+    }));
+}
+
+/** Each path once; one that the current attempt has left too counts as its own. */
+function retainedFiles({ previousAttempts, partialFiles }: LocalTransferTaskView): RetainedFile[] {
+  const files = new Map<string, boolean>();
+  for (const attempt of previousAttempts) for (const path of attempt.partialFiles) files.set(path, true);
+  for (const path of partialFiles) files.set(path, false);
+  return [...files].map(([path, previous]) => ({ path, previous }));
+}

@@ -1,0 +1,64 @@
+import type { TransferTaskDto } from '../../../class/transfer/types';
+import { t } from '../../locales';
+import { codeText } from '../../locales/code_text';
+import { formatByteSize } from '../../widgets/format_byte_size';
+import type { RemoteTransferAction } from './remote_transfers';
+import { groupOf, type RowSurroundings, rowActions, type TransferTaskRow } from './transfer_rows';
+
+/** An upload or a download, as the shared list draws it. */
+export function remoteRow(
+  task: TransferTaskDto,
+  surroundings: RowSurroundings,
+  offers: (action: RemoteTransferAction) => boolean,
+): TransferTaskRow {
+  const { state, totalBytes, completedBytes, errorCode } = task;
+  const isDone = state === 'completed';
+  const isMoving = task.phase === 'transferring' && (state === 'running' || state === 'paused');
+  const total = totalBytes === null ? t('sftpTransfer.sizePending') : formatByteSize(totalBytes);
+  const completed = formatByteSize(completedBytes);
+  const speed = formatByteSize(task.bytesPerSecond);
+  return {
+    taskId: task.taskId,
+    attempt: task.attempt,
+    createdAt: task.createdAt,
+    group: groupOf(state),
+    status: state,
+    statusText: statusText(task),
+    operationLabel: t(`localWorkspace.transfer.operations.${task.direction}`),
+    sourceSummary: task.sourcePath,
+    targetSummary: task.targetPath,
+    isDirectory: task.isDirectory === true,
+    sizeText: isDone ? total : t('localWorkspace.transfer.byteCount', { completed, total }),
+    progress: isMoving && totalBytes ? Math.min(100, (completedBytes / totalBytes) * 100) : null,
+    metricText: null,
+    speedText: isMoving && state === 'running' ? t('localWorkspace.transfer.speedValue', { speed }) : null,
+    note: note(task),
+    error: errorCode && state !== 'unknown' ? codeText('sftpTransfer.errors', errorCode) : null,
+    actionError: surroundings.errorCode ? codeText('sftpTransfer.errors', surroundings.errorCode) : null,
+    busy: surroundings.isLocked || surroundings.pending !== undefined,
+    primaryActions: rowActions(
+      ['pause', 'resume', 'retry', 'revealTarget', ...(isDone ? (['clear'] as const) : [])],
+      offers,
+      surroundings,
+    ),
+    menuActions: rowActions(
+      ['cancel', 'stopTracking', 'revealSource', ...(isDone ? [] : (['clear'] as const))],
+      offers,
+      surroundings,
+    ),
+    affectedItems: [],
+    retainedFiles: [],
+  };
+}
+
+function statusText({ state, phase, tracking }: TransferTaskDto): string {
+  if (state === 'running') return t(`sftpTransfer.phase.${phase}`);
+  return tracking
+    ? t(`localWorkspace.transfer.states.${state}`)
+    : t('localWorkspace.transfer.trackingStopped');
+}
+
+function note({ state, tracking, isDirectory, totalBytes }: TransferTaskDto): string | null {
+  if (state === 'unknown') return t(`sftpTransfer.${tracking ? 'unknownNote' : 'stoppedTrackingNote'}`);
+  return isDirectory && totalBytes !== null ? t('sftpTransfer.directoryBytes') : null;
+}

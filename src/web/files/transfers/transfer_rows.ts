@@ -1,0 +1,130 @@
+import { computed } from 'vue';
+import { locale, t } from '../../locales';
+import type { LiveTask, TransferActionKey, TransferClient } from './transfer_client';
+
+export interface TransferRowAction {
+  key: TransferActionKey;
+  label: string;
+  disabled: boolean;
+  /** Under way. */
+  pending: boolean;
+}
+
+/** In the order in which they stand. */
+export const TRANSFER_GROUPS = ['active', 'paused', 'attention', 'canceled', 'completed'] as const;
+export type TransferGroup = (typeof TRANSFER_GROUPS)[number];
+
+type TransferStatus = 'queued' | 'running' | 'paused' | 'completed' | 'failed' | 'canceled' | 'unknown';
+
+/** What became of one file of a transfer that isn't simply done. */
+export interface AffectedItem {
+  itemId: string;
+  status: string;
+  statusText: string;
+  sourcePath: string;
+  targetPath: string;
+  error: string | null;
+}
+
+/** Something that a transfer has left half written. */
+export interface RetainedFile {
+  path: string;
+  /** By an earlier attempt. */
+  previous: boolean;
+}
+
+/** A transfer as the shared list draws it. Each panel makes these of its own tasks. */
+export interface TransferTaskRow {
+  taskId: string;
+  attempt: number;
+  /** Milliseconds since 1970; the newest stands first. */
+  createdAt: number;
+  group: TransferGroup;
+  status: TransferStatus;
+  statusText: string;
+  operationLabel: string;
+  sourceSummary: string;
+  targetSummary: string;
+  isDirectory: boolean;
+  sizeText: string;
+  /** Percent; null for no bar. */
+  progress: number | null;
+  metricText: string | null;
+  speedText: string | null;
+  note: string | null;
+  error: string | null;
+  actionError: string | null;
+  /** Nothing can be done with it now. */
+  busy: boolean;
+  /** As buttons, and in the menu behind "more". */
+  primaryActions: TransferRowAction[];
+  menuActions: TransferRowAction[];
+  affectedItems: AffectedItem[];
+  retainedFiles: RetainedFile[];
+}
+
+/** What a row shows that its task doesn't say. */
+export interface RowSurroundings {
+  pending: TransferActionKey | undefined;
+  /** Code of the last action's failure. */
+  errorCode: string | undefined;
+  /** Something else goes on that allows no action. */
+  isLocked: boolean;
+}
+
+export function groupOf(status: TransferStatus): TransferGroup {
+  if (status === 'queued' || status === 'running') return 'active';
+  return status === 'failed' || status === 'unknown' ? 'attention' : status;
+}
+
+/** The actions among these that a task offers now. */
+export function rowActions<Action extends TransferActionKey>(
+  keys: Action[],
+  offers: (key: Action) => boolean,
+  { pending, isLocked }: RowSurroundings,
+): TransferRowAction[] {
+  return keys.filter(offers).map((key) => ({
+    key,
+    label: actionLabel(key),
+    disabled: isLocked || pending !== undefined,
+    pending: pending === key,
+  }));
+}
+
+export function actionLabel(key: TransferActionKey): string {
+  return key === 'resolveConflict'
+    ? t('localWorkspace.transfer.conflict.title')
+    : t(`localWorkspace.transfer.actions.${key}`);
+}
+
+interface RowSource<Task extends LiveTask, Action extends TransferActionKey> {
+  /** Nothing while the panel is hidden, which then keeps its rows as they are. */
+  client: () => TransferClient<Task, Action> | undefined;
+  isLocked: (task: Task) => boolean;
+  build: (task: Task, surroundings: RowSurroundings) => TransferTaskRow;
+}
+
+/** Hundreds stand in a list and one moves at a time, so a row is made anew only when something of it changed. */
+export function useTransferRows<Task extends LiveTask, Action extends TransferActionKey>(
+  source: RowSource<Task, Action>,
+) {
+  const made = new WeakMap<Task, { of: string; row: TransferTaskRow }>();
+
+  return computed<TransferTaskRow[]>((before = []) => {
+    const state = source.client()?.state;
+    if (!state) return before;
+    return state.tasks.map((task) => {
+      const surroundings = {
+        pending: state.pending.get(task.taskId),
+        errorCode: state.taskErrors.get(task.taskId),
+        isLocked: source.isLocked(task),
+      };
+      const of = JSON.stringify([locale.value, ...Object.values(surroundings)]);
+      const known = made.get(task);
+      if (known?.of === of) return known.row;
+      const row = source.build(task, surroundings);
+      made.set(task, { of, row });
+      return row;
+    });
+  });
+}

@@ -1,0 +1,15 @@
+import { shallowReadonly, shallowRef, watch } from 'vue';
+
+/** Holds the list that a component shows, and lets go of it as soon as another one, or none, is meant. */
+export function useHeldClient<Client extends { retain(): () => void }>(wanted: () => Client | undefined) {
+  const held = shallowRef<Client>();
+  watch(
+    wanted,
+    (client, _, onCleanup) => {
+      held.value = client;
+      if (client) onCleanup(client.retain());
+    },
+    { immediate: true },
+  );
+  return shallowReadonly(held);
+}
