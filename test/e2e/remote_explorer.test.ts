@@ -1,0 +1,142 @@
+/** Files on a real server, in the real window, as a person in a hurry works with them. */
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type SlowLine, startSlowLine } from '../peers/slow_line';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+let server: SshServer;
+let line: SlowLine;
+let folder: string;
+
+beforeAll(async () => {
+  [program, server] = await Promise.all([startProgram(), startSshServer()]);
+  line = await startSlowLine(server.port, 40_000);
+  page = program.page;
+  server.trustIn(program.dataDir);
+  folder = join(server.home, 'site');
+  for (const path of ['a/b/c/d/e', 'docs']) mkdirSync(join(folder, path), { recursive: true });
+  for (const path of ['a', 'a/b', 'a/b/c']) {
+    for (let file = 0; file < 200; file++) writeFileSync(join(folder, path, `file ${file}`), '');
+  }
+  writeFileSync(join(folder, "it's $HOME.conf"), 'port=80\r\nuser=www\r\n');
+  writeFileSync(join(folder, 'old.txt'), 'old');
+  execFileSync('chown', ['-R', '--reference', server.home, folder]);
+  const access = { ...accessByKey(server), osType: 0, homeDir: folder };
+  await page.evaluate(
+    async ([direct, far]) => {
+      await window.terminal.add({ ...direct, name: '网站' });
+      await window.terminal.add({ ...far, name: '远方' });
+    },
+    [access, { ...access, port: line.port }] as const,
+  );
+});
+afterAll(async () => {
+  line.close();
+  await Promise.all([program.stop(), server.stop()]);
+});
+
+const pane = () => page.locator('.file-pane:visible');
+const row = (name: string) =>
+  pane()
+    .getByRole('row')
+    .filter({ has: page.getByText(name, { exact: true }) });
+const names = () => pane().getByRole('row').locator('[role=gridcell]:first-child').allInnerTexts();
+const path = () => pane().getByRole('button', { name: '文件路径' }).getAttribute('title');
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+async function openFiles(host: string): Promise<void> {
+  await page.getByRole('treeitem', { name: host }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '文件' }).click();
+}
+
+test('a folder from the desktop is sent, a new one made, a file renamed, edited and saved, by keys alone', async () => {
+  await openFiles('网站');
+  await row('docs').waitFor();
+  const local = join(program.home, 'from desktop');
+  mkdirSync(join(local, 'inner'), { recursive: true });
+  writeFileSync(join(local, 'inner/file'), 'sent');
+  const devTools = await page.context().newCDPSession(page);
+  const { x = 0, y = 0 } = (await pane().boundingBox()) ?? {};
+  const data = { items: [], files: [local], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devTools.send('Input.dispatchDragEvent', { type, x: x + 300, y: y + 300, data });
+  }
+  // The list shows it by itself once it has arrived.
+  await row('from desktop').waitFor();
+  expect(readFileSync(join(folder, 'from desktop/inner/file'), 'utf8')).toBe('sent');
+
+  await row('old.txt').click();
+  await press('F2');
+  await press('Control+A');
+  await page.keyboard.type('docs');
+  await press('Enter');
+  await pane().getByRole('alert').getByText('新文件或目录已存在').waitFor();
+  await press('Control+A');
+  await page.keyboard.type('new.txt');
+  await press('Enter');
+  await row('new.txt').and(page.locator(':focus')).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await press('Home', 'ArrowDown', 'ArrowDown', 'ArrowDown');
+  await page.locator(':focus', { hasText: "it's $HOME.conf" }).waitFor();
+  await press('Enter');
+  await page.locator('.ace_line', { hasText: 'port=80' }).waitFor();
+  await press('Control+Home');
+  await page.keyboard.type('# mine\n');
+  await press('Control+s');
+  await until(() =>
+    expect(readFileSync(join(folder, "it's $HOME.conf"), 'utf8')).toBe('# mine\r\nport=80\r\nuser=www\r\n'),
+  );
+});
+
+test('files are copied and cut between folders, and deleted once that is confirmed', async () => {
+  await row('new.txt').click();
+  await press('Control+c');
+  await row('docs').dblclick();
+  await expect.poll(path).toBe(join(folder, 'docs'));
+  await expect.poll(names).toEqual([]);
+  await press('Control+v');
+  await row('new.txt').waitFor();
+  await press('Control+v');
+  const question = page.getByRole('dialog', { name: '粘贴' });
+  await question.getByRole('button', { name: '取消' }).click();
+
+  await row('new.txt').click();
+  await press('Delete');
+  const deletion = page.getByRole('dialog', { name: '删除文件' });
+  await deletion.getByRole('button', { name: '取消' }).click();
+  expect(existsSync(join(folder, 'docs/new.txt'))).toBe(true);
+});
+
+test('on a slow line the last of several folders is shown, with the way back; typed text outlives the line', async () => {
+  await openFiles('远方');
+  await page.getByRole('button', { name: '信任并连接' }).click();
+  await row('a').waitFor();
+  await row('a').dblclick();
+  await row('docs').dblclick();
+  await row('a').dblclick();
+  await row('docs').dblclick();
+  await expect.poll(path).toBe(join(folder, 'docs'));
+  await row('new.txt').waitFor();
+  await pane().getByRole('button', { name: '后退' }).click();
+  await row("it's $HOME.conf").dblclick();
+  await page.locator('.ace_line:visible', { hasText: 'port=80' }).waitFor();
+  await press('Control+Home');
+  await page.keyboard.type('kept ');
+  line.cut();
+  await pane().getByRole('button', { name: '重试' }).click();
+  await row('docs').waitFor();
+  await page.locator('.ace_content:visible', { hasText: 'kept # mine' }).click();
+  await press('Control+s');
+  await until(() => expect(readFileSync(join(folder, "it's $HOME.conf"), 'utf8')).toMatch(/^kept # mine/));
+});
