@@ -4,7 +4,9 @@ import 'ace-builds/src-noconflict/ext-prompt';
 import 'ace-builds/src-noconflict/ext-searchbox';
 import 'ace-builds/src-noconflict/theme-chrome';
 import 'ace-builds/src-noconflict/theme-monokai';
+import { t } from '../../locales';
 import { EditorModeTable, loadEditorMode } from './editor_modes';
+import './code_editor.css';
 
 /** Milliseconds without a key before words are suggested: finding them in a long text takes longer than a key. */
 const SUGGEST_AFTER = 150;
@@ -25,6 +27,7 @@ export class CodeEditor {
   static async create(options: CodeEditorOptions): Promise<CodeEditor> {
     const mode = EditorModeTable.get(options.suffix) ?? 'text';
     await loadEditorMode(mode);
+    nameSearch();
     return new CodeEditor(options, mode);
   }
 
@@ -123,4 +126,23 @@ const themeName = (theme: 'light' | 'dark') => (theme === 'dark' ? 'ace/theme/mo
 function keepEnterForLines(editor: Ace.Editor): void {
   const completer = editor.completer as { autoShown?: boolean };
   Object.defineProperty(completer, 'autoSelect', { get: () => !completer.autoShown, set: () => {} });
+}
+
+/** The widget builds its search box from these when a person first opens it. */
+function nameSearch(): void {
+  const { defaultEnglishMessages } = ace.require('ace/lib/default_english_messages');
+  ace.config.setMessages({
+    ...defaultEnglishMessages,
+    'search-box.find.placeholder': t('editor.search.find'),
+    'search-box.find-all.text': t('editor.search.findAll'),
+    'search-box.replace.placeholder': t('editor.search.replaceWith'),
+    'search-box.replace-next.text': t('editor.search.replace'),
+    'search-box.replace-all.text': t('editor.search.replaceAll'),
+    'search-box.toggle-replace.title': t('editor.search.toggleReplace'),
+    'search-box.toggle-regexp.title': t('editor.search.regExp'),
+    'search-box.toggle-case.title': t('editor.search.matchCase'),
+    'search-box.toggle-whole-word.title': t('editor.search.wholeWord'),
+    'search-box.toggle-in-selection.title': t('editor.search.inSelection'),
+    'search-box.search-counter': t('editor.search.counter'),
+  });
 }

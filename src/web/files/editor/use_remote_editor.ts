@@ -10,10 +10,10 @@ import { REMOTE_TEXTS } from './remote_texts';
 class RemoteDocument implements EditorDocument {
   content = '';
   readonly cursor = 'end';
-  /** What the server has, as far as is known. */
-  saved = '';
-  /** Between the lines of the file. */
-  lineBreak = '\n';
+  /** What the server has; null from the beginning of a save until it has worked. */
+  saved: string | null = '';
+  /** Every line of the file ends with CR and LF. */
+  hasCrLf = false;
   loading = false;
   saving = false;
   failed = false;
@@ -33,9 +33,9 @@ class RemoteDocument implements EditorDocument {
   }
 }
 
-/** A file whose lines end in different ways keeps them as they are; new ones get an LF. */
-function findLineBreak(text: string): string {
-  return text.includes('\r\n') && !/\r(?!\n)|(?<!\r)\n/.test(text) ? '\r\n' : '\n';
+/** A file that ends its lines in different ways keeps them as they are, and new ones get an LF. */
+function endsWithCrLf(text: string): boolean {
+  return text.includes('\r\n') && !/\r(?!\n)|(?<!\r)\n/.test(text);
 }
 
 export type RemoteEditor = ReturnType<typeof useRemoteEditor>;
@@ -65,9 +65,9 @@ export function useRemoteEditor(type: keyof typeof REMOTE_TEXTS, sessionId: () =
     document.failed = !result.ok;
     if (!result.ok) return;
     const { text, readOnly } = result.data;
-    document.lineBreak = findLineBreak(text);
-    document.saved = text.replaceAll(document.lineBreak, '\n');
-    document.content = document.saved;
+    document.hasCrLf = endsWithCrLf(text);
+    document.content = document.hasCrLf ? text.replaceAll('\r\n', '\n') : text;
+    document.saved = document.content;
     document.isProtected = readOnly;
   }
 
@@ -90,11 +90,11 @@ export function useRemoteEditor(type: keyof typeof REMOTE_TEXTS, sessionId: () =
     const document = find(path);
     if (!document || document.readOnly || document.loading || document.failed) return;
     const session = sessionId();
-    const { content, lineBreak } = document;
+    const { content } = document;
+    const text = document.hasCrLf ? content.replaceAll('\n', '\r\n') : content;
     document.saving = true;
-    const result = await whileMasked(() =>
-      texts.write(session, path, content.replaceAll('\n', lineBreak)).catch(failedResult),
-    );
+    document.saved = null;
+    const result = await whileMasked(() => texts.write(session, path, text).catch(failedResult));
     document.saving = false;
     if (result.ok) document.saved = content;
     if (session !== sessionId() || find(path) !== document) return;
