@@ -1,51 +1,59 @@
-import type { RemoteEntry } from '../../types/remote_file';
+import type { RemoteAttributes, RemoteEntry } from '../../types/remote_file';
 
-/** A server that exists only here, for dialogs that ask one. */
-const TEXT = `server {
-  listen 80;
-  server_name example.com;
-  root /srv/www;
-}
-`;
+/** A server that exists only here, for what asks one. Its texts keep what is written. */
+const SITE = 'server {\n  listen 80;\n  server_name example.com;\n}\n';
+const TIME = '2026-05-28 20:26:40';
 
-const entries: RemoteEntry[] = ['releases', 'shared', 'index.html', 'deploy.sh'].map((filename, place) => ({
-  filename,
-  longname: '',
-  attrs: { size: 4096, uid: 33, gid: 33, mode: 0o755, atime: 1_780_000_000, mtime: 1_780_000_000 },
-  atime: '2026-05-28 20:26:40',
-  mtime: '2026-05-28 20:26:40',
-  type: place < 2 ? 'directory' : 'file',
-  modeStr: place < 2 ? 'drwxr-xr-x' : '-rwxr-xr-x',
-  user: 'www-data',
-  group: 'www-data',
-  mode: '755',
-}));
+const texts = new Map<string, string>();
+const rights = new Map<string, unknown[]>();
 
 const ok = async <T>(data: T) => ({ ok: true, data });
 
+function entry(filename: string, type: RemoteEntry['type']): RemoteEntry {
+  const attrs = { size: 4096, uid: 33, gid: 33, mode: 0o755, atime: 1_780_000_000, mtime: 1_780_000_000 };
+  const owner = { user: 'www-data', group: 'www-data' };
+  return {
+    filename,
+    type,
+    attrs,
+    ...owner,
+    longname: '',
+    atime: TIME,
+    mtime: TIME,
+    modeStr: '',
+    mode: '755',
+  };
+}
+
+function attributes(path: string): RemoteAttributes {
+  const owner = { user: 'www-data', group: 'www-data', uid: 33, gid: 33 };
+  const name = path.split('/').at(-1) ?? '';
+  const mode = path.endsWith('shared') ? '2775' : '0755';
+  return { name, path, size: 4096, type: 'directory', mode, ...owner, atime: TIME, mtime: TIME };
+}
+
 export const sampleServer = {
-  readdir: () => ok(entries),
+  texts,
+  /** By path, as they were asked for last. */
+  rights,
+  readdir: () =>
+    ok([entry('releases', 'directory'), entry('shared', 'directory'), entry('deploy.sh', 'file')]),
   create: async () => ({ ok: false, error: '文件或目录已存在' }),
-  readFile: (_: string, path: string) => ok(path.endsWith('.log') ? TEXT.repeat(12_000) : TEXT),
-  writeFile: () => ok(null),
+  // A log is a megabyte long.
+  readFile: (_: string, path: string) =>
+    ok(texts.get(path) ?? (path.endsWith('.log') ? SITE.repeat(2 ** 20 / SITE.length) : SITE)),
+  writeFile(_: string, path: string, text: string) {
+    texts.set(path, text);
+    return ok(null);
+  },
+  attr: (_: string, path: string) => ok(attributes(path)),
   getUsers: () =>
     ok([
       { user: 'root', uid: 0, gid: 0, gecos: '', home: '/root', shell: '/bin/bash' },
       { user: 'www-data', uid: 33, gid: 33, gecos: '', home: '/srv/www', shell: '/usr/sbin/nologin' },
     ]),
-  updateFilePermissions: () => ok(null),
-  attr: (_: string, path: string) =>
-    ok({
-      name: path.split('/').at(-1),
-      path,
-      size: 4096,
-      type: 'directory',
-      mode: '2775',
-      atime: '2026-05-28 20:26:40',
-      mtime: '2026-05-28 20:26:40',
-      user: 'www-data',
-      group: 'www-data',
-      uid: 33,
-      gid: 33,
-    }),
+  updateFilePermissions(_: string, path: string, ...asked: unknown[]) {
+    rights.set(path, asked);
+    return ok(null);
+  },
 };

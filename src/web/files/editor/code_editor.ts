@@ -122,7 +122,7 @@ export class CodeEditor {
 
 const themeName = (theme: 'light' | 'dark') => (theme === 'dark' ? 'ace/theme/monokai' : 'ace/theme/chrome');
 
-/** Words that were suggested unasked are taken by Tab or the arrow keys; Enter begins a line as ever. */
+/** Words that are suggested unasked wait for Tab or an arrow key; until then Enter begins a line as ever. */
 function keepEnterForLines(editor: Ace.Editor): void {
   const completer = editor.completer as { autoShown?: boolean };
   Object.defineProperty(completer, 'autoSelect', { get: () => !completer.autoShown, set: () => {} });

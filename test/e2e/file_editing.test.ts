@@ -1,0 +1,194 @@
+/** Texts of a server in their tabs, and the dialogs that files are moved, replaced and deleted with. */
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { sampleServer } from '../../src/web/gallery/sample_server';
+import { type Gallery, openGallery } from './gallery';
+
+let gallery: Gallery;
+let page: Page;
+
+beforeAll(async () => {
+  gallery = await openGallery();
+  page = gallery.page;
+});
+afterAll(() => gallery?.close());
+beforeEach(async () => {
+  await page.reload();
+});
+
+type Server = typeof sampleServer;
+const onServer = <Result, Given>(work: (server: Server, given: Given) => Result, given?: Given) =>
+  page.evaluate(([code, value]) => new Function(`return (${code})(...arguments)`)(window.sftp, value), [
+    String(work),
+    given,
+  ] as const) as Promise<Awaited<Result>>;
+const put = (path: string, text: string) =>
+  onServer((server, [at, content]) => void server.texts.set(at, content), [path, text] as [string, string]);
+const textOf = (path: string) => onServer((server, at) => server.texts.get(at), path);
+
+const dialog = () => page.getByRole('dialog').filter({ visible: true });
+const button = (name: string) => dialog().getByRole('button', { name, exact: true });
+const tab = (path: string) => page.locator('.editor-tabs').getByRole('button', { name: path });
+const marks = () => page.getByRole('img', { name: '未保存修改' }).count();
+const answers = () => page.textContent('#dialog-answers');
+
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+/** Opens a text and waits until it has the keys. */
+async function edit(path: string): Promise<void> {
+  await page.fill('#editor-path', path);
+  await page.click('#edit');
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('[role=group]')?.ariaLabel))
+    .toBe(path);
+  await page.locator('.ace_text-input:focus:not([readonly])').waitFor();
+}
+
+describe('a text', () => {
+  test('keeps its line ends, and what has come with the file can’t be undone', async () => {
+    const cases = [
+      { text: 'a\nb\n', saved: 'a\nb\nc' },
+      { text: 'a\r\nb\r\n', saved: 'a\r\nb\r\nc' },
+      { text: 'a\r\nb\nc\rd\n', saved: 'a\r\nb\nc\rd\nc' },
+    ];
+    for (const [place, { text, saved }] of cases.entries()) {
+      const path = `/etc/${place}.conf`;
+      await put(path, text);
+      await edit(path);
+      await press('Control+z');
+      await page.keyboard.type('c');
+      await press('Control+s');
+      await expect.poll(() => textOf(path)).toBe(saved);
+      await expect.poll(marks).toBe(0);
+    }
+  });
+
+  test('a suggestion waits for Tab, while Enter begins a line', async () => {
+    await put('/a.txt', 'listen\n');
+    await edit('/a.txt');
+    const suggested = page.locator('.ace_autocomplete').filter({ visible: true });
+    await page.keyboard.type('lis');
+    await suggested.waitFor();
+    await press('Enter');
+    await page.keyboard.type('lis');
+    await suggested.waitFor();
+    await press('Tab', 'Enter', 'Control+s');
+    await expect.poll(() => textOf('/a.txt')).toBe('listen\nlis\nlisten');
+  });
+
+  test('what was typed outlives the connection; everything else is read again', async () => {
+    await edit('/clean.txt');
+    await edit('/typed.txt');
+    await page.keyboard.type('mine');
+    await onServer((server) => {
+      const write = server.writeFile;
+      server.writeFile = async () => {
+        server.writeFile = write;
+        return { ok: false, data: null, error: '连接已断开' };
+      };
+    });
+    await press('Control+s');
+    await page.getByText('连接已断开').waitFor();
+    await put('/clean.txt', 'theirs');
+    await put('/typed.txt', 'cut o');
+    await page.fill('#editor-session', '2');
+    await tab('/clean.txt').click();
+    await page.getByText('theirs').waitFor();
+    await tab('/typed.txt').click();
+    await page.locator('.ace_text-input:focus').waitFor();
+    await press('Control+s');
+    await expect.poll(() => textOf('/typed.txt')).toMatch(/^server .*mine$/s);
+  });
+
+  test('nothing unsaved is closed without a yes', async () => {
+    await edit('/a.txt');
+    await page.keyboard.type('x');
+    await edit('/b.txt');
+    await page.click('#leave');
+    await dialog().getByText('/a.txt').waitFor();
+    await button('取消').click();
+    await dialog().waitFor({ state: 'detached' });
+
+    await tab('/b.txt').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '关闭其他' }).click();
+    await button('放弃修改').click();
+    await tab('/a.txt').waitFor({ state: 'detached' });
+    await page.click('#leave');
+    await tab('/b.txt').waitFor({ state: 'detached' });
+  });
+
+  test('one that can’t be read is asked for again', async () => {
+    await onServer((server) => {
+      const read = server.readFile;
+      server.readFile = async () => {
+        server.readFile = read;
+        return { ok: false, data: '' };
+      };
+    });
+    await page.fill('#editor-path', '/a.txt');
+    await page.click('#edit');
+    await page.getByRole('alert').getByRole('button', { name: '重试' }).click();
+    await page.getByText('server_name').waitFor();
+  });
+});
+
+describe('a dialog', () => {
+  test('replaces only what was chosen, and gives that back first', async () => {
+    await page.click('#open-overwrite');
+    await dialog().getByText('将覆盖 0 项，跳过 3 项').waitFor();
+    await button('确认').click();
+    await expect.poll(answers).toBe('[[{"path":"/srv/www/new.txt","type":0}]]');
+    await page.click('#open-overwrite');
+    await dialog().getByRole('radiogroup', { name: '/srv/www/deploy.sh' }).getByText('覆盖').click();
+    await dialog().getByText('将覆盖 1 项，跳过 2 项').waitFor();
+    await button('确认').click();
+    await expect
+      .poll(answers)
+      .toContain('[[{"path":"/srv/www/deploy.sh","type":0},{"path":"/srv/www/new.txt"');
+  });
+
+  test('deletes nothing before the phrase is ticked', async () => {
+    await page.click('#open-remove');
+    await button('确认').click();
+    expect(await answers()).toBe('');
+    await dialog().getByRole('checkbox', { name: '确认删除' }).press('Space');
+    await button('确认').click();
+    await expect.poll(answers).toBe('[true]');
+  });
+
+  test('finds the directory to move to, in which a refused new one keeps its name', async () => {
+    await page.click('#open-move');
+    await button('选择目录').click();
+    const picker = dialog().filter({ hasText: '选择文件或文件夹' });
+    await picker.getByText('已选择： /srv/www').waitFor();
+    await picker.getByRole('button', { name: '新建文件夹' }).click();
+    await page.keyboard.type('releases');
+    await press('Enter');
+    await page.getByText('文件或目录已存在').waitFor();
+    expect(await picker.getByRole('textbox', { name: '新建文件夹' }).inputValue()).toBe('releases');
+    await press('Escape');
+    await picker.getByText('deploy.sh').click();
+    await picker.getByText('shared').click();
+    await picker.getByRole('button', { name: '确认' }).click();
+    await picker.waitFor({ state: 'detached' });
+    await button('确认').click();
+    await expect.poll(answers).toBe('[true,"/srv/www/shared"]');
+  });
+
+  test('changes the rights that were touched, and leaves each file the rest', async () => {
+    await page.fill('#path', '/srv/www /srv/shared');
+    await page.click('#open-permissions');
+    await dialog().getByRole('group', { name: '公共' }).getByText('读取').click();
+    await dialog().getByText('应用到子目录').click();
+    await button('确认').click();
+    await dialog().getByText('成功 2 个').waitFor();
+    expect(await onServer((server) => [...server.rights])).toEqual([
+      ['/srv/www', ['0751', 33, 33, true]],
+      ['/srv/shared', ['2751', 33, 33, true]],
+    ]);
+    await press('Escape');
+    await expect.poll(answers).toBe('[true]');
+  });
+});
