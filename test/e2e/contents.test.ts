@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PageSocket } from '../../src/shell/browser/page_socket';
 import type { ShellFrame } from '../../src/shell/types';
@@ -62,6 +65,42 @@ test('a frame inside the page gets nothing, and its requests go unheard', async 
   expect(inside).toEqual([]);
   await window.evaluate("test.call('still here')");
   expect(heard).toContain('call still here');
+});
+
+/** Asks for the program's connection as the bridge does, and for leave to stay. */
+const GREEDY = `<!doctype html><script>
+  __kvConnect = (address) => fetch('/got-it');
+  __kvBridge('connect');
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  onload = () => fetch('/loaded');
+</script>`;
+
+test('a foreign page gets nothing, and the window comes back from it', async () => {
+  const requests: (string | undefined)[] = [];
+  const site = createServer((request, response) => {
+    requests.push(request.url);
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(GREEDY);
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  await window.evaluate('__kvLetClose()');
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  await window.page.send('Page.navigate', { url });
+  await expect.poll(() => heard).toEqual(['started', 'committed', 'started', 'committed', 'call first']);
+  expect(requests).toContain('/');
+  expect(requests).not.toContain('/got-it');
+  expect(window.contents.mainFrame.url).toMatch(/^http:\/\/localhost/);
+  site.close();
+});
+
+test('a page that dies before it has started waits for the person to try again', async () => {
+  const { contents, page, display } = window;
+  contents.once('committed', () => void page.attempt('Page.crash'));
+  void page.attempt('Page.crash');
+  await expect.poll(() => contents.mainFrame.url).toMatch(/^data:/);
+  heard.length = 0;
+  // The first key gives a page that has come in place of a crashed one the keyboard.
+  await display.run('xdotool', 'key', '--delay', '300', 'Tab', 'Return');
+  await expect.poll(() => heard).toContain('call first');
 });
 
 test('a page that crashes comes back by itself, and one that hangs can still be closed', async () => {

@@ -4,6 +4,7 @@ import { ASK_FOR_CONNECTION, BINDING, CLOSE_HELD, CONNECT, LET_CLOSE } from '../
 import type { ContentsEvents, ShellContents, ShellFrame } from '../types';
 import type { PageSocket } from './page_socket';
 import type { DevToolsEvent, DevToolsSession } from './pipe';
+import { retryPage } from './retry_page';
 
 /** A page that is busy for longer while its window waits to close has hung, and is closed unasked. */
 const HUNG_AFTER_MS = 5000;
@@ -30,6 +31,7 @@ interface FrameInfo {
 
 interface ContextInfo {
   id: number;
+  origin: string;
   auxData: { frameId: string; isDefault: boolean };
 }
 
@@ -50,12 +52,16 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   readonly id = ++lastId;
   mainFrame: ShellFrame = new Frame('');
   private page: DevToolsSession | undefined;
-  /** The script context of the main document; nothing else gets the program's connection. */
+  /** The program's page, to which the window comes back from wherever it has been led. */
+  private home = new URL('about:blank');
+  /** The script context of the main document while that is ours; nothing else gets the program's connection. */
   private mainContext: number | undefined;
   private destroyed = false;
   private loading: { resolve(): void; reject(error: Error): void } | undefined;
   /** The main document has the bridge. */
   private isBridged = false;
+  /** The window has been led away from the program's page. */
+  private isForeign = false;
   private closeHeld = false;
   private closing: ((closed: boolean) => void)[] = [];
 
@@ -76,6 +82,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     const page = await this.host.open(address);
     if (this.destroyed) throw new Error(CLOSED);
     this.page = page;
+    this.home = new URL(address);
     page.on('event', (event) => this.receive(event));
     page.pipe.on('closed', () => this.destroy());
     const loaded = new Promise<void>((resolve, reject) => {
@@ -170,12 +177,16 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     }
   }
 
-  /** In place of the browser's own page about it. A document that dies before it has started would only do so again. */
+  /**
+   * In place of the browser's own page about it, which leads elsewhere. A document that dies before it has
+   * started would only do so again: the person says when.
+   */
   private recover(): void {
     const hadStarted = this.isBridged;
     this.isBridged = false;
     this.emit('renderer-gone');
     if (hadStarted) void this.page?.attempt('Page.reload');
+    else void this.page?.attempt('Page.navigate', { url: retryPage(this.home.href) });
   }
 
   private commit({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
@@ -184,20 +195,25 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     this.isBridged = false;
     this.closeHeld = false;
     if (unreachableUrl) this.loading?.reject(new Error(`无法打开 ${unreachableUrl}`));
+    const shown = unreachableUrl ?? url;
+    this.isForeign = new URL(shown).origin !== this.home.origin && shown !== retryPage(this.home.href);
     this.emit('committed', this.mainFrame.url);
   }
 
-  private noteContext({ id, auxData }: ContextInfo): void {
-    if (auxData.isDefault && auxData.frameId === this.page?.targetId) this.mainContext = id;
+  private noteContext({ id, origin, auxData }: ContextInfo): void {
+    if (!auxData.isDefault || auxData.frameId !== this.page?.targetId) return;
+    this.mainContext = origin === this.home.origin ? id : undefined;
+    // Not before: the browser drops a navigation that comes while it still puts a document in its place.
+    if (this.isForeign) void this.page?.attempt('Page.navigate', { url: this.home.href });
   }
 
   /**
    * No dialog of the browser's own is ever seen, nor may one stop the page. Refusing the one for
-   * leaving is also what a veto means: the page stays.
+   * leaving is also what a veto means: the page stays. A foreign one has no say in it.
    */
   private refuseDialog(isVeto: boolean): void {
-    void this.page?.attempt('Page.handleJavaScriptDialog', { accept: false });
-    if (!isVeto) return;
+    void this.page?.attempt('Page.handleJavaScriptDialog', { accept: isVeto && this.isForeign });
+    if (!isVeto || this.isForeign) return;
     if (this.closeHeld) {
       this.closeHeld = false;
       // A document that has come since the last one let go must be told as well.

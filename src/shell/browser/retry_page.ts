@@ -1,0 +1,17 @@
+/** Stands in the window when the program's page can't be shown. It needs nothing that could fail in its turn. */
+export function retryPage(address: string): string {
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html(address))}`;
+}
+
+const html = (address: string) => `<!doctype html>
+<html lang="zh-CN">
+<meta name="color-scheme" content="light dark">
+<title>Kelvo终端</title>
+<style>
+  :root { font: 14px system-ui, sans-serif; background: light-dark(#f9f9f9, #141419); color: light-dark(#252525, #cdcdcd) }
+  body { display: grid; place-content: center; justify-items: center; gap: 16px; height: 100vh; margin: 0 }
+  p { margin: 0 }
+  a { padding: 8px 16px; border-radius: 6px; background: #6a65ca; color: #fff; text-decoration: none }
+</style>
+<p>页面意外停止，无法显示。</p>
+<a href="${address}" autofocus>重试</a>`;
