@@ -90,6 +90,26 @@ test('a filter and hidden files change what shows, and a refresh what has change
   await row('.secret').waitFor({ state: 'detached' });
 });
 
+test('a search finds by name and content below the folder, and leads to what it found', async () => {
+  writeFileSync(join(folder, 'site/css/main.css'), 'a {}\nbody { color: teal }\n');
+  const dialog = page.getByRole('dialog', { name: '工作区搜索' });
+  const found = dialog.locator('.result');
+  await row('css').first().click();
+  await press('Control+Shift+F');
+  await page.keyboard.type('MAIN');
+  await expect.poll(() => found.allInnerTexts()).toEqual(['css/main.css']);
+  await dialog.locator('.el-select__wrapper').click();
+  await page.getByRole('option', { name: '文件内容' }).click();
+  await dialog.getByRole('textbox', { name: '搜索内容' }).fill('color: ');
+  await found.filter({ hasText: '第 2 行: body { color: teal }' }).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await dialog.getByRole('button', { name: '打开所在目录' }).click();
+  await expect.poll(path).toBe(join(folder, 'site/css'));
+  await row('main.css').waitFor();
+  await press('Alt+ArrowUp');
+  await row('Notes.txt').waitFor();
+});
+
 test('the terminal goes where its files are, and covered by them it comes back', async () => {
   const terminal = page.locator('.local-terminal-pane');
   await page.setViewportSize({ width: 800, height: 600 });

@@ -1,5 +1,6 @@
 import type { Component } from 'vue';
 import type { LocalFileEntry } from '../../../types/local_file';
+import WorkspaceSearch from './WorkspaceSearch.vue';
 
 /** What a browser asks of each of its views. */
 export interface BrowserViews {
@@ -39,4 +40,6 @@ export interface BrowserViewEvents {
  * The views that a browser opens over its list. One joins with its line here: toolbar, menu and keys offer
  * exactly what stands in it.
  */
-export const browserViews: { readonly [Name in keyof BrowserViews]?: Component } = {};
+export const browserViews: { readonly [Name in keyof BrowserViews]?: Component } = {
+  search: WorkspaceSearch,
+};
