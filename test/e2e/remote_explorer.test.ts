@@ -135,7 +135,8 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await page.keyboard.type('kept ');
   line.cut();
   await pane().getByRole('button', { name: '重试' }).click();
-  await row('docs').waitFor();
+  // It can be pressed once the connection stands.
+  await pane().getByRole('button', { name: '刷新' }).click();
   await page.locator('.ace_content:visible', { hasText: 'kept # mine' }).click();
   await press('Control+s');
   await until(() => expect(readFileSync(join(folder, "it's $HOME.conf"), 'utf8')).toMatch(/^kept # mine/));
