@@ -40,7 +40,53 @@ afterAll(async () => {
 });
 
 const openHost = (name: string) => page.getByRole('treeitem', { name }).dblclick();
+const card = (name: string) => page.locator('#kv-header .tab-card', { hasText: name });
 const paneWith = (text: string) => page.locator('.pane:visible').filter({ hasText: text });
+
+/** Types into whatever has the focus, and waits until some terminal on screen shows the answer. */
+async function run(command: string, answer: string): Promise<void> {
+  await page.keyboard.type(`${command}\n`);
+  await paneWith(answer).waitFor();
+}
+
+test('whoever types in another terminal goes on there when a login is refused, and reaches the form by a key', async () => {
+  let answer = () => {};
+  script.held = new Promise((done) => {
+    answer = done;
+  });
+  script.password = 'changed';
+  await card('换密码').click();
+  const before = changing.logins.length;
+  await page.getByRole('button', { name: '新建终端' }).click();
+  await expect.poll(() => changing.logins.length).toBeGreaterThan(before);
+  await card('工作机').click();
+  await page.keyboard.type('echo refu');
+  answer();
+  const form = page.getByRole('dialog', { name: '修改登录凭据' });
+  await form.waitFor();
+  await run('sed-$((6*7))', 'refused-42');
+  expect(await form.getByLabel('密码', { exact: true }).inputValue()).toBe(PASSWORD);
+
+  await page.keyboard.press('Control+F6');
+  await page.keyboard.type('changed\n');
+  await form.waitFor({ state: 'hidden' });
+  await run('echo back-$((7*7))', 'back-49');
+});
+
+test('the pane that had the keys has them again after a visit to another screen', async () => {
+  await page.keyboard.press('Control+Shift+D');
+  await expect.poll(() => paneWith('tester$').count()).toBe(2);
+  await paneWith('tester$').first().click();
+  await run('A=left; echo $A-1', 'left-1');
+  await page.getByRole('button', { name: '工具箱' }).click();
+  await page.getByRole('button', { name: '终端', exact: true }).click();
+  await run('echo $A-2', 'left-2');
+  await paneWith('tester$').last().click();
+  await run('A=right; echo $A-1', 'right-1');
+  await page.getByRole('button', { name: '工具箱' }).click();
+  await page.getByRole('button', { name: '终端', exact: true }).click();
+  await run('echo $A-2', 'right-2');
+});
 
 test('what is typed right after a paste follows it', async () => {
   await page.evaluate(() => navigator.clipboard.writeText('pasted'));

@@ -1,4 +1,5 @@
 import { useEventListener } from '@vueuse/core';
+import { findUninvited, focusDialog } from '../focus';
 
 /** The parts of the window, of which a screen may add some. */
 const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside';
@@ -7,7 +8,8 @@ const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
 
 /**
  * Control+F6 leads to the next part of the window, with Shift to the one before, and there to where the
- * focus was last. A terminal keeps every other key for its programs, so this is the way out of it.
+ * focus was last. A terminal keeps every other key for its programs, so this is the way out of it, also into a
+ * dialog that has opened over it by itself.
  */
 export function usePartKeys(): void {
   const lastIn = new WeakMap<Element, HTMLElement>();
@@ -42,7 +44,9 @@ export function usePartKeys(): void {
       if (document.activeElement?.closest('[role=dialog], [role=menu]')) return;
       event.preventDefault();
       event.stopPropagation();
-      goOn(event.shiftKey ? -1 : 1);
+      const dialog = findUninvited();
+      if (dialog) focusDialog(dialog);
+      else goOn(event.shiftKey ? -1 : 1);
     },
     { capture: true },
   );

@@ -60,11 +60,10 @@ export class SshTerminalSession {
     });
     this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
     if ('transport' in data) {
-      // Its owner starts the session, and gives the focus then.
+      // Its owner starts the session.
       this.transport = data.transport;
       this.resizeTerminal();
     } else {
-      this.emulator.focus();
       this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
       this.transport = this.ssh;
       void this.SSHConnection();

@@ -1,0 +1,73 @@
+import { useEventListener } from '@vueuse/core';
+import { isEditableTarget } from './widgets/key_events';
+
+/**
+ * The page's focus belongs to the person. What opens or comes back by itself asks `mayTakeFocus`, a dialog by
+ * the attribute `data-uninvited`.
+ */
+
+/** After a pause this long, whoever typed where nothing takes it has stopped to look. */
+const TYPING_PAUSE = 1500;
+
+let typedAt = Number.NEGATIVE_INFINITY;
+
+/**
+ * Whether something may take the focus that the person hasn't just asked for. Not from a text elsewhere, nor
+ * from a question or a menu. `own` selects the places that it belongs to; where `data-keyless` stands, typing
+ * has no effect.
+ */
+export function mayTakeFocus(own?: string): boolean {
+  const { activeElement } = document;
+  if (activeElement?.closest('[role=dialog], [role=menu]')) return false;
+  if (!activeElement || !isEditableTarget(activeElement)) return true;
+  if (activeElement.closest('[data-keyless]')) return performance.now() - typedAt > TYPING_PAUSE;
+  return own !== undefined && activeElement.closest(own) !== null;
+}
+
+/** Gives the keys to where the dialog begins, or to the dialog itself. */
+export function focusDialog(dialog: HTMLElement): void {
+  const start = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog;
+  start.focus();
+  // Nobody can edit a password that they don't see: what is typed replaces it.
+  if (start instanceof HTMLInputElement && start.type === 'password') start.select();
+}
+
+/** The dialog that has opened by itself and not taken the focus. */
+export function findUninvited(): HTMLElement | undefined {
+  const dialogs = [...document.querySelectorAll<HTMLElement>('[data-uninvited]')];
+  return dialogs.findLast((dialog) => isShown(dialog) && !dialog.contains(document.activeElement));
+}
+
+/** For the page's frame. */
+export function useFocusRules(): void {
+  useEventListener(
+    window,
+    'keydown',
+    ({ key, ctrlKey, altKey, metaKey }) => {
+      const isText = key.length === 1 || key === 'Enter' || key === 'Process';
+      if (isText && !ctrlKey && !altKey && !metaKey) typedAt = performance.now();
+    },
+    { capture: true },
+  );
+  // By these the kit's dialogs say that they are about to take the focus, and to give it back.
+  useEventListener(document, 'focus-trap.focus-after-trapped', keepFromDialog, { capture: true });
+  useEventListener(document, 'focus-trap.focus-after-released', keepWhereItIs, { capture: true });
+}
+
+function keepFromDialog(event: Event): void {
+  if (!(event.target instanceof Element) || !event.target.matches('[data-uninvited]')) return;
+  if (event.target.contains(document.activeElement) || mayTakeFocus()) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** The person has left the dialog before it closed. */
+function keepWhereItIs(event: Event): void {
+  const { activeElement, body } = document;
+  if (!(event.target instanceof Element) || !event.target.matches('.el-dialog')) return;
+  if (activeElement !== body && !event.target.contains(activeElement)) event.preventDefault();
+}
+
+function isShown(element: Element): boolean {
+  return element.isConnected && element.checkVisibility({ visibilityProperty: true });
+}
