@@ -9,6 +9,17 @@ const EDITING_KEYS = new Set([
   ...['a', 'c', 'v', 'x', 'y', 'z', 'backspace', 'delete', 'insert', 'enter'],
   ...['arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end'],
 ]);
+/** With Shift as well, most of the others are the browser's: its developer tools, its history. */
+const EDITING_KEYS_WITH_SHIFT = new Set([
+  'v',
+  'z',
+  'arrowleft',
+  'arrowright',
+  'arrowup',
+  'arrowdown',
+  'home',
+  'end',
+]);
 
 export interface Habits {
   accelerators: string[];
@@ -20,6 +31,7 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
   afterPage('keydown', (event) => {
     const accelerator = accelerators.find((one) => matchesAccelerator(event, one));
     if (accelerator) runAccelerator(accelerator);
+    if (isCopy(event)) document.execCommand('copy');
     if (accelerator || isBrowserKey(event)) event.preventDefault();
   });
   afterPage('contextmenu', (event) => event.preventDefault());
@@ -62,11 +74,17 @@ function matchesAccelerator(event: KeyboardEvent, accelerator: string): boolean 
   );
 }
 
+/** Whoever works in terminals copies with Shift; elsewhere the browser would inspect its page. */
+function isCopy(event: KeyboardEvent): boolean {
+  return (event.ctrlKey || event.metaKey) && event.shiftKey && event.key.toLowerCase() === 'c';
+}
+
 function isBrowserKey(event: KeyboardEvent): boolean {
   // On many keyboards AltGr, which reports itself as Ctrl and Alt, writes ordinary characters.
   if (event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
-  if (event.ctrlKey || event.metaKey) return !EDITING_KEYS.has(key);
+  if (event.ctrlKey || event.metaKey)
+    return !(event.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS).has(key);
   // Shift+F10 asks for the menu of what has the focus, which is the page's own.
   if (event.shiftKey && key === 'f10') return false;
   // Shift+Escape is the browser's task manager.

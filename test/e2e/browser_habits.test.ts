@@ -30,12 +30,16 @@ test('keys and clicks that the page leaves alone do nothing', async () => {
     'ctrl+plus',
     'alt+Left',
     'F12',
+    'ctrl+shift+Delete',
+    'ctrl+shift+i',
   ];
   for (const key of keys) await xdotool('key', key);
   await xdotool('mousemove', '500', '500', 'click', '3', 'keydown', 'ctrl', 'click', '4', 'keyup', 'ctrl');
   await xdotool('mousemove', '230', '235', 'click', '1', 'type', 'ab');
   await xdotool('key', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+v');
   await expect.poll(() => evaluate('field.value')).toBe('abab');
+  await xdotool('key', 'ctrl+shift+Left', 'ctrl+shift+c', 'End', 'ctrl+v', 'ctrl+shift+v');
+  await expect.poll(() => evaluate('field.value')).toBe('ab'.repeat(6));
   // Still the same document, or it would have forgotten them.
   const seen = await evaluate('keys');
   expect(seen).toEqual(expect.arrayContaining(['w', 'r', 'F5', 'n', 't', 'p', 'f', '+', 'ArrowLeft', 'F12']));
