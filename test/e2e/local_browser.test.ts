@@ -110,6 +110,38 @@ test('a search finds by name and content below the folder, and leads to what it 
   await row('Notes.txt').waitFor();
 });
 
+test('files are copied and moved between folders by keys, and show as soon as they are there', async () => {
+  await row('Notes.txt').click();
+  await press('Control+c');
+  await row('css2').dblclick();
+  await browser().getByText('此文件夹为空。').waitFor();
+  await press('Control+v');
+  const dialog = page.getByRole('dialog', { name: '复制到本机目录' });
+  await dialog.getByRole('button', { name: '创建任务' }).waitFor();
+  await press('Enter');
+  await row('Notes.txt').waitFor();
+  await row('Notes.txt').click();
+  await press('Control+x', 'Alt+ArrowUp');
+  await row('css2').waitFor();
+  await row('css').first().dblclick();
+  await row('main.css').waitFor();
+  await press('Control+v');
+  await page
+    .getByRole('dialog', { name: '移动到本机目录' })
+    .getByRole('button', { name: '创建任务' })
+    .click();
+  await row('Notes.txt').waitFor();
+  expect(readdirSync(join(folder, 'site/css2'))).toEqual([]);
+  // What was cut is spent.
+  await row('main.css').click({ button: 'right' });
+  expect(await page.getByRole('menuitem', { name: '粘贴到当前目录' }).getAttribute('aria-disabled')).toBe(
+    'true',
+  );
+  await press('Escape');
+  await browser().getByRole('button', { name: '返回上级目录' }).click();
+  await row('Notes.txt').waitFor();
+});
+
 test('the terminal goes where its files are, and covered by them it comes back', async () => {
   const terminal = page.locator('.local-terminal-pane');
   await page.setViewportSize({ width: 800, height: 600 });

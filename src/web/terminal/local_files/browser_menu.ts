@@ -7,6 +7,11 @@ const GROUPS = [
     { value: 'rename', labelKey: 'localWorkspace.files.operations.rename', image: 'icon-edit.png' },
   ],
   [
+    { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' },
+    { value: 'cut', labelKey: 'rightClick.copyMove', image: 'icon-move.png' },
+    { value: 'paste', labelKey: 'localWorkspace.files.transfer.paste', image: 'icon-paste.png' },
+  ],
+  [
     { value: 'newDirectory', labelKey: 'localWorkspace.files.operations.createDirectory', image: 'dir.svg' },
     { value: 'newFile', labelKey: 'localWorkspace.files.operations.createFile', image: 'file.svg' },
   ],

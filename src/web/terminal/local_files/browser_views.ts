@@ -1,5 +1,6 @@
 import type { Component } from 'vue';
 import type { LocalFileEntry } from '../../../types/local_file';
+import PasteDialog from './PasteDialog.vue';
 import WorkspaceSearch from './WorkspaceSearch.vue';
 
 /** What a browser asks of each of its views. */
@@ -12,6 +13,8 @@ export interface BrowserViews {
   editor: { open(path: string, line?: number, column?: number): void };
   /** Asks first. "ask" lets the person choose between the other two. */
   remove: { open(entries: LocalFileEntry[], mode: 'trash' | 'ask' | 'permanent'): void };
+  /** Brings what was copied or cut into a folder, once the person has agreed. */
+  paste: { open(directory: string): void };
   /** Favourite and recent folders. */
   favorites: { open(): void };
 }
@@ -42,4 +45,5 @@ export interface BrowserViewEvents {
  */
 export const browserViews: { readonly [Name in keyof BrowserViews]?: Component } = {
   search: WorkspaceSearch,
+  paste: PasteDialog,
 };

@@ -1,0 +1,32 @@
+import { computed, shallowRef } from 'vue';
+import type { LocalTransferClipboardEntry } from '../../../types/local_transfer';
+import { failedResult } from '../../failure';
+import { t } from '../../locales';
+import { codeText } from '../../locales/code_text';
+import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+
+/** The program keeps one for each page, and nobody else writes it. */
+const content = shallowRef<LocalTransferClipboardEntry>();
+
+/** What was copied or cut of this machine's files, in whichever pane. */
+export const localClipboard = {
+  content,
+  /** They leave with the next paste. */
+  cutPaths: computed(() => new Set(content.value?.operation === 'move' ? content.value.paths : [])),
+
+  async take(operation: 'copy' | 'move', paths: string[]): Promise<void> {
+    const answer = await window.localTransfer.writeClipboard({ operation, paths }).catch(failedResult);
+    if (!answer.ok) {
+      showErrorToast(codeText('localWorkspace.transfer.errors', String(answer.code)));
+      return;
+    }
+    content.value = answer.data;
+    const text = operation === 'copy' ? 'copyReady' : 'cutReady';
+    showSuccessToast(t(`localWorkspace.files.transfer.${text}`, { count: paths.length }));
+  },
+
+  /** What was cut can be pasted once. */
+  spend({ operation, token }: LocalTransferClipboardEntry): void {
+    if (operation === 'move' && content.value?.token === token) content.value = undefined;
+  },
+};
