@@ -13,7 +13,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts'],
-          globalSetup: 'test/native_program.ts',
+          globalSetup: 'test/other_programs.ts',
           // Some talk to real servers, on a machine that may be busy.
           testTimeout: 20_000,
           hookTimeout: 20_000,

@@ -1,10 +1,10 @@
 /** Who owns a remote file, and who may do what with it. */
 import { posix } from 'node:path';
-import type { Stats } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
 import { timeText } from './listing';
 import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
+import type { RemoteStats } from './remote_stats';
 import { CommandFailure, type SftpSession } from './session';
 import { inSession } from './sessions';
 
@@ -31,7 +31,7 @@ export async function readAttributes(termId: string, path: string): Promise<Remo
   });
 }
 
-function typeOf(found: Stats): RemoteAttributes['type'] {
+function typeOf(found: RemoteStats): RemoteAttributes['type'] {
   if (found.isFile()) return 'file';
   if (found.isDirectory()) return 'directory';
   if (found.isSymbolicLink()) return 'symbolicLink';

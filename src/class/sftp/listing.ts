@@ -1,10 +1,10 @@
 import { posix } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import type { FileEntryWithStats } from 'ssh2';
 import { localTime } from '../../entity/base';
 import type { RemoteEntry } from '../../types/remote_file';
 import type { RemoteFiles } from './remote_files';
 import { requirePath } from './remote_path';
+import type { RemoteFileEntry } from './remote_stats';
 import { inSession } from './sessions';
 
 /** So many entries are made up at once; terminals get their turn in between. */
@@ -37,7 +37,7 @@ function inOrder(a: RemoteEntry, b: RemoteEntry): number {
 async function describe(
   files: RemoteFiles,
   location: string,
-  { filename, longname, attrs }: FileEntryWithStats,
+  { filename, longname, attrs }: RemoteFileEntry,
 ): Promise<RemoteEntry> {
   const { size, uid, gid, mode, atime, mtime } = attrs;
   // Where a link leads is asked for only here, since listings give the link itself.

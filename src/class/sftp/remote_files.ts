@@ -1,5 +1,8 @@
-import ssh2, { type FileEntryWithStats, type SFTPWrapper, type Stats } from 'ssh2';
+import ssh2 from 'ssh2';
 import { Refusal } from '../../common/errors';
+import type { FileClient } from '../file_thread/connection';
+import type { PlainRequest } from '../file_thread/thread_client';
+import { type RemoteFacts, type RemoteFileEntry, RemoteStats } from './remote_stats';
 
 const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;
 
@@ -24,40 +27,38 @@ const nullAtEnd = nullFor(STATUS_CODE.EOF);
 
 const LISTING_REQUESTS = 8;
 
-type Answer<T> = (error?: Error | null, value?: T) => void;
-
 /** The file requests of one session, with promises for their answers. */
 export class RemoteFiles {
-  constructor(readonly channel: SFTPWrapper) {}
+  constructor(private readonly client: FileClient) {}
 
   /** Of what a link leads to. */
-  stat(path: string): Promise<Stats> {
-    return this.ask((answer) => this.channel.stat(path, answer));
+  stat(path: string): Promise<RemoteStats> {
+    return this.askStats('stat', path);
   }
 
   /** Of the path itself. */
-  lstat(path: string): Promise<Stats> {
-    return this.ask((answer) => this.channel.lstat(path, answer));
+  lstat(path: string): Promise<RemoteStats> {
+    return this.askStats('lstat', path);
   }
 
   /** What is at the path, links followed; null when there is nothing. */
-  find(path: string): Promise<Stats | null> {
+  find(path: string): Promise<RemoteStats | null> {
     return this.stat(path).catch(nullWhenMissing);
   }
 
   /** The same of the path itself, so that a link to nowhere is something. */
-  findItself(path: string): Promise<Stats | null> {
+  findItself(path: string): Promise<RemoteStats | null> {
     return this.lstat(path).catch(nullWhenMissing);
   }
 
   realPath(path: string): Promise<string> {
-    return this.ask((answer) => this.channel.realpath(path, answer));
+    return this.ask('realpath', path);
   }
 
   /** Without "." and "..", in the server's order. */
-  async list(directory: string): Promise<FileEntryWithStats[]> {
+  async list(directory: string): Promise<RemoteFileEntry[]> {
     const handle = await this.openDirectory(directory);
-    const entries: FileEntryWithStats[] = [];
+    const entries: RemoteFileEntry[] = [];
     try {
       // Servers give a hundred entries at a time, which would make a large directory of a far one slow.
       for (let requests = 1; ; requests = LISTING_REQUESTS) {
@@ -74,46 +75,48 @@ export class RemoteFiles {
 
   /** Fails when the name is taken. */
   makeDirectory(path: string, rights?: number): Promise<void> {
-    return this.ask((answer) => this.channel.mkdir(path, rightsOf(rights), answer));
+    return this.ask('mkdir', path, rightsOf(rights));
   }
 
   setRights(path: string, rights: number): Promise<void> {
-    return this.ask((answer) => this.channel.chmod(path, rights, answer));
+    return this.ask('chmod', path, rights);
   }
 
   /** What a link says, whether or not there is something. */
   readLink(path: string): Promise<string> {
-    return this.ask((answer) => this.channel.readlink(path, answer));
+    return this.ask('readlink', path);
   }
 
   openDirectory(path: string): Promise<Buffer> {
-    return this.ask((answer) => this.channel.opendir(path, answer));
+    return this.ask('opendir', path);
   }
 
   /** Some more entries of an open directory; null at its end. */
-  readDirectory(directory: Buffer): Promise<FileEntryWithStats[] | null> {
-    const entries = this.ask<FileEntryWithStats[]>((answer) => this.channel.readdir(directory, answer));
+  readDirectory(directory: Buffer): Promise<RemoteFileEntry[] | null> {
+    const entries = this.ask<RemoteFileEntry[]>('readdir', directory).then((found) =>
+      found.map((entry) => ({ ...entry, attrs: new RemoteStats(entry.attrs) })),
+    );
     return entries.catch(nullAtEnd);
   }
 
   /** Fails when the new name exists: the extension that replaces it is never used. */
   rename(path: string, newPath: string): Promise<void> {
-    return this.ask((answer) => this.channel.rename(path, newPath, answer));
+    return this.ask('rename', path, newPath);
   }
 
   /** A file, or a link itself. */
   remove(path: string): Promise<void> {
-    return this.ask((answer) => this.channel.unlink(path, answer));
+    return this.ask('unlink', path);
   }
 
   /** A new file gets the rights, or those that the server gives. */
   open(path: string, mode: FileMode, rights?: number): Promise<Buffer> {
-    return this.ask((answer) => this.channel.open(path, MODES[mode], rightsOf(rights), answer));
+    return this.ask('open', path, MODES[mode], rightsOf(rights));
   }
 
   /** A file or a directory. */
   close(handle: Buffer): Promise<void> {
-    return this.ask((answer) => this.channel.close(handle, answer));
+    return this.ask('close', handle);
   }
 
   /** Opens a file for `use`, and closes it however that ends. */
@@ -126,40 +129,34 @@ export class RemoteFiles {
     }
   }
 
-  sizeOf(file: Buffer): Promise<number> {
-    return this.ask<Stats>((answer) => this.channel.fstat(file, answer)).then(({ size }) => size);
+  async sizeOf(file: Buffer): Promise<number> {
+    return (await this.askStats('fstat', file)).size;
   }
 
   setSize(file: Buffer, size: number): Promise<void> {
-    return this.ask((answer) => this.channel.fsetstat(file, { size } as never, answer));
+    return this.ask('fsetstat', file, { size });
   }
 
   /** May give less than was asked for; nothing at the file's end. */
-  async read(file: Buffer, position: number, length: number): Promise<Buffer> {
-    const block = Buffer.allocUnsafe(length);
-    return block.subarray(0, await this.readInto(block, file, position));
-  }
-
-  /** Gives how many bytes have come; none at the file's end. */
-  async readInto(block: Buffer, file: Buffer, position: number): Promise<number> {
-    const read = await this.ask<number>((answer) =>
-      this.channel.read(file, block, 0, block.length, position, answer),
-    ).catch(nullAtEnd);
-    return read ?? 0;
+  read(file: Buffer, position: number, length: number): Promise<Buffer> {
+    return this.client.call('read', [file, position, length]).catch(refuse);
   }
 
   write(file: Buffer, position: number, block: Buffer): Promise<void> {
-    return this.ask((answer) => this.channel.write(file, block, 0, block.length, position, answer));
+    return this.client.call('write', [file, position, block]).catch(refuse);
   }
 
-  private ask<T>(request: (answer: Answer<T>) => void): Promise<T> {
-    return new Promise((resolve, reject) => {
-      request((error, value) => {
-        if (error) reject(new RemoteFileError(error.message, (error as { code?: unknown }).code));
-        else resolve(value as T);
-      });
-    });
+  private async askStats(request: PlainRequest, target: string | Buffer): Promise<RemoteStats> {
+    return new RemoteStats(await this.ask<RemoteFacts>(request, target));
   }
+
+  private ask<T>(request: PlainRequest, ...args: unknown[]): Promise<T> {
+    return this.client.call('ask', [request, ...args]).catch(refuse) as Promise<T>;
+  }
+}
+
+function refuse(error: Error & { code?: unknown }): never {
+  throw new RemoteFileError(error.message, error.code);
 }
 
 const MODES = {

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import pLimit from 'p-limit';
-import type { Client } from 'ssh2';
 import { messageOf, Refusal } from '../../common/errors';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
-import { runCommand } from '../ssh/command';
+import { type FileClient, FileConnection } from '../file_thread/connection';
+import type { ConnectionEvents } from '../ssh/connection';
 import type { SshConnectOptions } from '../ssh/options';
-import { SshSession } from '../ssh/session';
+import { ServerSession } from '../ssh/session';
 import { RemoteFiles } from './remote_files';
 
 /** The person closes the session, its line is lost, or the program ends. */
@@ -22,7 +22,7 @@ type StopWork = (why: SessionEnd) => Promise<unknown>;
 export class CommandFailure extends Refusal {}
 
 /** A connection for remote files, with room for commands beside them. */
-export class SftpSession extends SshSession {
+export class SftpSession extends ServerSession<FileClient> {
   /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
   readonly connectionKey: string;
   /** Which server and user this is, in one text. */
@@ -62,9 +62,9 @@ export class SftpSession extends SshSession {
   async run(command: string): Promise<string> {
     const { client, ended } = this;
     if (!client) throw new Refusal('未找到连接');
-    const run = () => runCommand(client, command, Number.POSITIVE_INFINITY, ended);
+    const run = () => client.call('runCommand', [command]);
     const { stdout, stderr, exitCode } = await this.inTurn(run).catch((error) => {
-      throw new Refusal(messageOf(error));
+      throw new Refusal(messageOf(ended.aborted ? ended.reason : error));
     });
     if (exitCode !== 0) throw new CommandFailure(stderr || `Command exited with code ${exitCode}`);
     return stdout.trim();
@@ -92,16 +92,18 @@ export class SftpSession extends SshSession {
     return this.closing;
   }
 
-  protected override open(client: Client): void {
-    client.sftp((error, channel) => {
-      if (this.closing || this.ended.aborted) return channel?.end();
-      if (error) return this.finish(sshStatus.ERROR, error.message);
-      this.remoteFiles = new RemoteFiles(channel);
-      // What can't be read ends the channel, and the close that follows reports it.
-      channel.on('error', () => {});
-      channel.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, 'Channel disconnected'));
-      this.opened();
-    });
+  protected override connect(options: SshConnectOptions, events: ConnectionEvents): FileConnection {
+    return new FileConnection(options, events);
+  }
+
+  protected override async open(client: FileClient): Promise<void> {
+    try {
+      await client.openFiles(() => this.finish(sshStatus.CHANNEL_DISCONNECTED, 'Channel disconnected'));
+    } catch (error) {
+      return this.finish(sshStatus.ERROR, messageOf(error));
+    }
+    this.remoteFiles = new RemoteFiles(client);
+    if (!this.closing) this.opened();
   }
 
   protected override finish(status: SshStatus, message: string, level?: string): void {

@@ -1,6 +1,5 @@
-import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
-import ssh2, { type Client } from 'ssh2';
+import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { askToTrust, reportChangedKey } from '../host_key/notices';
@@ -10,8 +9,8 @@ import {
   isKnownHostKey,
   UntrustedHostKeyError,
 } from '../host_key/verify';
+import { type ClientEvents, type ConnectionError, openSocket, startClient } from './client';
 import { Countdown } from './countdown';
-import { loginMethods } from './login_methods';
 import type { SshConnectOptions } from './options';
 import { readInTurns } from './read_in_turns';
 
@@ -27,17 +26,20 @@ export interface ConnectionEvents {
   asking?(open: boolean): void;
 }
 
-/** `level` tells kinds of failure apart; "client-authentication" is a refused login. */
-export type ConnectionError = Error & { level?: string };
-
 /** After a polite end the server gets this long to close its side. */
 const CLOSE_GRACE_MS = 2000;
 
+/** What speaks with the server, in this thread or in another, and the way to cut it off. */
+export interface StartedClient<C> {
+  client: C;
+  destroy(): void;
+}
+
 /** An SSH connection to one server, whose key is checked before any secret leaves. */
-export class SshConnection {
-  /** The library's connection; the one that is there once the login is accepted stays. */
-  client: Client = new ssh2.Client();
-  private socket: Duplex | undefined;
+export abstract class Connection<C extends { end(): void }> {
+  private started: StartedClient<C>;
+  /** The end of an earlier one is no news. */
+  private attempt = 0;
   private readonly limit: Countdown | undefined;
   private readonly over = new AbortController();
   /** Aborted when the connection ends, whoever ends it; the reason says why it ended by itself. */
@@ -53,7 +55,7 @@ export class SshConnection {
     private readonly options: SshConnectOptions,
     private readonly events: ConnectionEvents,
   ) {
-    this.connect(options.transport);
+    this.started = this.connect(options.transport);
     if (options.handshakeLimitMs > 0) {
       this.limit = new Countdown(options.handshakeLimitMs, () => {
         const error = new Error('Timed out while waiting for handshake');
@@ -62,11 +64,16 @@ export class SshConnection {
     }
   }
 
+  /** The one that is there once the login is accepted stays. */
+  get client(): C {
+    return this.started.client;
+  }
+
   /** Cuts the connection at once, without a word to the server. */
   destroy(reason?: unknown): void {
     this.over.abort(reason);
     this.limit?.stop();
-    this.socket?.destroy();
+    this.started.destroy();
   }
 
   /** Takes leave of the server first. */
@@ -74,47 +81,31 @@ export class SshConnection {
     this.over.abort();
     this.limit?.stop();
     this.client.end();
-    setTimeout(() => this.socket?.destroy(), CLOSE_GRACE_MS).unref();
+    setTimeout(() => this.started.destroy(), CLOSE_GRACE_MS).unref();
   }
 
-  private connect(transport: Duplex | undefined): void {
-    const { client, options } = this;
-    // These listeners stay for good: a socket can still fail while it winds down.
-    const end = (error: ConnectionError | null) => {
-      if (client === this.client) this.end(error);
-    };
-    let loggingIn = false;
-    client
-      .on('ready', () => {
-        loggingIn = false;
-        this.loggedIn();
-      })
-      .on('error', (error) => end(loggingIn ? asRefusal(error) : withMessage(error)))
-      .on('end', () => end(null))
-      .on('close', () => end(null));
-    this.socket = transport ?? openSocket(options.host, options.port);
+  /** Fails at once on a private key that cannot be used. */
+  protected abstract start(
+    options: SshConnectOptions,
+    serverHostKey: ServerHostKeyAlgorithm[],
+    events: ClientEvents,
+  ): StartedClient<C>;
+
+  private connect(transport: Duplex | undefined): StartedClient<C> {
+    const { options } = this;
+    this.attempt += 1;
+    const { attempt } = this;
     try {
-      const offerLogin = loginMethods(options);
-      client.connect({
-        sock: this.socket,
-        username: options.username,
-        password: options.password,
-        // Ours stands still while a person is being asked.
-        readyTimeout: 0,
-        keepaliveInterval: options.keepaliveIntervalMs,
-        keepaliveCountMax: options.keepaliveCountMax,
-        algorithms: { serverHostKey: hostKeyAlgorithms(options) },
-        hostVerifier: (key: Buffer, accept: (valid: boolean) => void) => void this.checkHostKey(key, accept),
-        authHandler: (accepted, partial, next) => {
-          loggingIn = accepted !== null;
-          offerLogin(accepted, partial, next);
+      return this.start({ ...options, transport }, hostKeyAlgorithms(options), {
+        ready: () => this.loggedIn(),
+        ended: (error) => {
+          if (attempt === this.attempt) this.end(error);
         },
-        debug: options.trace,
+        checkHostKey: (key, accept) => void this.checkHostKey(key, accept),
+        trace: options.trace,
       });
-      // The library holds the socket until it listens itself, so nothing is lost to this listener.
-      readInTurns(this.socket);
     } catch (error) {
-      this.socket.destroy();
+      transport?.destroy();
       throw error;
     }
   }
@@ -143,12 +134,12 @@ export class SshConnection {
   private async connectAgain(): Promise<void> {
     this.question = 'none';
     this.hungUp = false;
-    this.client = new ssh2.Client();
-    this.socket?.destroy();
+    this.attempt += 1;
+    this.started.destroy();
     try {
       const transport = await this.options.reopenTransport?.(this.ended);
       if (this.ended.aborted) transport?.destroy();
-      else this.connect(transport);
+      else this.started = this.connect(transport);
     } catch (error) {
       this.fail(error as Error);
     }
@@ -181,6 +172,21 @@ export class SshConnection {
   }
 }
 
+/** The library works in this thread, beside everything else. */
+export class SshConnection extends Connection<Client> {
+  protected override start(
+    options: SshConnectOptions,
+    serverHostKey: ServerHostKeyAlgorithm[],
+    events: ClientEvents,
+  ): StartedClient<Client> {
+    const socket = options.transport ?? openSocket(options.host, options.port);
+    const client = startClient(options, serverHostKey, socket, events);
+    // The library holds the socket until it listens itself, so nothing is lost to this listener.
+    readInTurns(socket);
+    return { client, destroy: () => socket.destroy() };
+  }
+}
+
 /**
  * Gives a connection once the server has accepted the login. The signal ends it, then and later; its own
  * `ended` tells of every end.
@@ -197,27 +203,4 @@ export function logIn(options: SshConnectOptions, signal?: AbortSignal): Promise
     ended.addEventListener('abort', () => reject(ended.reason));
     signal?.addEventListener('abort', () => connection.destroy(signal.reason), { signal: ended });
   });
-}
-
-/** Small pieces leave at once: whoever types sees each key. */
-function openSocket(host: string, port: number): Socket {
-  // Left to itself, an empty address would mean this machine.
-  if (!host || !(port > 0 && port < 65_536)) {
-    return new Socket().destroy(new Error(`无效的服务器地址：${host}:${port}`));
-  }
-  return connect({ host, port, noDelay: true });
-}
-
-/** A host with several addresses fails with one error for each, and an empty message for all. */
-function withMessage(error: ConnectionError): ConnectionError {
-  if (!(error instanceof AggregateError) || error.message) return error;
-  error.message = error.errors.map((one: Error) => one.message).join('；');
-  return error;
-}
-
-/** Servers that allow few attempts hang up on a wrong login instead of refusing it. */
-function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError {
-  // Only what a server says when it hangs up has a number for a code.
-  if (typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
-  return error;
 }

@@ -1,14 +1,14 @@
 import type { AuthenticationType, AuthHandlerMiddleware, KeyboardInteractiveAuthMethod } from 'ssh2';
-import type { SshConnectOptions } from './options';
+import type { Login } from './client';
 import { readPrivateKey } from './private_key';
 
 /**
- * Tries each login that the options hold and the server takes, once. The password goes by one way only,
+ * Tries each way in that the login holds and the server takes, once. The password goes by one way only,
  * or a wrong one would count as two failed attempts. Fails at once on a private key that cannot be used.
  */
-export function loginMethods(options: SshConnectOptions): AuthHandlerMiddleware {
-  const { username, password } = options;
-  let key = options.privateKey && readPrivateKey(options.privateKey, options.passphrase);
+export function loginMethods(login: Login): AuthHandlerMiddleware {
+  const { username, password } = login;
+  let key = login.privateKey && readPrivateKey(login.privateKey, login.passphrase);
   let passwordLeft = Boolean(password);
   return (accepted: AuthenticationType[] | null, _partial, next) => {
     // The first request only asks what the server takes.

@@ -1,22 +1,14 @@
 import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
 import { getSshKeepAliveIntervalMs } from '../../rules/keepalive';
+import type { Login } from './client';
 
 /** All that one SSH connection needs; made anew for each, never stored. */
-export interface SshConnectOptions {
-  host: string;
-  port: number;
-  username: string;
-  password?: string | undefined;
-  privateKey?: string | undefined;
-  passphrase?: string | undefined;
+export interface SshConnectOptions extends Login {
   /** From the start until the server has accepted the login. */
   handshakeLimitMs: number;
   /** What becomes of a server that was never met: "refuse" where no person waits for the connection. */
   unknownHostKey: 'ask' | 'refuse';
-  /** Zero is off. */
-  keepaliveIntervalMs: number;
-  keepaliveCountMax: number;
   /** Carries the connection in place of a TCP connection of its own, and belongs to it. */
   transport?: Duplex | undefined;
   /** Opens the same way again when the server hung up while a person was being asked. */

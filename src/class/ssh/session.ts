@@ -2,7 +2,8 @@ import type { Client } from 'ssh2';
 import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { type SshStatus, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
-import { type ConnectionError, SshConnection } from './connection';
+import type { ConnectionError } from './client';
+import { type Connection, type ConnectionEvents, SshConnection } from './connection';
 import type { SshConnectOptions } from './options';
 
 /** The page hears of each kind of session on a channel of its own. */
@@ -12,8 +13,8 @@ type SessionChannel = 'ssh' | 'sftp' | 'monitoring';
  * A person's session with a server: a connection, and what its kind opens on it. It serves once. After its
  * end nothing that arrives late from the network sends an event or leaves a channel open.
  */
-export abstract class SshSession {
-  private connection: SshConnection | undefined;
+export abstract class ServerSession<C extends { end(): void }> {
+  private connection: Connection<C> | undefined;
   private readonly over = new AbortController();
 
   constructor(
@@ -27,13 +28,13 @@ export abstract class SshSession {
   }
 
   /** For commands beside the session's own channel. */
-  get client(): Client | undefined {
+  get client(): C | undefined {
     return this.connection?.client;
   }
 
   /** Returns at once; what becomes of the session arrives as events. */
   begin(options: SshConnectOptions): void {
-    const connection = new SshConnection(options, {
+    const connection = this.connect(options, {
       ready: () => this.open(connection.client),
       ended: (error) => this.lose(error),
     });
@@ -48,8 +49,10 @@ export abstract class SshSession {
     this.connection?.destroy();
   }
 
+  protected abstract connect(options: SshConnectOptions, events: ConnectionEvents): Connection<C>;
+
   /** The login is accepted: opens what the session is for, then says `opened`. */
-  protected abstract open(client: Client): void;
+  protected abstract open(client: C): void;
 
   protected opened(): void {
     this.sendStatus(sshStatus.CONNECTED, 'Connected');
@@ -72,5 +75,12 @@ export abstract class SshSession {
     const event: SshStatusEvent = { termId: this.id, type: 'status', status, message: `${message}\r\n` };
     if (level !== undefined) event.level = level;
     sendToPage(this.channel, event);
+  }
+}
+
+/** A session that works in this thread, which suits whoever sends little and wants each answer at once. */
+export abstract class SshSession extends ServerSession<Client> {
+  protected override connect(options: SshConnectOptions, events: ConnectionEvents): SshConnection {
+    return new SshConnection(options, events);
   }
 }

@@ -4,10 +4,10 @@ import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { PERSON, prepareConnection } from './prepare';
-import type { SshSession } from './session';
+import type { ServerSession } from './session';
 
 /** All sessions of one kind, from the start of their handshake to their end. */
-export class SessionList<Session extends SshSession, Details extends unknown[] = []> {
+export class SessionList<Session extends ServerSession<{ end(): void }>, Details extends unknown[] = []> {
   private readonly sessions = new Map<string, Session>();
   /** Ends what is still being prepared. */
   private preparing = new AbortController();

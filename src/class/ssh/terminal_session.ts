@@ -1,7 +1,7 @@
 import type { Client, ClientChannel } from 'ssh2';
 import { sendToPage } from '../../common/common';
 import { type SshEvent, sshStatus } from '../../types/ssh_event';
-import type { ConnectionError } from './connection';
+import type { ConnectionError } from './client';
 import type { SshConnectOptions } from './options';
 import { SshSession } from './session';
 import { ShellOutput } from './shell_output';

@@ -1,6 +1,6 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
-import type { Stats } from 'ssh2';
 import type { FileMode, RemoteFiles } from '../sftp/remote_files';
+import type { RemoteStats } from '../sftp/remote_stats';
 import { SftpTransferError } from './errors';
 
 const OPEN_LIMIT_MS = 10_000;
@@ -32,7 +32,7 @@ export function openTransferDirectory(files: RemoteFiles, path: string, ms = OPE
 }
 
 /** Of the path itself. */
-export function transferStat(files: RemoteFiles, path: string): Promise<Stats> {
+export function transferStat(files: RemoteFiles, path: string): Promise<RemoteStats> {
   return transferTimeout(files.lstat(path), OPEN_LIMIT_MS);
 }
 

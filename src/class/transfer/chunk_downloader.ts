@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, lstat, mkdir, open } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { nativeHelper } from '../local/native_helper';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
-import { runTransferCommand } from './remote_command';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 /** Fetches a file, or a folder as an archive that the server packs. */
@@ -18,11 +17,11 @@ export class SftpChunkDownloader extends SftpTransferExecution {
   }
 
   private async fetchFolder(sourcePath: string, targetPath: string): Promise<void> {
-    const { allowOverwrite, session } = this.order;
+    const { allowOverwrite } = this.order;
     this.enter('compressing');
     const packed = `/tmp/kv-sftp-${randomUUID()}.tar.gz`;
     await this.createPrivate(packed);
-    await runTransferCommand(session, buildSftpArchiveCommand(packed, sourcePath, escapePath), this.signal);
+    await this.runThere(buildSftpArchiveCommand(packed, sourcePath, escapePath));
 
     const into = dirname(targetPath);
     const archive = join(into, `.kv-sftp-${randomUUID()}.tar.gz`);
@@ -58,31 +57,13 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     const from = await openTransferHandle(this.files, remotePath, 'read');
     this.held.remoteFile = from;
     this.checkCanceled();
-    const to = await open(localPath, mayReplace ? 'w' : 'wx', 0o600);
-    this.held.localFile = to;
+    const to = await this.held.openLocal(localPath, mayReplace ? 'w' : 'wx', 0o600);
     this.enter('transferring');
-    await this.moveBytes(source.size, async (block, offset) => {
-      await this.inRequests(block, (part, start) => this.readWhole(part, from, offset + start));
-      await writeWhole(to, block, offset);
-    });
-    await to.sync();
+    await this.moveBytes(source.size, (offset, length, limits) =>
+      this.client.call('download', [from, to.id, offset, length], limits),
+    );
+    await this.client.call('syncLocalFile', [to.id]);
     await this.held.closeFiles();
     await this.checkpoint();
-  }
-
-  private async readWhole(part: Buffer, from: Buffer, offset: number): Promise<void> {
-    for (let done = 0; done < part.length; ) {
-      const read = await this.files.readInto(part.subarray(done), from, offset + done);
-      if (read === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
-      done += read;
-    }
-  }
-}
-
-async function writeWhole(file: FileHandle, block: Buffer, offset: number): Promise<void> {
-  for (let done = 0; done < block.length; ) {
-    const { bytesWritten } = await file.write(block, done, block.length - done, offset + done);
-    if (bytesWritten === 0) throw new SftpTransferError('SFTP_TRANSFER_NO_SPACE');
-    done += bytesWritten;
   }
 }

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
 import { nativeHelper } from '../local/native_helper';
 import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
-import { runTransferCommand } from './remote_command';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 const CHANGE_LIMIT_MS = 10_000;
@@ -22,7 +21,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
   }
 
   private async sendFolder(sourcePath: string, targetPath: string, rights: number): Promise<void> {
-    const { allowOverwrite, session } = this.order;
+    const { allowOverwrite } = this.order;
     this.enter('compressing');
     const archive = join(tmpdir(), `kv-sftp-${randomUUID()}.tar.gz`);
     this.held.localArchive = archive;
@@ -39,8 +38,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
     if (!allowOverwrite) await transferTimeout(this.files.makeDirectory(targetPath, 0o700), CHANGE_LIMIT_MS);
     await this.checkpoint();
     this.enter('extracting');
-    const command = buildSftpExtractCommand(packed, into, escapePath, allowOverwrite);
-    await runTransferCommand(session, command, this.signal);
+    await this.runThere(buildSftpExtractCommand(packed, into, escapePath, allowOverwrite));
     // A directory that was there keeps its rights while its archive is unpacked.
     if (!allowOverwrite) await transferTimeout(this.files.setRights(targetPath, rights), CHANGE_LIMIT_MS);
   }
@@ -52,29 +50,18 @@ export class SftpChunkUploader extends SftpTransferExecution {
     rights?: number,
   ): Promise<void> {
     this.checkCanceled();
-    const from = await open(localPath);
-    this.held.localFile = from;
-    const source = await from.stat();
-    if (!source.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
-    this.update({ totalBytes: source.size });
+    const from = await this.held.openLocal(localPath, 'r');
+    if (!from.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    this.update({ totalBytes: from.size });
     await this.checkTarget();
     const to = await openTransferHandle(this.files, remotePath, mayReplace ? 'replace' : 'create', rights);
     this.held.remoteFile = to;
     this.checkCanceled();
     this.enter('transferring');
-    await this.moveBytes(source.size, async (block, offset) => {
-      await readWhole(from, block, offset);
-      await this.inRequests(block, (part, start) => this.files.write(to, offset + start, part));
-    });
+    await this.moveBytes(from.size, (offset, length, limits) =>
+      this.client.call('upload', [from.id, to, offset, length], limits),
+    );
     await this.held.closeFiles();
     await this.checkpoint();
-  }
-}
-
-async function readWhole(file: FileHandle, block: Buffer, offset: number): Promise<void> {
-  for (let done = 0; done < block.length; ) {
-    const { bytesRead } = await file.read(block, done, block.length - done, offset + done);
-    if (bytesRead === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
-    done += bytesRead;
   }
 }

@@ -1,16 +1,27 @@
-import { type FileHandle, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
+import type { FileClient } from '../file_thread/connection';
+import type { OpenLocalFile } from '../file_thread/thread_client';
 import type { RemoteFiles } from '../sftp/remote_files';
 import { transferTimeout } from './bounded_wait';
 import { transferErrorCode } from './errors';
 
 /** What a transfer has open on both sides, and the archives that must not stay there. */
 export class HeldFiles {
-  localFile: FileHandle | undefined;
+  private localFile: OpenLocalFile | undefined;
   remoteFile: Buffer | undefined;
   localArchive: string | undefined;
   remoteArchive: string | undefined;
 
-  constructor(private readonly files: RemoteFiles) {}
+  constructor(
+    private readonly files: RemoteFiles,
+    private readonly client: FileClient,
+  ) {}
+
+  /** In the thread where the server's bytes arrive. */
+  async openLocal(path: string, flags: string, rights?: number): Promise<OpenLocalFile> {
+    this.localFile = await this.client.call('openLocalFile', [path, flags, rights]);
+    return this.localFile;
+  }
 
   /** What the server doesn't confirm stays, for the release to try again. */
   async closeFiles(): Promise<void> {
@@ -30,7 +41,7 @@ export class HeldFiles {
   private async closeLocal(): Promise<void> {
     const file = this.localFile;
     this.localFile = undefined;
-    await file?.close();
+    if (file) await this.client.call('closeLocalFile', [file.id]);
   }
 
   private async closeRemote(): Promise<void> {

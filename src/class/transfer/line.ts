@@ -13,7 +13,7 @@ const MOST_BYTES = 16 * 1024 * 1024;
 /** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
 const FIRST_BYTES = 64 * 1024;
 /** One call of the file system for so many costs little more than for a tenth of them. */
-export const LARGEST_PIECE = 1024 * 1024;
+const LARGEST_PIECE = 1024 * 1024;
 const SMALLEST_PIECE = 4 * 1024;
 /** So the first answer comes soon, and the disk works while the line does. */
 const PIECES_AT_ONCE = 4;

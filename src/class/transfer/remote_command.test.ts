@@ -42,7 +42,7 @@ test.each([
   ['is deaf', 'SFTP_TRANSFER_UNKNOWN'],
 ])('a command that %s is told as %s', async (command, expected) => {
   const signal = /^\d/.test(command) ? new AbortController().signal : AbortSignal.timeout(100);
-  const outcome = runTransferCommand(connection, command, signal).then(
+  const outcome = runTransferCommand(connection.client, command, signal).then(
     () => 'done',
     (error) => error.message,
   );

@@ -1,5 +1,4 @@
-import type { ClientChannel } from 'ssh2';
-import type { SftpSession } from '../sftp/session';
+import type { Client, ClientChannel } from 'ssh2';
 import { SftpTransferError } from './errors';
 import type { TransferErrorCode } from './types';
 
@@ -10,14 +9,10 @@ const KILL_LIMIT_MS = 1500;
  * Runs a command of a transfer to its end, however long that takes. Stopped, it is killed; should nobody
  * confirm that, or how it ended, it fails with "unknown".
  */
-export function runTransferCommand(
-  { client, ended }: Pick<SftpSession, 'client' | 'ended'>,
-  command: string,
-  signal: AbortSignal,
-): Promise<void> {
+export function runTransferCommand(client: Client, command: string, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     const fail = (code: TransferErrorCode) => reject(new SftpTransferError(code));
-    if (!client || ended.aborted || signal.aborted) return fail('SFTP_TRANSFER_DISCONNECTED');
+    if (signal.aborted) return fail('SFTP_TRANSFER_DISCONNECTED');
     client.exec(command, (error, channel) => {
       if (error) return fail('SFTP_TRANSFER_FAILED');
       follow(channel, signal, (code) => (code ? fail(code) : resolve()));

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
-import type { FileEntryWithStats, Stats } from 'ssh2';
 import { isLocalFilePathWithin } from '../local/path';
 import type { RemoteFiles } from '../sftp/remote_files';
+import type { RemoteFileEntry, RemoteStats } from '../sftp/remote_stats';
 import { openTransferDirectory, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
@@ -43,7 +43,7 @@ interface Directory {
 }
 
 /** The protocol tells neither an inode nor when a change was made, and times in whole seconds. */
-export const remoteMetadata = (found: Stats): NodeMetadata => [
+export const remoteMetadata = (found: RemoteStats): NodeMetadata => [
   found.isDirectory(),
   found.mode,
   found.size,
@@ -73,7 +73,7 @@ export async function stampRemoteTree(
   async function visit({ path, inTree, level }: Directory): Promise<void> {
     if (level >= budget.maxOpenDirectories) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
     for await (const page of readRemoteDirectory(files, path, ask, budget)) {
-      const add = async ({ filename, attrs }: FileEntryWithStats) => {
+      const add = async ({ filename, attrs }: RemoteFileEntry) => {
         const entry = {
           path: transferText(posix.join(path, filename)),
           inTree: posix.join(inTree, filename),
@@ -126,7 +126,7 @@ async function* readRemoteDirectory(
   path: string,
   ask: <T>(request: () => Promise<T>) => Promise<T>,
   { ioTimeoutMs }: ScanBudget,
-): AsyncGenerator<FileEntryWithStats[]> {
+): AsyncGenerator<RemoteFileEntry[]> {
   const directory = await openTransferDirectory(files, path, ioTimeoutMs);
   try {
     let emptyPages = 0;
@@ -146,7 +146,7 @@ async function* readRemoteDirectory(
   }
 }
 
-function checkName(entry: FileEntryWithStats): FileEntryWithStats {
+function checkName(entry: RemoteFileEntry): RemoteFileEntry {
   if (transferText(entry.filename, MAX_NAME_LENGTH).includes('/')) refuseUnsafe();
   return entry;
 }

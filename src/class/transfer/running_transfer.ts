@@ -1,16 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { FileClient } from '../file_thread/connection';
+import type { CallLimits } from '../file_thread/thread';
 import type { RemoteFiles } from '../sftp/remote_files';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
 import { HeldFiles } from './held_files';
-import { LARGEST_PIECE, lineOf } from './line';
+import { lineOf } from './line';
 import { kindOf } from './node_kind';
 import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
 
 /** For a pause, until nothing moves any more, and for a cancel, until all is closed. */
 const STOP_LIMIT_MS = 2000;
-/** Requests that are larger than 250 KB take two trips on most servers. */
-const REQUEST_BYTES = 128 * 1024;
 /** Each report is stored and drawn. */
 const REPORT_EVERY_MS = 400;
 
@@ -32,8 +32,7 @@ const UNCONFIRMED = new Set<TransferErrorCode | null>([
   'SFTP_TRANSFER_DISCONNECTED',
 ]);
 
-/** Reads as many bytes as the block takes, from the offset on, and writes them on the other side. */
-type MovePiece = (block: Buffer, offset: number) => Promise<void>;
+type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
 
 type Found = Parameters<typeof kindOf>[0] & { size: number };
 
@@ -42,6 +41,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
   readonly task: TransferTask;
   holds: TransferHold = 'both sides';
   protected readonly files: RemoteFiles;
+  protected readonly client: FileClient;
   protected readonly held: HeldFiles;
 
   private readonly stopping = new AbortController();
@@ -57,11 +57,12 @@ export abstract class SftpTransferExecution implements TransferExecution {
   private lastReport = { at: 0, bytes: 0 };
 
   constructor(protected readonly order: TransferOrder) {
-    const { files } = order.session;
-    if (!files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    const { files, client } = order.session;
+    if (!files || !client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
     this.files = files;
-    this.held = new HeldFiles(files);
+    this.client = client;
+    this.held = new HeldFiles(files, client);
     this.task = { ...order.task };
   }
 
@@ -151,11 +152,17 @@ export abstract class SftpTransferExecution implements TransferExecution {
     await this.checkpoint();
   }
 
+  /** To its end, however long that takes. */
+  protected runThere(command: string): Promise<void> {
+    this.checkCanceled();
+    return this.client.call('runTransferCommand', [command], { signal: this.signal });
+  }
+
   /** Moves all bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
   protected async moveBytes(size: number, move: MovePiece): Promise<void> {
     const line = lineOf(this.order.session);
-    const blocks: Buffer[] = [];
     const moving = new Set<Promise<void>>();
+    const limits = { onHeard: () => line.heard() };
     try {
       for (let offset = 0; offset < size; ) {
         await this.checkpoint();
@@ -164,14 +171,8 @@ export abstract class SftpTransferExecution implements TransferExecution {
           line.giveBack(length);
           continue;
         }
-        const block = blocks.pop() ?? Buffer.allocUnsafeSlow(Math.min(size, LARGEST_PIECE));
-        const moved = line.carry(length, () => move(block.subarray(0, length), offset));
+        const moved = line.carry(length, () => move(offset, length, limits));
         const piece = this.count(moved, length).finally(() => moving.delete(piece));
-        // Something may still arrive in the block of a piece that has failed.
-        void moved.then(
-          () => blocks.push(block),
-          () => {},
-        );
         moving.add(piece);
         offset += length;
       }
@@ -179,17 +180,6 @@ export abstract class SftpTransferExecution implements TransferExecution {
       await Promise.all(moving);
     }
     await this.checkpoint();
-  }
-
-  /** Moves a block by requests that are on their way together. */
-  protected async inRequests(block: Buffer, ask: (part: Buffer, start: number) => Promise<void>) {
-    const line = lineOf(this.order.session);
-    const requests: Promise<void>[] = [];
-    for (let start = 0; start < block.length; start += REQUEST_BYTES) {
-      const part = block.subarray(start, start + REQUEST_BYTES);
-      requests.push(ask(part, start).then(() => line.heard()));
-    }
-    await Promise.all(requests);
   }
 
   private async count(piece: Promise<void>, length: number): Promise<void> {

@@ -1,0 +1,59 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openFileSession } from '../../../test/peers/file_session';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSocksProxy } from '../../../test/peers/proxies';
+import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+import { openNotices, trust } from '../host_key/notices';
+import { createProxySocket } from '../proxy/proxy_socket';
+import { SftpSession } from '../sftp/session';
+import { baseOptions } from '../ssh/options';
+
+let handles: Handles;
+let server: SshServer;
+beforeAll(async () => {
+  handles = openHandles();
+  server = await startSshServer();
+});
+afterAll(async () => {
+  await server?.stop();
+  handles.close();
+});
+
+test('a way that was opened before carries the files, and its end is theirs', async () => {
+  const proxy = await startSocksProxy();
+  const way = { type: 'socks5', host: proxy.host, port: proxy.port, username: '', password: '' } as const;
+  const transport = await createProxySocket(way, server.host, server.port);
+  const session = await openFileSession(server, server.port, { transport });
+  const text = 'some text '.repeat(300_000);
+  writeFileSync(join(server.home, 'file'), text);
+  const { files } = session;
+  const parts = await files?.withFile(join(server.home, 'file'), 'read', (file) =>
+    Promise.all([0, 1, 2].map((part) => files.read(file, part * 200_000, 200_000))),
+  );
+  expect(parts?.join('')).toBe(text.slice(0, 600_000));
+  expect(proxy.targets).toEqual([`${server.host}:${server.port}`]);
+  await proxy.close();
+  await until(() => expect(session.ended.aborted).toBe(true));
+  expect(transport.destroyed).toBe(true);
+});
+
+test('a server that nobody knows is asked about before it gets a secret', async () => {
+  const stranger = await startSshServer();
+  const session = new SftpSession('2');
+  const { user: username, privateKey } = stranger;
+  session.begin({
+    ...baseOptions(stranger.host, stranger.port),
+    username,
+    privateKey,
+    unknownHostKey: 'ask',
+  });
+  await until(() => expect(openNotices()).toHaveLength(1));
+  expect(stranger.log()).not.toContain('publickey');
+  trust(openNotices()[0]?.id ?? '');
+  await until(() => expect(session.files).toBeDefined());
+  session.disconnect();
+  await stranger.stop();
+});

@@ -1,0 +1,82 @@
+import type { Duplex } from 'node:stream';
+import { MessageChannel, type MessagePort } from 'node:worker_threads';
+import type { ServerHostKeyAlgorithm } from 'ssh2';
+import type { ClientEvents } from '../ssh/client';
+import { Connection, type StartedClient } from '../ssh/connection';
+import type { SshConnectOptions } from '../ssh/options';
+import { readPrivateKey } from '../ssh/private_key';
+import { received } from './messages';
+import { PortStream } from './port_stream';
+import { type Arguments, type CallLimits, fileThread, type Method, type Result } from './thread';
+import type { ThreadClientStart } from './thread_client';
+
+/** A connection for remote files, whose work is done in a thread of its own. */
+export class FileConnection extends Connection<FileClient> {
+  protected override start(
+    options: SshConnectOptions,
+    serverHostKey: ServerHostKeyAlgorithm[],
+    events: ClientEvents,
+  ): StartedClient<FileClient> {
+    const { host, port, username, password, privateKey, passphrase, transport } = options;
+    const { keepaliveIntervalMs, keepaliveCountMax } = options;
+    if (privateKey) readPrivateKey(privateKey, passphrase);
+    const keepalive = { keepaliveIntervalMs, keepaliveCountMax };
+    const login = { host, port, username, password, privateKey, passphrase, ...keepalive };
+    const client = new FileClient(
+      { login, serverHostKey, transport: transport && passOn(transport) },
+      events,
+    );
+    return { client, destroy: () => client.destroy() };
+  }
+}
+
+/** What speaks with the server, as the thread's `ThreadClient` describes it. */
+export class FileClient {
+  private readonly id: number;
+  private onFilesClosed = () => {};
+
+  constructor(start: ThreadClientStart, events: ClientEvents) {
+    this.id = fileThread().connect(start, (event) => {
+      if ('ready' in event) events.ready();
+      else if ('ended' in event) events.ended(event.ended && received(event.ended));
+      else if ('filesClosed' in event) this.onFilesClosed();
+      else {
+        const accept = (valid: boolean) => this.tell('answerHostKey', [valid]);
+        events.checkHostKey(Buffer.from(event.hostKey), accept);
+      }
+    });
+  }
+
+  call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {
+    return fileThread().call(this.id, method, args, limits);
+  }
+
+  async openFiles(onClosed: () => void): Promise<void> {
+    this.onFilesClosed = onClosed;
+    await this.call('openFiles', []);
+  }
+
+  end(): void {
+    this.tell('end', []);
+  }
+
+  destroy(): void {
+    fileThread().forget(this.id);
+    this.tell('destroy', []);
+  }
+
+  /** A connection that has gone needs no answer. */
+  private tell<M extends Method>(method: M, args: Arguments<M>): void {
+    this.call(method, args).catch(() => {});
+  }
+}
+
+/** The way through a proxy or a jump host stays in this thread. */
+function passOn(transport: Duplex): MessagePort {
+  const { port1, port2 } = new MessageChannel();
+  const passage = new PortStream(port1);
+  transport.pipe(passage).pipe(transport);
+  transport.on('close', () => passage.destroy());
+  passage.on('close', () => transport.destroy());
+  return port2;
+}

@@ -1,0 +1,76 @@
+import { type FileHandle, open } from 'node:fs/promises';
+import { SftpTransferError } from '../transfer/errors';
+
+/** Requests that are larger than 250 KB take two trips on most servers. */
+const REQUEST_BYTES = 128 * 1024;
+
+/** Asks the server to read or to take the bytes of one request. */
+type AskServer = (part: Buffer, position: number) => Promise<void>;
+
+/** A file of this machine that is moved to a server or comes from one, piece by piece. */
+export class LocalFile {
+  private readonly blocks: Buffer[] = [];
+
+  private constructor(
+    private readonly file: FileHandle,
+    readonly size: number,
+    readonly isFile: boolean,
+  ) {}
+
+  static async open(path: string, flags: string, rights?: number): Promise<LocalFile> {
+    const file = await open(path, flags, rights);
+    try {
+      const found = await file.stat();
+      return new LocalFile(file, found.size, found.isFile());
+    } catch (error) {
+      await file.close();
+      throw error;
+    }
+  }
+
+  sync(): Promise<void> {
+    return this.file.sync();
+  }
+
+  close(): Promise<void> {
+    return this.file.close();
+  }
+
+  /** Writes a piece that the server gives. */
+  async fill(offset: number, length: number, heard: () => void, read: AskServer): Promise<void> {
+    const block = this.takeBlock(length);
+    await inRequests(block, offset, heard, read);
+    for (let done = 0; done < length; ) {
+      const { bytesWritten } = await this.file.write(block, done, length - done, offset + done);
+      if (bytesWritten === 0) throw new SftpTransferError('SFTP_TRANSFER_NO_SPACE');
+      done += bytesWritten;
+    }
+    this.blocks.push(block);
+  }
+
+  /** Reads a piece that the server takes. */
+  async empty(offset: number, length: number, heard: () => void, write: AskServer): Promise<void> {
+    const block = this.takeBlock(length);
+    for (let done = 0; done < length; ) {
+      const { bytesRead } = await this.file.read(block, done, length - done, offset + done);
+      if (bytesRead === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+      done += bytesRead;
+    }
+    await inRequests(block, offset, heard, write);
+    this.blocks.push(block);
+  }
+
+  /** Something may still arrive in the block of a piece that has failed, so that one never comes back. */
+  private takeBlock(length: number): Buffer {
+    const block = this.blocks.pop();
+    return block?.length === length ? block : Buffer.allocUnsafeSlow(length);
+  }
+}
+
+async function inRequests(block: Buffer, offset: number, heard: () => void, ask: AskServer): Promise<void> {
+  const requests: Promise<void>[] = [];
+  for (let start = 0; start < block.length; start += REQUEST_BYTES) {
+    requests.push(ask(block.subarray(start, start + REQUEST_BYTES), offset + start).then(heard));
+  }
+  await Promise.all(requests);
+}

@@ -1,0 +1,60 @@
+/**
+ * The thread in which remote files live: connections with servers, whose encryption takes time, and the local
+ * files that are moved over them. Beside all that, no terminal would answer a key at once.
+ */
+import { parentPort } from 'node:worker_threads';
+import { type Call, packed, type Reply, type Request, sendable, unpacked } from './messages';
+import { ThreadClient } from './thread_client';
+
+/** Whoever waits for signs of life looks every second. */
+const HEARD_EVERY_MS = 500;
+
+type Method = (...args: unknown[]) => unknown;
+
+const clients = new Map<number, ThreadClient>();
+const running = new Map<number, AbortController>();
+const post = (reply: Reply) => parentPort?.postMessage(reply);
+
+// One server's mistake must not end everybody's transfers.
+process.on('uncaughtException', (error) => console.error(error));
+process.on('unhandledRejection', (error) => console.error(error));
+
+parentPort?.on('message', (request: Request) => {
+  if ('start' in request) start(request);
+  else if ('cancel' in request) running.get(request.cancel)?.abort();
+  else void answer(request);
+});
+
+function start({ client, start }: Extract<Request, { start: unknown }>): void {
+  try {
+    clients.set(client, new ThreadClient(start, (event) => post({ client, event })));
+  } catch (error) {
+    post({ client, event: { ended: sendable(error) } });
+  }
+}
+
+async function answer({ client, call, method, args }: Extract<Request, { call: number }>): Promise<void> {
+  const stop = new AbortController();
+  running.set(call, stop);
+  try {
+    const target = clients.get(client);
+    if (!target) throw new Error('Not connected');
+    const about: Call = { signal: stop.signal, heard: signOfLife(call) };
+    const value = await (target[method] as Method).call(target, about, ...args.map(unpacked));
+    post({ call, value: packed(value) });
+    if (target.isOver) clients.delete(client);
+  } catch (error) {
+    post({ call, error: sendable(error) });
+  } finally {
+    running.delete(call);
+  }
+}
+
+function signOfLife(call: number): () => void {
+  let toldAt = performance.now();
+  return () => {
+    if (performance.now() - toldAt < HEARD_EVERY_MS) return;
+    toldAt = performance.now();
+    post({ heardOf: call });
+  };
+}

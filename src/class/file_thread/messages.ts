@@ -1,0 +1,56 @@
+/** What the program and its thread for remote files say to each other. */
+import type { ThreadClient, ThreadClientStart } from './thread_client';
+
+export type Request =
+  | { client: number; start: ThreadClientStart }
+  | { client: number; call: number; method: keyof ThreadClient; args: unknown[] }
+  /** Asks a running call to stop; it answers in any case. */
+  | { cancel: number };
+
+export type Reply =
+  | { call: number; value: unknown }
+  | { call: number; error: SentError }
+  /** A long call is getting on. */
+  | { heardOf: number }
+  | { client: number; event: ThreadClientEvent };
+
+export type ThreadClientEvent =
+  | { ready: true }
+  | { ended: SentError | null }
+  /** Wants `answerHostKey`. */
+  | { hostKey: Uint8Array }
+  | { filesClosed: true };
+
+/** What the thread's methods get beside their arguments. */
+export interface Call {
+  signal: AbortSignal;
+  /** Says that a long call is getting on. */
+  heard(): void;
+}
+
+/** Errors lose everything but their message on the way. */
+export interface SentError {
+  message: string;
+  code: unknown;
+  level: string | undefined;
+}
+
+export function sendable(error: unknown): SentError {
+  const { message, code, level } = error as Partial<SentError>;
+  return { message: message ?? String(error), code, level };
+}
+
+export function received({ message, code, level }: SentError): Error {
+  return Object.assign(new Error(message), code !== undefined && { code }, level && { level });
+}
+
+/** A view of a larger block would take the whole block with it. */
+export function packed<T>(value: T): T | Uint8Array {
+  const isPart = value instanceof Uint8Array && value.byteLength < value.buffer.byteLength;
+  return isPart ? new Uint8Array(value) : value;
+}
+
+/** Bytes arrive as another kind than the libraries take. */
+export function unpacked(value: unknown): unknown {
+  return value instanceof Uint8Array ? Buffer.from(value.buffer, value.byteOffset, value.byteLength) : value;
+}

@@ -1,0 +1,86 @@
+import { join } from 'node:path';
+import { type MessagePort, Worker } from 'node:worker_threads';
+import { lazy } from '../../common/lazy';
+import { packed, type Reply, type Request, received, type ThreadClientEvent, unpacked } from './messages';
+import type { ThreadClient, ThreadClientStart } from './thread_client';
+
+/** Beside the main process in every build; tests name the one that they have made. */
+const PROGRAM: string = import.meta.env.VITE_FILE_THREAD ?? join(import.meta.dirname, 'file_thread.cjs');
+
+export interface CallLimits {
+  /** Asks the call to stop; it still answers. */
+  signal?: AbortSignal;
+  /** The call is getting on. */
+  onHeard?: (() => void) | undefined;
+}
+
+export type Method = Exclude<keyof ThreadClient, 'isOver'>;
+export type Arguments<M extends Method> =
+  Parameters<ThreadClient[M]> extends [unknown, ...infer Rest] ? Rest : [];
+export type Result<M extends Method> = Awaited<ReturnType<ThreadClient[M]>>;
+
+interface OpenCall {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+  onHeard?: (() => void) | undefined;
+}
+
+/** The program's side of the thread for remote files. It serves all connections, and stays once it has started. */
+class FileThread {
+  private readonly worker = new Worker(PROGRAM, { execArgv: [] });
+  private readonly calls = new Map<number, OpenCall>();
+  private readonly clients = new Map<number, (event: ThreadClientEvent) => void>();
+  private lastId = 0;
+
+  constructor() {
+    this.worker.on('message', (reply: Reply) => this.take(reply));
+    this.worker.unref();
+  }
+
+  /** Gives the number under which the client is called. */
+  connect(start: ThreadClientStart, onEvent: (event: ThreadClientEvent) => void): number {
+    this.lastId += 1;
+    this.clients.set(this.lastId, onEvent);
+    this.post({ client: this.lastId, start }, start.transport && [start.transport]);
+    return this.lastId;
+  }
+
+  call<M extends Method>(
+    client: number,
+    method: M,
+    args: Arguments<M>,
+    { signal, onHeard }: CallLimits = {},
+  ): Promise<Result<M>> {
+    this.lastId += 1;
+    const call = this.lastId;
+    const cancel = () => this.post({ cancel: call });
+    return new Promise<unknown>((resolve, reject) => {
+      this.calls.set(call, { resolve, reject, onHeard });
+      this.post({ client, call, method, args: args.map(packed) });
+      if (signal?.aborted) cancel();
+      signal?.addEventListener('abort', cancel);
+    }).finally(() => signal?.removeEventListener('abort', cancel)) as Promise<Result<M>>;
+  }
+
+  /** Its events are no news any more. */
+  forget(client: number): void {
+    this.clients.delete(client);
+  }
+
+  private post(request: Request, transfer: readonly MessagePort[] = []): void {
+    this.worker.postMessage(request, transfer);
+  }
+
+  private take(reply: Reply): void {
+    if ('event' in reply) this.clients.get(reply.client)?.(reply.event);
+    else if ('heardOf' in reply) this.calls.get(reply.heardOf)?.onHeard?.();
+    else {
+      const open = this.calls.get(reply.call);
+      this.calls.delete(reply.call);
+      if ('error' in reply) open?.reject(received(reply.error));
+      else open?.resolve(unpacked(reply.value));
+    }
+  }
+}
+
+export const fileThread = lazy(() => new FileThread());

@@ -1,0 +1,188 @@
+import type { Duplex } from 'node:stream';
+import type { MessagePort } from 'node:worker_threads';
+import ssh2, { type Client, type ServerHostKeyAlgorithm, type SFTPWrapper } from 'ssh2';
+import { type Login, openSocket, startClient } from '../ssh/client';
+import { type CommandOutput, runCommand } from '../ssh/command';
+import { SftpTransferError } from '../transfer/errors';
+import { runTransferCommand } from '../transfer/remote_command';
+import { LocalFile } from './local_file';
+import { type Call, sendable, type ThreadClientEvent } from './messages';
+import { PortStream } from './port_stream';
+
+const { STATUS_CODE } = ssh2.utils.sftp;
+
+export interface ThreadClientStart {
+  login: Login;
+  serverHostKey: ServerHostKeyAlgorithm[];
+  /** Carries the connection in place of a TCP connection of its own. */
+  transport: MessagePort | undefined;
+}
+
+/** Requests that the library takes as they are; their last argument takes the answer. */
+export type PlainRequest =
+  | 'stat'
+  | 'lstat'
+  | 'fstat'
+  | 'fsetstat'
+  | 'chmod'
+  | 'realpath'
+  | 'readlink'
+  | 'mkdir'
+  | 'opendir'
+  | 'readdir'
+  | 'open'
+  | 'close'
+  | 'rename'
+  | 'unlink';
+
+/** As it was when it was opened. */
+export interface OpenLocalFile {
+  id: number;
+  size: number;
+  isFile: boolean;
+}
+
+type Answer<T> = (error?: Error | null, value?: T) => void;
+
+/** One connection with a server, and the local files that are moved over it. The program calls its methods. */
+export class ThreadClient {
+  private readonly socket: Duplex;
+  private readonly client: Client;
+  private readonly localFiles = new Map<number, LocalFile>();
+  private lastId = 0;
+  private files: SFTPWrapper | undefined;
+  private isDestroyed = false;
+  private acceptKey: ((valid: boolean) => void) | undefined;
+
+  constructor(
+    { login, serverHostKey, transport }: ThreadClientStart,
+    private readonly tell: (event: ThreadClientEvent) => void,
+  ) {
+    this.socket = transport ? new PortStream(transport) : openSocket(login.host, login.port);
+    this.client = startClient(login, serverHostKey, this.socket, {
+      ready: () => tell({ ready: true }),
+      ended: (error) => tell({ ended: error && sendable(error) }),
+      checkHostKey: (key, accept) => {
+        this.acceptKey = accept;
+        tell({ hostKey: new Uint8Array(key) });
+      },
+    });
+  }
+
+  answerHostKey(_call: Call, valid: boolean): void {
+    this.acceptKey?.(valid);
+  }
+
+  /** Takes leave of the server. */
+  end(): void {
+    this.client.end();
+  }
+
+  /** Nobody will call it any more. */
+  get isOver(): boolean {
+    return this.isDestroyed && this.localFiles.size === 0;
+  }
+
+  /** Cuts the connection. Local files stay open until they are closed. */
+  destroy(): void {
+    this.isDestroyed = true;
+    this.socket.destroy();
+  }
+
+  openFiles(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.client.sftp((error, files) => {
+        if (error) return reject(error);
+        this.files = files;
+        // What can't be read ends the channel, and the close that follows reports it.
+        files.on('error', () => {});
+        files.on('close', () => this.tell({ filesClosed: true }));
+        resolve();
+      });
+    });
+  }
+
+  ask(_call: Call, request: PlainRequest, ...args: unknown[]): Promise<unknown> {
+    return this.answered((files, answer) => {
+      (files[request] as (...all: unknown[]) => void).call(files, ...args, answer);
+    });
+  }
+
+  /** May give less than was asked for; nothing at the file's end. */
+  async read(_call: Call, file: Buffer, position: number, length: number): Promise<Buffer> {
+    const block = Buffer.allocUnsafeSlow(length);
+    return block.subarray(0, await this.readInto(block, file, position));
+  }
+
+  write(_call: Call, file: Buffer, position: number, block: Buffer): Promise<void> {
+    return this.answered((files, answer) => files.write(file, block, 0, block.length, position, answer));
+  }
+
+  runCommand({ signal }: Call, command: string): Promise<CommandOutput> {
+    return runCommand(this.client, command, Number.POSITIVE_INFINITY, signal);
+  }
+
+  runTransferCommand({ signal }: Call, command: string): Promise<void> {
+    return runTransferCommand(this.client, command, signal);
+  }
+
+  async openLocalFile(_call: Call, path: string, flags: string, rights?: number): Promise<OpenLocalFile> {
+    const file = await LocalFile.open(path, flags, rights);
+    this.lastId += 1;
+    this.localFiles.set(this.lastId, file);
+    return { id: this.lastId, size: file.size, isFile: file.isFile };
+  }
+
+  syncLocalFile(_call: Call, id: number): Promise<void> {
+    return this.localFile(id).sync();
+  }
+
+  async closeLocalFile(_call: Call, id: number): Promise<void> {
+    const file = this.localFiles.get(id);
+    this.localFiles.delete(id);
+    await file?.close();
+  }
+
+  /** Writes so many bytes of the server's file to the same place in a local one. */
+  async download({ heard }: Call, from: Buffer, to: number, offset: number, length: number): Promise<void> {
+    await this.localFile(to).fill(offset, length, heard, async (part, position) => {
+      for (let done = 0; done < part.length; ) {
+        const read = await this.readInto(part.subarray(done), from, position + done);
+        if (read === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+        done += read;
+      }
+    });
+  }
+
+  /** Writes so many bytes of a local file to the same place in the server's. */
+  async upload(call: Call, from: number, to: Buffer, offset: number, length: number): Promise<void> {
+    await this.localFile(from).empty(offset, length, call.heard, (part, position) =>
+      this.write(call, to, position, part),
+    );
+  }
+
+  private localFile(id: number): LocalFile {
+    const file = this.localFiles.get(id);
+    if (!file) throw new Error('The file is closed.');
+    return file;
+  }
+
+  /** Gives how many bytes have come; none at the file's end. */
+  private async readInto(block: Buffer, file: Buffer, position: number): Promise<number> {
+    const reading = this.answered<number>((files, answer) =>
+      files.read(file, block, 0, block.length, position, answer),
+    );
+    const read = await reading.catch((error) => {
+      if (error.code === STATUS_CODE.EOF) return 0;
+      throw error;
+    });
+    return read ?? 0;
+  }
+
+  private answered<T>(request: (files: SFTPWrapper, answer: Answer<T>) => void): Promise<T> {
+    return new Promise((resolve, reject) => {
+      if (!this.files) throw new Error('Not connected');
+      request(this.files, (error, value) => (error ? reject(error) : resolve(value as T)));
+    });
+  }
+}

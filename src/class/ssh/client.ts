@@ -1,0 +1,97 @@
+import { connect, Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
+import ssh2, { type Client, type ServerHostKeyAlgorithm } from 'ssh2';
+import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
+import { loginMethods } from './login_methods';
+
+/** Whom to log in as, and where. Nothing but data, so that it can go to another thread. */
+export interface Login {
+  host: string;
+  port: number;
+  username: string;
+  password?: string | undefined;
+  privateKey?: string | undefined;
+  passphrase?: string | undefined;
+  /** Zero is off. */
+  keepaliveIntervalMs: number;
+  keepaliveCountMax: number;
+}
+
+/** `level` tells kinds of failure apart; "client-authentication" is a refused login. */
+export type ConnectionError = Error & { level?: string };
+
+export interface ClientEvents {
+  /** The server has accepted the login. */
+  ready(): void;
+  /** May come several times: with what went wrong, or with null when the other side has closed the connection. */
+  ended(error: ConnectionError | null): void;
+  /** Nothing secret leaves before the answer. Comes again whenever the connection's keys are renewed. */
+  checkHostKey(key: Buffer, accept: (valid: boolean) => void): void;
+  trace?: ((line: string) => void) | undefined;
+}
+
+/** Begins a connection with the library, in whatever thread. Fails at once on a private key that cannot be used. */
+export function startClient(
+  login: Login,
+  serverHostKey: ServerHostKeyAlgorithm[],
+  socket: Duplex,
+  events: ClientEvents,
+): Client {
+  const client = new ssh2.Client();
+  let loggingIn = false;
+  // These listeners stay for good: a socket can still fail while it winds down.
+  client
+    .on('ready', () => {
+      loggingIn = false;
+      events.ready();
+    })
+    .on('error', (error) => events.ended(loggingIn ? asRefusal(error) : withMessage(error)))
+    .on('end', () => events.ended(null))
+    .on('close', () => events.ended(null));
+  try {
+    const offerLogin = loginMethods(login);
+    client.connect({
+      sock: socket,
+      username: login.username,
+      password: login.password,
+      // The connection has a limit of its own, which stands still while a person is being asked.
+      readyTimeout: 0,
+      keepaliveInterval: login.keepaliveIntervalMs,
+      keepaliveCountMax: login.keepaliveCountMax,
+      algorithms: { serverHostKey },
+      hostVerifier: (key: Buffer, accept: (valid: boolean) => void) => events.checkHostKey(key, accept),
+      authHandler: (accepted, partial, next) => {
+        loggingIn = accepted !== null;
+        offerLogin(accepted, partial, next);
+      },
+      debug: events.trace,
+    });
+  } catch (error) {
+    socket.destroy();
+    throw error;
+  }
+  return client;
+}
+
+/** Small pieces leave at once: whoever types sees each key. */
+export function openSocket(host: string, port: number): Socket {
+  // Left to itself, an empty address would mean this machine.
+  if (!host || !(port > 0 && port < 65_536)) {
+    return new Socket().destroy(new Error(`无效的服务器地址：${host}:${port}`));
+  }
+  return connect({ host, port, noDelay: true });
+}
+
+/** A host with several addresses fails with one error for each, and an empty message for all. */
+function withMessage(error: ConnectionError): ConnectionError {
+  if (!(error instanceof AggregateError) || error.message) return error;
+  error.message = error.errors.map((one: Error) => one.message).join('；');
+  return error;
+}
+
+/** Servers that allow few attempts hang up on a wrong login instead of refusing it. */
+function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError {
+  // Only what a server says when it hangs up has a number for a code.
+  if (typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
+  return error;
+}
