@@ -75,7 +75,7 @@ export class Core {
 
   private openDatabases(): void {
     const folder = join(this.shell.facts.userData, 'db');
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     common.dataSource = openDatabase(join(folder, 'app.db'), APP_ENTITIES);
     watchRecords(common.dataSource.$client, (lists) => sendToPage('records', lists));
     common.agentDataSource = openDatabase(join(folder, 'agent.db'), AGENT_ENTITIES);

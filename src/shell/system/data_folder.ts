@@ -1,5 +1,5 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { chmodSync, lstatSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 /** Says at once, and in words, what would otherwise surface as some file's error. */
 export function makeDataFolder(folder: string, firstFile: string): void {
@@ -7,9 +7,36 @@ export function makeDataFolder(folder: string, firstFile: string): void {
   try {
     makeFolder(folder);
     // Rights alone don't tell: root has them all, also where nobody can write.
-    writeFileSync(firstFile, '', { flag: 'a' });
+    writeFileSync(firstFile, '', { flag: 'a', mode: 0o600 });
   } catch {
     throw new Error(`数据文件夹无法写入：${folder}`);
+  }
+  closeToOthers(folder);
+}
+
+/** A folder like /tmp, in which nobody can delete what is another one's. */
+const EVERYBODYS = 0o1000;
+const OWNERS = 0o700;
+/** Where the databases lie, which other users could still reach in such a folder. */
+const DATABASES = 'db';
+
+/** What the program keeps is the person's alone, also where the folder stood before with wider rights. */
+function closeToOthers(folder: string): void {
+  if (process.platform === 'win32') return;
+  if (!(statSync(folder).mode & EVERYBODYS)) narrow(folder);
+  narrow(join(folder, DATABASES));
+}
+
+function narrow(folder: string): void {
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return;
+  try {
+    for (const path of [folder, ...readdirSync(folder).map((name) => join(folder, name))]) {
+      const entry = lstatSync(path);
+      if (entry.isFile() || entry.isDirectory()) chmodSync(path, entry.mode & OWNERS);
+    }
+  } catch (error) {
+    // Some file systems know no such rights, and a folder may hold what belongs to somebody else.
+    console.error(`数据文件夹的权限无法收紧：${folder}`, error);
   }
 }
 

@@ -60,13 +60,16 @@ async function openDoor(file: string, onOther: (argv: string[]) => boolean): Pro
   const key = randomUUID();
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = '';
+    // Any program on this machine can connect; only one that reads our folder has the key.
+    const hasKey = () => text.slice(0, key.length) === key.slice(0, text.length);
     socket.setEncoding('utf8').on('data', (part) => {
       text += part;
+      if (!hasKey()) socket.destroy();
     });
+    socket.setTimeout(PATIENCE_MS, () => socket.destroy());
     socket.on('error', () => {});
     socket.on('end', () => {
-      // Any program on this machine can connect; only one that reads our folder has the key.
-      const isTaken = text.startsWith(key) && onOther(JSON.parse(text.slice(key.length)) as string[]);
+      const isTaken = text.length > key.length && onOther(JSON.parse(text.slice(key.length)) as string[]);
       if (isTaken) socket.end('taken');
       else socket.destroy();
     });
