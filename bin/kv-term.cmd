@@ -1,5 +1,5 @@
 @echo off
-rem Starts the program on Windows; login items and the kv address scheme name this file.
+rem Starts the program on Windows; login items name this file.
 setlocal
 rem File work on a hanging network folder blocks its thread; four of them would stop all file work.
 set "UV_THREADPOOL_SIZE=64"

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { QuitRoad } from '../quit_road';
 import { readStartOptions } from '../start_options';
-import { isAddressHandler, setAddressHandler } from '../system/address_handler';
+import { addressCommand, isAddressHandler, setAddressHandler } from '../system/address_handler';
 import { openWithSystem } from '../system/default_programs';
 import { systemDialogs } from '../system/dialogs';
 import { showInFileManager } from '../system/file_manager';
@@ -207,11 +207,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   isDefaultHandler(scheme: string): Promise<boolean> {
-    return isAddressHandler({ scheme, command: [this.facts.executable] });
+    return isAddressHandler({ scheme, command: addressCommand(this.facts.executable) });
   }
 
-  setDefaultHandler(scheme: string, executable = this.facts.executable, args: string[] = []): Promise<void> {
-    return setAddressHandler({ scheme, command: [executable, ...args] });
+  setDefaultHandler(scheme: string, executable?: string, args: string[] = []): Promise<void> {
+    const command = executable ? [executable, ...args] : addressCommand(this.facts.executable);
+    return setAddressHandler({ scheme, command });
   }
 
   setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void> {

@@ -9,6 +9,18 @@ export interface AddressHandler {
   command: string[];
 }
 
+/**
+ * What takes an address that any web page may have written. Windows runs its command files through its shell,
+ * which fills in each `%NAME%` of such a text: there it is the running program itself, without the launcher.
+ */
+export function addressCommand(
+  launcher: string,
+  platform: NodeJS.Platform = process.platform,
+  [program = '', script = ''] = process.argv,
+): string[] {
+  return platform === 'win32' ? [program, script] : [launcher];
+}
+
 export async function isAddressHandler(
   { scheme, command }: AddressHandler,
   platform: NodeJS.Platform = process.platform,

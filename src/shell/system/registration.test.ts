@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { afterEach, expect, test, vi } from 'vitest';
-import { isAddressHandler, setAddressHandler } from './address_handler';
+import { addressCommand, isAddressHandler, setAddressHandler } from './address_handler';
 import { openWithSystem } from './default_programs';
 import { setLoginItem } from './login_item';
 import type { RunTool } from './tools';
@@ -55,10 +55,11 @@ test('macOS replaces the login item', async () => {
 
 test("Windows keeps login item and address handler in the person's own registry", async () => {
   vi.stubEnv('SystemRoot', 'C:\\Windows');
-  const { calls, run } = recorder('    (Default)    REG_SZ    "C:\\kv\\kv-term.exe" "%1"');
+  const { calls, run } = recorder('    (Default)    REG_SZ    "C:\\kv\\node.exe" "C:\\kv\\main.cjs" "%1"');
   const windowsItem = { ...item, executable: 'C:\\kv\\kv-term.exe' };
   await setLoginItem(windowsItem, 'win32', run);
-  const handler = { scheme: 'kv', command: ['C:\\kv\\kv-term.exe'] };
+  const running = ['C:\\kv\\node.exe', 'C:\\kv\\main.cjs', 'kv://login'];
+  const handler = { scheme: 'kv', command: addressCommand('C:\\kv\\kv-term.cmd', 'win32', running) };
   await setAddressHandler(handler, 'win32', run);
   expect(await isAddressHandler(handler, 'win32', run)).toBe(true);
   expect(await isAddressHandler({ ...handler, command: ['C:\\other.exe'] }, 'win32', run)).toBe(false);
@@ -69,7 +70,7 @@ test("Windows keeps login item and address handler in the person's own registry"
     [reg, 'add', runKey, '/v', 'kv-term', '/d', '"C:\\kv\\kv-term.exe" --hidden', '/f'],
     [reg, 'add', 'HKCU\\Software\\Classes\\kv', '/ve', '/d', 'URL:kv', '/f'],
     [reg, 'add', 'HKCU\\Software\\Classes\\kv', '/v', 'URL Protocol', '/d', '', '/f'],
-    [reg, 'add', command, '/ve', '/d', '"C:\\kv\\kv-term.exe" "%1"', '/f'],
+    [reg, 'add', command, '/ve', '/d', '"C:\\kv\\node.exe" "C:\\kv\\main.cjs" "%1"', '/f'],
     [reg, 'query', command, '/ve'],
     [reg, 'query', command, '/ve'],
   ]);
