@@ -5,7 +5,10 @@ import { messageOf } from './common/errors';
 import { Core } from './core/core';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
 import { openShell } from './shell';
+import { closeInheritedFiles } from './shell/system/inherited_files';
 import type { Shell } from './shell/types';
+
+closeInheritedFiles();
 
 // One domain's mistake must not end everybody's sessions.
 process.on('uncaughtException', (error) => console.error(error));

@@ -1,6 +1,14 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -117,6 +125,29 @@ test('a quit is heard at every moment of the start', async () => {
     });
     expect({ delay, ...quit }).toMatchObject({ delay, status: 0 });
   }
+});
+
+/** Processes that have the file open. */
+function holders(file: string): string[] {
+  return readdirSync('/proc').filter((pid) => {
+    try {
+      return readdirSync(`/proc/${pid}/fd`).some((fd) => readlinkSync(`/proc/${pid}/fd/${fd}`) === file);
+    } catch {
+      // No process, or one that has just ended.
+      return false;
+    }
+  });
+}
+
+test('none of its children gets the files that it was started with', async () => {
+  const given = join(home, 'given');
+  const program = await startProgram({
+    home,
+    display,
+    through: ['bash', '-c', `exec 30>"${given}" "$@"`, 'start'],
+  });
+  expect(holders(given)).toEqual([]);
+  await program.stop();
 });
 
 test('what a second start brings waits until somebody listens', async () => {
