@@ -1,15 +1,20 @@
 import { useEventListener } from '@vueuse/core';
+import { nextTick } from 'vue';
 import { isEditableTarget } from './widgets/key_events';
 
 /**
  * The page's focus belongs to the person. What opens or comes back by itself asks `mayTakeFocus`, a dialog by
- * the attribute `data-uninvited`.
+ * the attribute `data-uninvited`; and when the element with the focus disappears, the one before has it again.
  */
 
 /** After a pause this long, whoever typed where nothing takes it has stopped to look. */
 const TYPING_PAUSE = 1500;
+/** More than ever disappear together. */
+const MAX_PLACES = 50;
 
 let typedAt = Number.NEGATIVE_INFINITY;
+/** Where the focus has been, the latest last. */
+let places: WeakRef<HTMLElement>[] = [];
 
 /**
  * Whether something may take the focus that the person hasn't just asked for. Not from a text elsewhere, nor
@@ -22,6 +27,14 @@ export function mayTakeFocus(own?: string): boolean {
   if (!activeElement || !isEditableTarget(activeElement)) return true;
   if (activeElement.closest('[data-keyless]')) return performance.now() - typedAt > TYPING_PAUSE;
   return own !== undefined && activeElement.closest(own) !== null;
+}
+
+/** Once drawn anew: when nothing has the focus, the latest place has it again that still can. */
+export async function giveFocusBack(): Promise<void> {
+  await nextTick();
+  if (document.activeElement !== document.body) return;
+  const latest = places.findLast((place) => canTakeFocus(place.deref()))?.deref();
+  latest?.focus({ preventScroll: true });
 }
 
 /** Gives the keys to where the dialog begins, or to the dialog itself. */
@@ -49,6 +62,16 @@ export function useFocusRules(): void {
     },
     { capture: true },
   );
+  useEventListener(document, 'focusin', ({ target }) => {
+    if (!(target instanceof HTMLElement)) return;
+    const others = places.filter((place) => place.deref() && place.deref() !== target);
+    places = [...others.slice(1 - MAX_PLACES), new WeakRef(target)];
+  });
+  useEventListener(document, 'focusout', async ({ target, relatedTarget }) => {
+    if (relatedTarget) return;
+    await nextTick();
+    if (target instanceof Element && !isShown(target)) await giveFocusBack();
+  });
   // By these the kit's dialogs say that they are about to take the focus, and to give it back.
   useEventListener(document, 'focus-trap.focus-after-trapped', keepFromDialog, { capture: true });
   useEventListener(document, 'focus-trap.focus-after-released', keepWhereItIs, { capture: true });
@@ -70,4 +93,10 @@ function keepWhereItIs(event: Event): void {
 
 function isShown(element: Element): boolean {
   return element.isConnected && element.checkVisibility({ visibilityProperty: true });
+}
+
+function canTakeFocus(element: HTMLElement | undefined): boolean {
+  return (
+    element !== undefined && isShown(element) && !element.matches(':disabled') && !element.closest('[inert]')
+  );
 }

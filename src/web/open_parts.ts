@@ -1,5 +1,6 @@
-import { nextTick, shallowReactive } from 'vue';
+import { shallowReactive } from 'vue';
 import { failedResult } from './failure';
+import { giveFocusBack } from './focus';
 import { t } from './locales';
 import type { TextPath } from './locales/paths';
 import { showErrorToast } from './widgets/toasts';
@@ -129,7 +130,6 @@ async function closeAll(isMeant: IsMeant, { mayEnd, keepsWork, errors }: Closing
   const parts = findParts(isMeant);
   if (parts.some(({ resourceKey }) => isServerClosing(resourceKey))) return false;
   for (const part of parts) closing.add(part);
-  const focused = document.activeElement;
   const prepared: OpenPart[] = [];
   let closed = false;
   try {
@@ -147,7 +147,8 @@ async function closeAll(isMeant: IsMeant, { mayEnd, keepsWork, errors }: Closing
     showErrorToast(t(errors.held));
   }
   for (const part of parts) closing.delete(part);
-  void giveFocusBack(focused);
+  // A button that was disabled meanwhile has lost it.
+  void giveFocusBack();
   return closed;
 }
 
@@ -177,11 +178,4 @@ async function disconnectAll(parts: OpenPart[], stuck: TextPath | undefined): Pr
 async function commitAll(prepared: OpenPart[]): Promise<boolean> {
   for (const part of prepared) if (part.finishClose && !(await part.finishClose(true))) return false;
   return true;
-}
-
-/** A button that was disabled meanwhile has lost it. */
-async function giveFocusBack(focused: Element | null): Promise<void> {
-  await nextTick();
-  const isNowhere = document.activeElement === document.body;
-  if (isNowhere && focused instanceof HTMLElement && focused.isConnected) focused.focus();
 }

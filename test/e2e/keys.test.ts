@@ -88,6 +88,18 @@ test('the pane that had the keys has them again after a visit to another screen'
   await run('echo $A-2', 'right-2');
 });
 
+test('the keys return to the terminal from a new name for its tab and from a server that was closed beside it', async () => {
+  await page.keyboard.press('F2');
+  await page.keyboard.type('neu\n');
+  await run('echo named-$((6*7))', 'named-42');
+  await page.locator('[data-workspace-tab]:visible').dblclick();
+  await page.keyboard.type('neuer\n');
+  await run('echo again-$((6*7))', 'again-42');
+  await card('换密码').getByRole('button', { name: '关闭当前' }).click();
+  await card('换密码').waitFor({ state: 'detached' });
+  await run('echo closed-$((6*7))', 'closed-42');
+});
+
 test('what is typed right after a paste follows it', async () => {
   await page.evaluate(() => navigator.clipboard.writeText('pasted'));
   await page.keyboard.type('echo ');
