@@ -41,6 +41,9 @@ const LOW_WATER = 64 * 1024;
 const HARD_LIMIT = 1024 * 1024;
 /** A page that draws nothing for so long has hung. */
 const OUTPUT_TIMEOUT_MS = 30_000;
+/** That time is counted in steps: one that ends far too late shows that the machine has slept, and the page too. */
+const OUTPUT_STEP_MS = 5000;
+const LATE_MS = 1000;
 
 /** One shell in one pseudo-terminal, from the accepted start until all that it started is known to be gone. */
 export class LocalTerminalSession {
@@ -284,10 +287,16 @@ export class LocalTerminalSession {
   private startOutputDeadline(): void {
     if (this.cancelOutputDeadline || this.receipts.pendingBytes === 0) return;
     if (this.discardOutput || this.failure || this.ended) return;
-    this.cancelOutputDeadline = this.clock.schedule(
-      () => this.fail('LOCAL_OUTPUT_OVERFLOW'),
-      OUTPUT_TIMEOUT_MS,
-    );
+    this.waitForPage(OUTPUT_TIMEOUT_MS);
+  }
+
+  private waitForPage(left: number): void {
+    const due = this.clock.now() + OUTPUT_STEP_MS;
+    this.cancelOutputDeadline = this.clock.schedule(() => {
+      if (this.clock.now() - due > LATE_MS) this.waitForPage(OUTPUT_TIMEOUT_MS);
+      else if (left > OUTPUT_STEP_MS) this.waitForPage(left - OUTPUT_STEP_MS);
+      else this.fail('LOCAL_OUTPUT_OVERFLOW');
+    }, OUTPUT_STEP_MS);
   }
 
   private stopOutputDeadline(): void {

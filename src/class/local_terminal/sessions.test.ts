@@ -24,12 +24,17 @@ class ManualClock implements TerminalClock {
     for (;;) {
       const [next] = [...this.timers].filter(([, at]) => at <= end).sort(([, a], [, b]) => a - b);
       if (!next) break;
-      this.time = next[1];
+      this.time = Math.max(this.time, next[1]);
       this.timers.delete(next[0]);
       next[0]();
       await settle();
     }
     this.time = end;
+  }
+
+  /** The whole machine stands still, timers too. */
+  sleep(milliseconds: number): void {
+    this.time += milliseconds;
   }
 }
 
@@ -211,12 +216,13 @@ test('no character is ever cut in two', async () => {
   }
 });
 
-test('a page that draws nothing for 30 seconds costs its terminal, a slow one does not', async () => {
+test('a page that draws nothing for 30 seconds costs its terminal, a slow one and a night of sleep do not', async () => {
   const { open, clock, told, release } = setUp();
   const { pty, acknowledge } = await open();
   pty.onKill = () => pty.exit();
   pty.print('one');
   pty.print('two');
+  clock.sleep(8 * 3600_000);
   await clock.pass(29_999);
   acknowledge(3);
   await clock.pass(29_999);
