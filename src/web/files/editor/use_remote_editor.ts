@@ -1,9 +1,9 @@
 import { reactive, ref, watch } from 'vue';
 import { failedResult } from '../../failure';
 import { t } from '../../locales';
-import { confirmDialog } from '../../widgets/confirm_dialog';
 import { whileMasked } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import { askToClose } from './ask_to_close';
 import type { EditorDocument } from './editor_document';
 import { REMOTE_TEXTS } from './remote_texts';
 
@@ -102,21 +102,8 @@ export function useRemoteEditor(type: keyof typeof REMOTE_TEXTS, sessionId: () =
     else showErrorToast(result.error || t('editor.saveFailed'));
   }
 
-  /** Asks about what is not saved. */
-  async function mayClose(closing: RemoteDocument[]): Promise<boolean> {
-    if (closing.some(({ saving }) => saving)) {
-      showErrorToast(t('localWorkspace.files.editor.waitSaving'));
-      return false;
-    }
-    const unsaved = closing.filter(({ dirty }) => dirty).map(({ path }) => path);
-    if (unsaved.length === 0) return true;
-    return confirmDialog({
-      txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
-      okText: t('localWorkspace.files.editor.discard'),
-      cancelText: t('global.cancel'),
-      keyboard: true,
-    }).catch(() => false);
-  }
+  const mayClose = (closing: RemoteDocument[]) =>
+    askToClose(closing.map(({ path, dirty, saving: busy }) => ({ path, dirty, busy })));
 
   function remove(closing: RemoteDocument[]): void {
     documents.value = documents.value.filter((document) => !closing.includes(document));

@@ -343,6 +343,11 @@ export default {
       draftFailed: 'The recovery draft could not be saved. Your edits remain in this tab.',
       recovery: 'An unsaved draft is available. Restoring it will still check the disk version on save.',
       restore: 'Restore draft',
+      draftsFull:
+        'Drafts of other files take all the room for recovery, so nothing more can be saved. Discard old drafts to continue.',
+      discardOld: 'Discard old drafts',
+      discardOldConfirm: 'Discard what was typed into these files and never saved?\n{paths}',
+      tooManyOpen: 'Too many texts are open. Close some of them, then try again.',
     },
     transfer: {
       paste: 'Paste into current folder',

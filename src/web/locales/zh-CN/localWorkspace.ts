@@ -316,6 +316,10 @@ export default {
       draftFailed: '恢复草稿未能保存，当前编辑内容仍保留在此标签中。',
       recovery: '发现此文件的未保存草稿。恢复后仍会检查磁盘版本。',
       restore: '恢复内容',
+      draftsFull: '其他文件的草稿已占满恢复空间，暂时无法保存。请清理旧草稿后继续。',
+      discardOld: '清理旧草稿',
+      discardOldConfirm: '以下文件的未保存草稿将被放弃，是否继续？\n{paths}',
+      tooManyOpen: '打开的文本过多，请关闭一些后重试。',
     },
     transfer: {
       paste: '粘贴到当前目录',

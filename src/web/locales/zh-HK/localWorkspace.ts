@@ -316,6 +316,10 @@ export default {
       draftFailed: '恢復草稿未能儲存，目前編輯內容仍保留在此標籤中。',
       recovery: '發現此檔案的未儲存草稿。恢復後仍會檢查磁碟版本。',
       restore: '恢復內容',
+      draftsFull: '其他檔案的草稿已佔滿恢復空間，暫時無法儲存。請清理舊草稿後繼續。',
+      discardOld: '清理舊草稿',
+      discardOldConfirm: '以下檔案的未儲存草稿將被放棄，是否繼續？\n{paths}',
+      tooManyOpen: '開啟的文字過多，請關閉一些後重試。',
     },
     transfer: {
       paste: '貼上到目前目錄',

@@ -1,5 +1,6 @@
 import type { Component } from 'vue';
 import type { LocalFileEntry } from '../../../types/local_file';
+import LocalEditor from './editor/LocalEditor.vue';
 import PasteDialog from './PasteDialog.vue';
 import WorkspaceSearch from './WorkspaceSearch.vue';
 
@@ -10,7 +11,8 @@ export interface BrowserViews {
   properties: { open(path: string): void };
   /** Shows a file that is no text. */
   preview: { open(entry: LocalFileEntry): void };
-  editor: { open(path: string, line?: number, column?: number): void };
+  /** Stands beside the files while a text is open. */
+  editor: { isOpen: boolean; open(path: string, line?: number, column?: number): void };
   /** Asks first. "ask" lets the person choose between the other two. */
   remove: { open(entries: LocalFileEntry[], mode: 'trash' | 'ask' | 'permanent'): void };
   /** Brings what was copied or cut into a folder, once the person has agreed. */
@@ -44,6 +46,7 @@ export interface BrowserViewEvents {
  * exactly what stands in it.
  */
 export const browserViews: { readonly [Name in keyof BrowserViews]?: Component } = {
+  editor: LocalEditor,
   search: WorkspaceSearch,
   paste: PasteDialog,
 };

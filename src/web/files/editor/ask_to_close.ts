@@ -1,0 +1,26 @@
+import { t } from '../../locales';
+import { confirmDialog } from '../../widgets/confirm_dialog';
+import { showErrorToast } from '../../widgets/toasts';
+
+interface ClosingText {
+  path: string;
+  dirty: boolean;
+  /** Something is being done with its file. */
+  busy: boolean;
+}
+
+/** Asks about what is not saved; false keeps all of it open. */
+export async function askToClose(texts: ClosingText[]): Promise<boolean> {
+  if (texts.some(({ busy }) => busy)) {
+    showErrorToast(t('localWorkspace.files.editor.waitSaving'));
+    return false;
+  }
+  const unsaved = texts.filter(({ dirty }) => dirty).map(({ path }) => path);
+  if (unsaved.length === 0) return true;
+  return confirmDialog({
+    txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
+    okText: t('localWorkspace.files.editor.discard'),
+    cancelText: t('global.cancel'),
+    keyboard: true,
+  }).catch(() => false);
+}

@@ -1,0 +1,122 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBarriers } from './accessibility';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+
+let display: Display;
+let home: string;
+let program: Program;
+
+beforeAll(async () => {
+  display = await openDisplay();
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'kv-editor-')));
+  mkdirSync(at(''));
+  for (const [name, text] of Object.entries({ 'site.conf': 'one\r\n', 'mixed.txt': 'a\r\nb\n', other: 'x' }))
+    writeFileSync(at(name), text);
+  program = await startProgram({ display, home });
+  const request = { path: at(''), requestId: crypto.randomUUID(), filter: '' };
+  await program.page.evaluate((request) => window.localFile.list(request), request);
+  await openFiles();
+});
+afterAll(async () => {
+  await program?.stop();
+  display.close();
+  removeHome(home);
+});
+
+const at = (name: string) => join(home, 'work', name);
+const read = (name: string) => readFileSync(at(name), 'utf8');
+const editor = () => program.page.locator('.editor-tabs:visible');
+const button = (name: string) => program.page.getByRole('button', { name, exact: true });
+const notice = (text: string) => editor().getByRole('alert').filter({ hasText: text });
+const type = (text: string) => program.page.keyboard.type(text);
+const press = (key: string) => program.page.keyboard.press(key);
+
+async function openFiles(): Promise<void> {
+  await button('本机终端').first().waitFor();
+  await button('文件').click();
+}
+
+async function open(name: string): Promise<void> {
+  await program.page.locator('.local-file-browser [data-row-key]').filter({ hasText: name }).dblclick();
+  await editor()
+    .getByRole('group', { name: at(name) })
+    .and(program.page.locator('[aria-busy=false]'))
+    .waitFor();
+}
+
+const isStored = (path: string) =>
+  expect
+    .poll(async () => {
+      const drafts = await program.page.evaluate(() => window.localFile.listDrafts());
+      return drafts.ok && drafts.data.map((draft) => draft.path);
+    })
+    .toContain(path);
+
+test('what was typed and never saved outlives a killed program, and is saved as the file ends its lines', async () => {
+  await open('site.conf');
+  await type('zero\n');
+  await isStored(at('site.conf'));
+  await program.stop();
+  program = await startProgram({ display, home });
+  await openFiles();
+  await open('site.conf');
+  // Nobody has decided yet: neither text may get lost.
+  await type('lost');
+  await button('恢复内容').click();
+  await notice('草稿').waitFor({ state: 'detached' });
+  await editor().locator('.ace_line', { hasText: 'zero' }).waitFor();
+  await press('Control+s');
+  await expect.poll(() => read('site.conf')).toBe('zero\r\none\r\n');
+});
+
+test('a file that another program has changed is not written over', async () => {
+  writeFileSync(at('site.conf'), 'theirs\n');
+  await type('mine ');
+  await press('Control+s');
+  await notice('文件已被外部修改').waitFor();
+  expect(read('site.conf')).toBe('theirs\n');
+  expect(await findBarriers(program.page)).toEqual([]);
+  await editor().getByRole('button', { name: '刷新' }).click();
+  await button('放弃修改').click();
+  await editor().locator('.ace_line', { hasText: 'theirs' }).waitFor();
+  expect(await notice('文件已被外部修改').count()).toBe(0);
+});
+
+test('a file with mixed line ends is only shown', async () => {
+  await open('mixed.txt');
+  await type('lost');
+  await press('Control+s');
+  await editor().getByText('MIXED', { exact: true }).waitFor();
+  expect(read('mixed.txt')).toBe('a\r\nb\n');
+});
+
+test('closing asks about unsaved text only; a no keeps it and a yes gives it up for good', async () => {
+  await open('other');
+  await type('mine ');
+  const question = program.page.getByRole('dialog').filter({ hasText: at('other') });
+  const closeTexts = async () => {
+    await editor().locator('li:visible').first().click({ button: 'right' });
+    await program.page.getByRole('menuitem', { name: '关闭所有' }).click();
+  };
+  // With the whole tab, and then only the texts.
+  for (const close of [
+    () => program.page.locator('[data-workspace-tab] button').last().click(),
+    closeTexts,
+  ]) {
+    await close();
+    await question.waitFor();
+    expect(await question.innerText()).not.toContain('mixed.txt');
+    await press('Escape');
+    await question.waitFor({ state: 'hidden' });
+  }
+  expect(await editor().locator('li').count()).toBe(3);
+
+  await closeTexts();
+  await button('放弃修改').click();
+  await editor().waitFor({ state: 'detached' });
+  await open('other');
+  expect(await notice('草稿').count()).toBe(0);
+});
