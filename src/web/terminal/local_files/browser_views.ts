@@ -1,5 +1,10 @@
 import type { Component } from 'vue';
 import type { LocalFileEntry } from '../../../types/local_file';
+import type { LocalPlatform } from '../../../types/local_profile';
+import DeleteFilesDialog from './dialogs/DeleteFilesDialog.vue';
+import FavoriteFolders from './dialogs/FavoriteFolders.vue';
+import FilePreview from './dialogs/FilePreview.vue';
+import FilePropertiesDialog from './dialogs/FilePropertiesDialog.vue';
 import LocalEditor from './editor/LocalEditor.vue';
 import PasteDialog from './PasteDialog.vue';
 import WorkspaceSearch from './WorkspaceSearch.vue';
@@ -27,6 +32,7 @@ export interface BrowserViewProps {
   active: boolean;
   /** The folder that it shows. */
   directory: string;
+  platform: LocalPlatform | undefined;
   /** The server's key, or `THIS_MACHINE`, and the tab with which the view's work is closed. */
   resourceKey: string;
   tabId: string;
@@ -39,6 +45,7 @@ export interface BrowserViewEvents {
   /** Show a folder. */
   navigate: [path: string];
   edit: [path: string, line?: number, column?: number];
+  properties: [path: string];
 }
 
 /**
@@ -47,6 +54,10 @@ export interface BrowserViewEvents {
  */
 export const browserViews: { readonly [Name in keyof BrowserViews]?: Component } = {
   editor: LocalEditor,
+  favorites: FavoriteFolders,
+  preview: FilePreview,
+  properties: FilePropertiesDialog,
+  remove: DeleteFilesDialog,
   search: WorkspaceSearch,
   paste: PasteDialog,
 };

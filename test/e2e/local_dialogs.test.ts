@@ -1,0 +1,143 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+let folder: string;
+
+beforeAll(async () => {
+  program = await startProgram();
+  ({ page } = program);
+  folder = join(program.home, 'work');
+  mkdirSync(join(folder, 'site/css'), { recursive: true });
+  for (const name of ['notes.txt', 'old.txt', 'tool.bin', 'broken.png']) writeFileSync(at(name), 'text');
+  chmodSync(at('tool.bin'), 0o4755);
+  await list(folder);
+  await button('本机终端').first().waitFor();
+  await button('文件').click();
+  await row('site').waitFor();
+});
+afterAll(() => program?.stop());
+
+const at = (name: string) => join(folder, name);
+const row = (name: string) => page.locator('.local-file-browser [data-row-key]').filter({ hasText: name });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const dialog = () => page.getByRole('dialog');
+const refresh = () =>
+  page.getByRole('region', { name: '本机文件' }).getByRole('button', { name: '刷新' }).click();
+const press = (key: string) => page.keyboard.press(key);
+const list = (path: string) =>
+  page.evaluate((path) => window.localFile.list({ path, requestId: crypto.randomUUID(), filter: '' }), path);
+
+async function choose(name: string, action: string): Promise<void> {
+  await row(name).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: action, exact: true }).click();
+}
+
+test('two keys move a file to the trash; for good it goes only after a tick', async () => {
+  await row('old.txt').click();
+  await press('Delete');
+  await button('移到回收站').and(page.locator(':focus')).waitFor();
+  await press('Enter');
+  await row('old.txt').waitFor({ state: 'detached' });
+  expect(readdirSync(folder)).not.toContain('old.txt');
+
+  await row('site').click();
+  await press('Shift+Delete');
+  await dialog().getByText('其中包含 1 个目录').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  expect(await button('永久删除').isDisabled()).toBe(true);
+  await press('Space');
+  await button('永久删除').click();
+  await row('site').waitFor({ state: 'detached' });
+  expect(existsSync(at('site'))).toBe(false);
+});
+
+test('what changes between the question and the answer stays, and is named', async () => {
+  writeFileSync(at('kept.txt'), 'one');
+  writeFileSync(at('gone.txt'), 'one');
+  await refresh();
+  await row('kept.txt').click();
+  await row('gone.txt').click({ modifiers: ['Control'] });
+  await press('Delete');
+  await button('移到回收站').waitFor();
+  rmSync(at('kept.txt'));
+  writeFileSync(at('kept.txt'), 'another one');
+  await button('移到回收站').click();
+  await dialog().getByText('1 项成功，1 项未完整完成').waitFor();
+  await dialog().locator('li').filter({ hasText: 'kept.txt' }).getByText('已改变').waitFor();
+  await button('关闭弹窗').last().click();
+  expect(readdirSync(folder)).toContain('kept.txt');
+  expect(readdirSync(folder)).not.toContain('gone.txt');
+});
+
+test('new rights leave the special bits, and are refused for a file that has changed', async () => {
+  await choose('tool.bin', '文件属性');
+  await dialog().getByText('4755').waitFor();
+  const mode = page.getByLabel('POSIX 权限（八进制）');
+  await mode.fill('8');
+  await press('Enter');
+  await dialog().getByText('请输入 3 位八进制权限').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  writeFileSync(at('tool.bin'), 'another text');
+  chmodSync(at('tool.bin'), 0o4755);
+  await mode.fill('700');
+  await press('Enter');
+  // What was entered holds for the file as it is now.
+  await button('重新读取属性').click();
+  await button('重新读取属性').waitFor({ state: 'detached' });
+  await mode.press('Enter');
+  await dialog().waitFor({ state: 'hidden' });
+  expect(statSync(at('tool.bin')).mode & 0o7777).toBe(0o4700);
+});
+
+test('a picture fills the window; of any other file it is said why it does not', async () => {
+  const picture = await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(60, 40);
+    canvas.getContext('2d')?.fillRect(0, 0, 9, 9);
+    return [...new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())];
+  });
+  writeFileSync(at('drawn.png'), Buffer.from(picture));
+  await refresh();
+  await row('drawn.png').dblclick();
+  const shown = page.locator('.el-image-viewer__img');
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(60);
+  await press('Escape');
+  await shown.waitFor({ state: 'detached' });
+  await row('broken.png').dblclick();
+  await dialog().getByText('文件格式无效或内容已损坏').waitFor();
+  await button('文件属性').click();
+  await dialog().getByText(at('broken.png'), { exact: true }).waitFor();
+  await press('Escape');
+  await expect.poll(() => page.locator('[role=dialog]:visible').count()).toBe(0);
+});
+
+test('a folder is marked, named and gone back to', async () => {
+  const open = async () => {
+    await page
+      .locator('.local-file-browser .path-bar')
+      .getByRole('button', { name: '/', exact: true })
+      .click();
+    await page.getByRole('menuitem', { name: '收藏与最近目录' }).click();
+  };
+  await open();
+  await button('收藏当前目录').click();
+  await button('修改显示名').click();
+  await page.getByLabel('收藏显示名').fill(' ');
+  await press('Enter');
+  await dialog().getByText('请输入 1 至 128 个字符').waitFor();
+  await page.getByLabel('收藏显示名').fill(' Site ');
+  await press('Enter');
+  await dialog().locator('strong').getByText('Site', { exact: true }).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await press('Escape');
+  await press('Alt+ArrowUp');
+  await row('work').waitFor();
+  await open();
+  await dialog().getByRole('button', { name: 'Site' }).click();
+  await row('notes.txt').waitFor();
+});
