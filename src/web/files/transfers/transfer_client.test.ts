@@ -58,20 +58,22 @@ beforeEach(() => {
 test('whatever comes late or twice, the newest version of each task stands', async () => {
   const { state } = LocalTransferClient;
   const shown = () => state.tasks.map(({ taskId, attempt, sequence }) => `${taskId}${attempt}.${sequence}`);
+  const show = (tasks: string[]) => vi.waitFor(() => expect(shown()).toEqual(tasks));
   const release = LocalTransferClient.retain();
   const releaseOther = LocalTransferClient.retain();
   upsert(11, task('a', 3));
   upsert(12, task('a', 4));
   upsert(9, task('b', 1));
   await answer('list', list(10, [task('b', 2), task('a', 2)]));
-  expect([shown(), asked.length]).toEqual([['b1.2', 'a1.4'], 0]);
+  await show(['b1.2', 'a1.4']);
+  expect(asked).toEqual([]);
 
   upsert(13, task('b', 1));
   upsert(14, task('b', 1, 2));
   removed(15, 'a', 5);
   upsert(16, task('a', 9));
   upsert(17, task('c', 1), 'elsewhere');
-  expect(shown()).toEqual(['b2.1']);
+  await show(['b2.1']);
 
   void LocalTransferClient.refresh();
   upsert(20, task('new', 1));

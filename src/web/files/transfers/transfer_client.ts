@@ -21,6 +21,9 @@ interface Mark extends Version {
   removed: boolean;
 }
 
+/** Many small files make a hundred news a second. The page draws them together, after this many milliseconds. */
+const DRAW_AFTER = 100;
+
 /** Above 0 when the first is the newer one. */
 function compare(one: Version, other: Version): number {
   return one.attempt - other.attempt || one.sequence - other.sequence;
@@ -77,6 +80,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
   private revision = -1;
   private readonly tasks = new Map<string, Task>();
   private readonly marks = new Map<string, Mark>();
+  private drawTimer: ReturnType<typeof setTimeout> | undefined;
 
   /** Stands for failures that have no code of their own. */
   protected abstract readonly generalCode: string;
@@ -184,7 +188,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
 
   protected take(task: Task, revision = -1): void {
     this.put(task, revision, false);
-    this.publish();
+    this.publishSoon();
   }
 
   /** What can be done about a task may change without a new version of it, which only a list then tells. */
@@ -205,7 +209,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     const told = revision ?? mark?.revision ?? this.revision;
     if (mark && (mark.revision > told || (version && compare(mark, version) > 0))) return;
     this.drop(taskId, version ?? mark ?? { attempt: 0, sequence: 0 }, told);
-    this.publish();
+    this.publishSoon();
   }
 
   private drop(taskId: string, { attempt, sequence }: Version, revision: number): void {
@@ -214,7 +218,13 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     this.state.taskErrors.delete(taskId);
   }
 
+  private publishSoon(): void {
+    this.drawTimer ??= setTimeout(() => this.publish(), DRAW_AFTER);
+  }
+
   private publish(): void {
+    clearTimeout(this.drawTimer);
+    this.drawTimer = undefined;
     this.state.tasks = [...this.tasks.values()];
   }
 
@@ -244,6 +254,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     pending.set(taskId, action);
     taskErrors.delete(taskId);
     const result = await work(signal).catch(failedResult);
+    this.publish();
     pending.delete(taskId);
     if (signal.aborted) {
       // Who holds it now may have got a list from before the action.
