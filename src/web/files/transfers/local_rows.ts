@@ -105,10 +105,13 @@ function affectedItems({ items }: LocalTransferTaskView): AffectedItem[] {
     }));
 }
 
-/** Each path once; one that the current attempt has left too counts as its own. */
-function retainedFiles({ previousAttempts, partialFiles }: LocalTransferTaskView): RetainedFile[] {
+/**
+ * Each path once; one that the current attempt has left too counts as its own. What a running one is writing
+ * is not left behind yet, and would come and go with every file.
+ */
+function retainedFiles({ state, previousAttempts, partialFiles }: LocalTransferTaskView): RetainedFile[] {
   const files = new Map<string, boolean>();
   for (const attempt of previousAttempts) for (const path of attempt.partialFiles) files.set(path, true);
-  for (const path of partialFiles) files.set(path, false);
+  if (state !== 'running') for (const path of partialFiles) files.set(path, false);
   return [...files].map(([path, previous]) => ({ path, previous }));
 }
