@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref, watch } from 'vue';
-import { isEditableTarget } from '../../widgets/key_events';
+import { mayTakeFocus } from '../../focus';
 
 /** Whatever had the keys is gone, hidden or disabled. */
 export function isFocusLost(): boolean {
@@ -28,7 +28,7 @@ export function usePanelFocus(panel: Readonly<Ref<HTMLElement | null>>, isShown:
       if (shown !== isShown.value) return;
       if (!shown) {
         if (before) giveBack();
-      } else if (!isEditableTarget(document.activeElement)) focus();
+      } else if (mayTakeFocus()) focus();
     },
     { immediate: true },
   );
