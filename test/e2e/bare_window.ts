@@ -16,6 +16,8 @@ export interface BareWindow {
   display: Display;
   page: DevToolsSession;
   contents: BrowserContents;
+  /** What was handed to the system's browser. */
+  opened: string[];
   /** Runs in the page and gives its answer. */
   evaluate<T>(expression: string): Promise<T>;
   close(): Promise<void>;
@@ -36,7 +38,8 @@ export async function openBareWindow(
   const address = `http://localhost:${(server.address() as AddressInfo).port}/`;
   const profile = mkdtempSync(join(tmpdir(), 'kv-window-'));
   const browser = await launchBrowser({ profile, address, width: 800, height: 600 });
-  const page = await takePage(browser.pipe, () => {});
+  const opened: string[] = [];
+  const page = await takePage(browser.pipe, (outside) => void opened.push(outside));
   const setup = {
     origin: new URL(address).origin,
     platform: 'linux',
@@ -47,6 +50,7 @@ export async function openBareWindow(
   const host = {
     open: async () => page,
     installBridge: () => installBridge(page, setup, builtBridge()),
+    openOutside: (address: string) => void opened.push(address),
     onLoaded: () => {},
   };
   const contents: BrowserContents = new BrowserContents(socket, host, () => void contents.close());
@@ -56,6 +60,7 @@ export async function openBareWindow(
     display,
     page,
     contents,
+    opened,
     async evaluate<T>(expression: string) {
       const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
       return (await page.send<{ result: { value: T } }>('Runtime.evaluate', params)).result.value;

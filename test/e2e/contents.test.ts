@@ -67,6 +67,42 @@ test('a frame inside the page gets nothing, and its requests go unheard', async 
   expect(heard).toContain('call still here');
 });
 
+test('what leads the window past its page is no close, and the page has its say', async () => {
+  const { contents, page, evaluate, display, opened } = window;
+  await evaluate('guard = (event) => event.preventDefault(); addEventListener("beforeunload", guard); 0');
+  void page.attempt('Page.reload');
+  await expect.poll(() => heard).toEqual(['vetoed']);
+  await evaluate('removeEventListener("beforeunload", guard); 0');
+  void page.attempt('Page.reload');
+  await expect.poll(() => heard.slice(1)).toEqual(['started', 'committed', 'call first']);
+
+  const site = createServer((_request, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end('<body onclick="top.location = location">');
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  await evaluate(`new Promise((done) => {
+    const frame = document.createElement('iframe');
+    frame.onload = done;
+    frame.src = '${url}';
+    frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%';
+    document.body.append(frame);
+  })`);
+  const [id = ''] = (await display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term')).split(
+    '\n',
+  );
+  await display.run('xdotool', 'mousemove', '--window', id, '300', '300', 'click', '1');
+  await expect.poll(() => opened).toEqual([url]);
+  // A new window must not freeze the page that it comes from.
+  await evaluate(
+    `document.body.appendChild(document.createElement('iframe')).contentWindow.open('${url}new'); 0`,
+  );
+  await evaluate("test.call('still here')");
+  expect(contents.isDestroyed()).toBe(false);
+  await evaluate("for (const frame of document.querySelectorAll('iframe')) frame.remove()");
+  site.close();
+});
+
 /** Asks for the program's connection as the bridge does, and for leave to stay. */
 const GREEDY = `<!doctype html><script>
   __kvConnect = (address) => fetch('/got-it');
@@ -94,9 +130,13 @@ test('a foreign page gets nothing, and the window comes back from it', async () 
 
 test('a page that dies before it has started waits for the person to try again', async () => {
   const { contents, page, display } = window;
-  contents.once('committed', () => void page.attempt('Page.crash'));
-  void page.attempt('Page.crash');
+  const die = (address: string) => {
+    if (address.startsWith('http')) void page.attempt('Page.crash');
+  };
+  contents.on('committed', die);
+  die(contents.mainFrame.url);
   await expect.poll(() => contents.mainFrame.url).toMatch(/^data:/);
+  contents.off('committed', die);
   heard.length = 0;
   // The first key gives a page that has come in place of a crashed one the keyboard.
   await display.run('xdotool', 'key', '--delay', '300', 'Tab', 'Return');

@@ -68,16 +68,18 @@ function processes(): { pid: number; command: string }[] {
   });
 }
 
+function browserProcess(): number {
+  const isBrowser = (command: string) => command.includes('--app=') && !command.includes('--type=');
+  return Number(processes().find(({ command }) => isBrowser(command))?.pid);
+}
+
 test('whatever is killed, nothing stays behind and the next start works', async () => {
   const first = await startProgram({ home, display });
   first.process.kill('SIGKILL');
   await expect.poll(processes, { timeout: 5000 }).toEqual([]);
 
   const second = await startProgram({ home, display });
-  const browser = processes().find(
-    ({ command }) => command.includes('--app=') && !command.includes('--type='),
-  );
-  process.kill(Number(browser?.pid), 'SIGKILL');
+  process.kill(browserProcess(), 'SIGKILL');
   expect(await second.ended).toBe(0);
   await expect.poll(processes, { timeout: 5000 }).toEqual([]);
 
@@ -125,6 +127,14 @@ test('a quit is heard at every moment of the start', async () => {
     });
     expect({ delay, ...quit }).toMatchObject({ delay, status: 0 });
   }
+});
+
+test('a quit ends a browser that no longer answers', async () => {
+  const program = await startProgram({ home, display });
+  process.kill(browserProcess(), 'SIGSTOP');
+  program.process.kill('SIGTERM');
+  expect(await program.ended).toBe(0);
+  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
 });
 
 /** Processes that have the file open. */

@@ -41,8 +41,15 @@ export interface PageHost {
   open(address: string): Promise<DevToolsSession>;
   /** Puts the bridge ahead of every document that is yet to come. */
   installBridge(page: DevToolsSession, address: string): Promise<void>;
+  /** Some site's address, which has no place in this window. */
+  openOutside(address: string): void;
   /** The page has loaded for the first time. */
   onLoaded(page: DevToolsSession): void;
+}
+
+/** False for what has not answered in time. */
+function isAnswered(answer: Promise<unknown>): Promise<boolean> {
+  return Promise.race([answer.then(() => true), wait(HUNG_AFTER_MS, false, { ref: false })]);
 }
 
 let lastId = 0;
@@ -60,8 +67,11 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private loading: { resolve(): void; reject(error: Error): void } | undefined;
   /** The main document has the bridge. */
   private isBridged = false;
+  private isLoaded = false;
   /** The window has been led away from the program's page. */
   private isForeign = false;
+  /** Where the window is being led, by the page or past it: the browser begins before it asks the page. */
+  private leavingFor: string | undefined;
   private closeHeld = false;
   private closing: ((closed: boolean) => void)[] = [];
 
@@ -84,7 +94,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     this.page = page;
     this.home = new URL(address);
     page.on('event', (event) => this.receive(event));
-    page.pipe.on('closed', () => this.destroy());
+    page.once('closed', () => this.destroy());
     const loaded = new Promise<void>((resolve, reject) => {
       this.loading = { resolve, reject };
     });
@@ -135,19 +145,21 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   }
 
   private async askPageToClose(): Promise<void> {
-    const letClose = this.page?.attempt('Runtime.evaluate', { expression: `window.${LET_CLOSE}?.()` });
-    const isAwake = await Promise.race([letClose, wait(HUNG_AFTER_MS, false, { ref: false })]);
-    if (isAwake === false) await this.page?.closeUnasked();
-    else await this.page?.attempt('Page.close');
+    const { page } = this;
+    if (!page) return;
+    const letClose = page.attempt('Runtime.evaluate', { expression: `window.${LET_CLOSE}?.()` });
+    if (await isAnswered(letClose)) await page.attempt('Page.close');
+    else if (!(await isAnswered(page.closeUnasked()))) await page.pipe.endBrowser();
   }
 
   private receive({ method, params }: DevToolsEvent): void {
     switch (method) {
       case 'Page.frameStartedNavigating':
-        this.emit('navigation-started', {
-          mainFrame: params.frameId === this.page?.targetId,
-          sameDocument: /sameDocument/i.test(String(params.navigationType)),
-        });
+        if (params.frameId !== this.page?.targetId) return;
+        if (!/sameDocument/i.test(String(params.navigationType))) this.leavingFor = String(params.url);
+        break;
+      case 'Page.frameStoppedLoading':
+        if (params.frameId === this.page?.targetId) this.leavingFor = undefined;
         break;
       case 'Page.frameNavigated':
         this.commit(params.frame as FrameInfo);
@@ -158,7 +170,8 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
         this.emit('navigated-in-page', this.mainFrame.url);
         break;
       case 'Page.loadEventFired':
-        if (this.isBridged) this.loading?.resolve();
+        this.isLoaded = this.isBridged;
+        if (this.isLoaded) this.loading?.resolve();
         break;
       case 'Page.javascriptDialogOpening':
         this.refuseDialog(params.type === 'beforeunload');
@@ -182,7 +195,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
    * started would only do so again: the person says when.
    */
   private recover(): void {
-    const hadStarted = this.isBridged;
+    const hadStarted = this.isLoaded;
     this.isBridged = false;
     this.emit('renderer-gone');
     if (hadStarted) void this.page?.attempt('Page.reload');
@@ -191,8 +204,12 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
 
   private commit({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
     if (parentId) return;
+    this.leavingFor = undefined;
+    // Only now is it certain that the last document has let go, and that this one comes.
+    this.emit('navigation-started', { mainFrame: true, sameDocument: false });
     this.mainFrame = new Frame(url + urlFragment);
     this.isBridged = false;
+    this.isLoaded = false;
     this.closeHeld = false;
     if (unreachableUrl) this.loading?.reject(new Error(`无法打开 ${unreachableUrl}`));
     const shown = unreachableUrl ?? url;
@@ -218,11 +235,21 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
       this.closeHeld = false;
       // A document that has come since the last one let go must be told as well.
       if (this.closing.length > 0) void this.askPageToClose();
+      else if (this.leavingFor) this.leaveByPage(this.leavingFor);
       else this.onCloseAsked();
     } else {
       this.settleClosing(false);
       this.emit('unload-vetoed');
     }
+  }
+
+  /**
+   * The developer tools reload past the page, and a frame of another site can lead the whole window away. The
+   * bridge has held that like a close; now the page does it itself, with its own say about unsaved work.
+   */
+  private leaveByPage(address: string): void {
+    if (new URL(address).origin === this.home.origin) this.reload();
+    else this.host.openOutside(address);
   }
 
   private async admit(): Promise<void> {

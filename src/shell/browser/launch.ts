@@ -41,7 +41,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   });
   const [, , , output, input] = browser.stdio as unknown as Duplex[];
   if (!output || !input || !browser.pid) throw new Error(`浏览器无法启动：${path}`);
-  return { pid: browser.pid, pipe: new DevToolsPipe(output, input) };
+  return { pid: browser.pid, pipe: new DevToolsPipe(output, input, () => browser.kill('SIGKILL')) };
 }
 
 interface Attached {
@@ -65,6 +65,8 @@ export function takePage(
       const opened = pipe.openSession(sessionId, targetInfo.targetId);
       const isStranger = page !== undefined && !targetInfo.url.startsWith('devtools:');
       if (isStranger) {
+        // Closed while it still waits for us, it would freeze the page that has opened it.
+        void opened.attempt('Runtime.runIfWaitingForDebugger');
         void opened.closeUnasked();
         if (URL.canParse(targetInfo.url)) openOutside(targetInfo.url);
         return;

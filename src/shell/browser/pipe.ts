@@ -1,5 +1,9 @@
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+
+/** What a browser gets to end by itself, its profile saved. */
+const ENDING_MS = 3000;
 
 type Answer = { resolve(result: Record<string, unknown>): void; reject(error: Error): void };
 
@@ -28,6 +32,7 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
   constructor(
     private readonly output: Writable,
     input: Readable,
+    private readonly killBrowser: () => void,
   ) {
     super();
     input.on('data', (chunk: Buffer) => this.read(chunk));
@@ -62,6 +67,15 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     return session;
   }
 
+  /** Also where the browser outlives its windows, or answers nobody any more. */
+  async endBrowser(): Promise<void> {
+    if (this.closed) return;
+    const ended = new Promise((done) => this.once('closed', () => done(true)));
+    void this.attempt('Browser.close');
+    if (!(await Promise.race([ended, wait(ENDING_MS, false, { ref: false })]))) this.killBrowser();
+    await ended;
+  }
+
   private read(chunk: Buffer): void {
     let from = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
@@ -82,6 +96,7 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     } else if (method) {
       const receiver = sessionId === undefined ? this : this.sessions.get(sessionId);
       receiver?.emit('event', { method, params });
+      if (method === 'Target.detachedFromTarget') this.closeSession(String(params.sessionId));
     }
   }
 
@@ -90,12 +105,19 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     this.closed = true;
     for (const answer of this.answers.values()) answer.reject(new Error('The browser has closed.'));
     this.answers.clear();
+    for (const id of this.sessions.keys()) this.closeSession(id);
     this.emit('closed');
+  }
+
+  private closeSession(id: string): void {
+    const session = this.sessions.get(id);
+    this.sessions.delete(id);
+    session?.emit('closed');
   }
 }
 
-/** The part of the pipe that belongs to one page. */
-export class DevToolsSession extends EventEmitter<{ event: [DevToolsEvent] }> {
+/** The part of the pipe that belongs to one page, and closes with it. */
+export class DevToolsSession extends EventEmitter<{ event: [DevToolsEvent]; closed: [] }> {
   constructor(
     readonly pipe: DevToolsPipe,
     private readonly id: string,

@@ -61,6 +61,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   /** Until the first window has appeared. */
   private startsHidden: boolean;
   private browser: Promise<OpenBrowser> | undefined;
+  private lastBrowserEnded: Promise<void> | undefined;
   private desktop: X11Desktop | null = null;
 
   constructor(args: string[]) {
@@ -140,6 +141,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     const window: BrowserWindow = new BrowserWindow(this.socket, {
       open: (address) => this.openPage(window, address, options),
       installBridge: (page, address) => this.installBridge(page, address),
+      openOutside: (address) => void this.openExternal(address),
       onLoaded: (page) => void this.finishWindow(page, options),
     });
     this.windows.add(window);
@@ -274,6 +276,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   private async startBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
+    // Two browsers can't share a profile.
+    await this.lastBrowserEnded;
     const { width, height, look } = options;
     const profile = join(this.facts.userData, 'browser');
     const browser = await launchBrowser({
@@ -284,10 +288,14 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       look,
       inspectPort: this.inspectPort,
     });
-    browser.pipe.once('closed', () => {
-      this.browser = undefined;
-    });
     const page = takePage(browser.pipe, (other) => void this.openExternal(other));
+    // On some systems a browser goes on without a window.
+    void page.then((one) =>
+      one.once('closed', () => {
+        this.browser = undefined;
+        this.lastBrowserEnded = browser.pipe.endBrowser();
+      }),
+    );
     // While the browser starts, there is time for what the page will need.
     void this.socket.open();
     this.desktop = await openDesktop();
