@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { canMount, hungFolder } from '../../../../test/peers/bad_disks';
 import { alive } from '../../../../test/peers/processes';
 import { until } from '../../../../test/peers/until';
 import { closeForgottenTerminals, openTerminals } from './open_terminals';
@@ -38,9 +39,9 @@ afterEach(() => {
 });
 
 /** A real shell, with all that it printed. */
-async function startShell(args = ['--norc', '--noprofile']) {
+async function startShell(args = ['--norc', '--noprofile'], executable = '/bin/bash') {
   const launch = {
-    executable: '/bin/bash',
+    executable,
     args,
     hostDirectory: folder,
     initialDirectory: folder,
@@ -120,6 +121,16 @@ test('the folder is told only while the shell itself waits at its prompt', async
   expect(await pty.readCwd?.()).toBe('/');
   pty.kill(false);
   expect(await pty.readCwd?.()).toBeNull();
+});
+
+test('a shell whose file cannot be opened keeps only its own terminal waiting', async ({ skip }) => {
+  skip(!canMount(), 'only who may mount has a share that hangs');
+  const share = await hungFolder();
+  const { seen } = await startShell([], join(share.path, 'shell'));
+  await startShell().then(({ waitFor }) => waitFor('> '));
+  expect(seen.exits).toEqual([]);
+  share.end();
+  await until(() => expect(seen.exits).toHaveLength(1));
 });
 
 test('a shell that ends by itself tells its code once, and no error', async () => {

@@ -51,6 +51,8 @@ const PIECE_LENGTH = 32 * 1024;
 const PIECE_MS = 4;
 /** Until a program that doesn't read what was typed is asked again. */
 const WRITE_PAUSE_MS = 10;
+/** Who has read something within this time reads along, and the next turn finds room. */
+const READS_ALONG_MS = 3;
 
 /** Loads native code, so it belongs to the first start of a terminal. */
 export const loadUnixLibrary = () => loadNativeModule<NativePty>('pty');
@@ -71,7 +73,9 @@ export class UnixTerminal {
   private piece = '';
   private pieceTimer: NodeJS.Timeout | undefined;
   private readonly unwritten: Buffer[] = [];
-  private writeTimer: NodeJS.Timeout | undefined;
+  /** The rest is written in a later turn. */
+  private writesLater = false;
+  private lastWrite = 0;
 
   constructor(
     options: UnixTerminalOptions,
@@ -117,7 +121,7 @@ export class UnixTerminal {
   /** Throws when the terminal is broken; a program that doesn't read yet gets the rest later. */
   write(text: string): void {
     this.unwritten.push(Buffer.from(text));
-    if (!this.writeTimer) this.writeOn();
+    if (!this.writesLater) this.writeOn();
   }
 
   resize(cols: number, rows: number): void {
@@ -136,26 +140,28 @@ export class UnixTerminal {
   close(): void {
     if (this.closed) return;
     this.closed = true;
-    clearTimeout(this.writeTimer);
     clearTimeout(this.pieceTimer);
     if (this.otherSide !== null) closeSync(this.otherSide);
     this.reader.destroy();
   }
 
   private writeOn(): void {
-    this.writeTimer = undefined;
+    this.writesLater = false;
     // Its number may be that of another file by now.
     if (this.reader.destroyed) return;
     for (let next = this.unwritten[0]; next; next = this.unwritten[0]) {
       try {
         const written = writeSync(this.fd, next);
+        this.lastWrite = performance.now();
         if (written < next.length) this.unwritten[0] = next.subarray(written);
         else this.unwritten.shift();
       } catch (error) {
         const { code } = error as NodeJS.ErrnoException;
         if (code === HUNG_UP) return;
         if (code !== 'EAGAIN') throw error;
-        this.writeTimer = setTimeout(() => this.writeLater(), WRITE_PAUSE_MS);
+        this.writesLater = true;
+        if (performance.now() - this.lastWrite < READS_ALONG_MS) setImmediate(() => this.writeLater());
+        else setTimeout(() => this.writeLater(), WRITE_PAUSE_MS);
         return;
       }
     }
