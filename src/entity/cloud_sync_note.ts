@@ -2,12 +2,15 @@ import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
-/** What one sync leaves for the next: changes of our own that will come back, and foreign ones that failed. */
+/**
+ * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed, and
+ * records that the account's other devices don't have.
+ */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
   {
     ...baseColumns,
-    kind: text('kind', { enum: ['sent', 'failed'] }).notNull(),
+    kind: text('kind', { enum: ['sent', 'failed', 'unknown'] }).notNull(),
     tableName: text('table_name').notNull(),
     extId: text('ext_id').notNull(),
     action: text('action').notNull(),

@@ -36,8 +36,10 @@ export class CloudService {
   /** The versions that it knows, the current one first, and where the update feed lies. */
   releases: { version: string; createdAt: number; changelog: string }[] = [];
   feed = '';
+  /** So many changes it hands out in one answer. */
+  changesAtOnce = Number.POSITIVE_INFINITY;
   /** Decides over each request before it is answered. */
-  fault: (path: string) => Fault | undefined = () => undefined;
+  fault: (path: string, body: Body) => Fault | undefined = () => undefined;
   private readonly changes = new Map<string, Change[]>();
   private readonly tokens = new Map<string, string>();
   private readonly refreshTokens = new Map<string, string>();
@@ -73,7 +75,7 @@ export class CloudService {
     const path = request.url ?? '/';
     const body: Body = JSON.parse((await text(request)) || '{}');
     this.requests.push(path);
-    const fault = this.fault(path);
+    const fault = this.fault(path, body);
     if (fault === 'cut') return void request.socket.destroy();
     if (fault === 'unauthorized') return void response.writeHead(401).end();
     const reply = fault === 'refuse' ? refusal(1500, '服务繁忙') : this.reply(path, body, request);
@@ -115,7 +117,9 @@ export class CloudService {
         return success({ credit: 0 });
       case '/cloud/sync/pull':
         return success({
-          items: this.changesOf(account).filter((change) => change.ServerSeq > (body.lastSeq ?? 0)),
+          items: this.changesOf(account)
+            .filter((change) => change.ServerSeq > (body.lastSeq ?? 0))
+            .slice(0, this.changesAtOnce),
         });
       case '/cloud/sync/push': {
         const { table = '', extId = '', action = '', value = '' } = body;

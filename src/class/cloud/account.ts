@@ -1,8 +1,11 @@
+import { createHash } from 'node:crypto';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import type { CloudUser } from '../../types/cloud_account';
 import { Aes } from '../aes';
 import type { JsonStore } from '../storage/json_store';
+import { SyncHistory } from './history';
 import { CloudCode, type CloudReply, isUnauthorized, requestCloud } from './request';
 
 interface TokenPair {
@@ -11,7 +14,6 @@ interface TokenPair {
 }
 
 const NO_TOKENS: TokenPair = { token: '', refreshToken: '' };
-const POSITION = 'cloud.sync.lastServerSeq';
 
 /**
  * The cloud account of this installation. Its tokens are stored encrypted only, never logged and never
@@ -22,6 +24,8 @@ export class CloudAccount {
   private session = 0;
   private tokens = NO_TOKENS;
   private renewal: Promise<boolean> | undefined;
+  /** Of the account that is signed in, once somebody has asked. */
+  private name: { session: number; text: string } | undefined;
 
   constructor(private readonly store: JsonStore) {}
 
@@ -34,19 +38,10 @@ export class CloudAccount {
     this.keep(reply.data);
   }
 
-  /**
-   * The next person to sign in may be another one, whose history is then read from its beginning. The
-   * position reached is kept: what is older must not replace what is changed here while signed out.
-   */
   logout(): void {
     this.session += 1;
     this.keep(NO_TOKENS);
-    const { store } = this;
-    store.set(
-      'cloud.sync.seenServerSeq',
-      Math.max(store.get(POSITION, 0), store.get('cloud.sync.seenServerSeq', 0)),
-    );
-    store.set(POSITION, 0);
+    new SyncHistory(this.store).leave();
   }
 
   async isSignedIn(): Promise<boolean> {
@@ -70,6 +65,17 @@ export class CloudAccount {
     return () => {
       if (session !== this.session) throw signedOut();
     };
+  }
+
+  /** Tells one account from another, and nothing about the person. */
+  async identify(): Promise<string> {
+    const { session } = this;
+    if (this.name?.session !== session) {
+      const user = await this.read<CloudUser | null>('/api/getUserInfo');
+      const text = JSON.stringify([user?.phone, user?.mail]);
+      this.name = { session, text: createHash('sha256').update(text).digest('hex').slice(0, 32) };
+    }
+    return this.name.text;
   }
 
   /** What the account's own AI provider signs with; empty when nobody is signed in. */

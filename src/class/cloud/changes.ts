@@ -17,13 +17,11 @@ export interface CloudChange {
 export type Change = Omit<CloudChange, 'ServerSeq'>;
 
 /**
- * Changes are about to go out. The service may take one even when its answer never arrives, and shows them
- * to us as if they were somebody else's.
+ * A change is about to go out. The service may take it even when its answer never arrives, and shows it to
+ * us as if it were somebody else's.
  */
-export function noteSent(changes: Change[]): void {
-  requireHandle('dataSource').transaction(() => {
-    for (const change of changes) note('sent', { ...change, ServerSeq: 0 });
-  });
+export function noteSent(change: Change): void {
+  note('sent', { ...change, ServerSeq: 0 });
 }
 
 /** Those of the changes that are our own. Each note stands for one, since the same change may be made again. */

@@ -1,11 +1,17 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudService } from '../../../test/peers/cloud_service';
 import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
 import { SyncStatus } from '../../types/cloud_account';
-import { deleteCommand } from '../commands/commands';
+import { addCommandGroup, updateCommandGroup } from '../commands/command_groups';
+import { addCommand, deleteCommand, listCommands } from '../commands/commands';
+import { addGroup } from '../hosts/groups';
+import { addHost, getHost, updateHost } from '../hosts/hosts';
 import { writeSetting } from '../settings/app_settings';
+import { requestCloud } from './request';
 import { restoreChange } from './restore';
 import { reportUsage } from './usage_report';
 
@@ -32,6 +38,11 @@ async function twoSignedIn(): Promise<[Installation, Installation]> {
   for (const one of pair) await one.signIn();
   return pair;
 }
+
+const SERVER = {
+  ...{ name: 'old', host: 'old', port: 22, osType: 0 },
+  ...{ auType: 0, user: 'root', pass: 'secret', proxyType: 0 },
+};
 
 const insertion = (id: string) => ({
   TableName: 'command',
@@ -87,7 +98,7 @@ test('a push that breaks off neither loses newer changes nor brings older ones b
   let pushes = 0;
   service.fault = (path) => (path === '/cloud/sync/push' && ++pushes === 2 ? 'cut' : undefined);
   expect((await office.push()).at(-1)).toMatchObject({ status: SyncStatus.error, done: 2, total: 2 });
-  expect([office.waiting(), office.position()]).toEqual([2, 0]);
+  expect([office.waiting(), office.position()]).toEqual([1, 0]);
 
   office.save('a', 'newer');
   await office.pull();
@@ -95,6 +106,118 @@ test('a push that breaks off neither loses newer changes nor brings older ones b
   await office.push();
   await laptop.pull();
   expect(laptop.commands()).toEqual(['a=newer', 'b=1']);
+});
+
+test('an unsent edit outlives its own older value when the service hands its changes out in parts', async () => {
+  const [office, laptop] = await twoSignedIn();
+  service.changesAtOnce = 3;
+  for (const id of ['a', 'b', 'c', 'd', 'e', 'f']) office.save(id, '1');
+  service.fault = (path) => (path === '/cloud/sync/pull' ? 'cut' : undefined);
+  await office.push();
+  service.fault = () => undefined;
+  office.save('f', 'edited');
+  await office.pull();
+  expect([office.commands().at(-1), office.waiting()]).toEqual(['f=edited', 1]);
+  await office.push();
+  await laptop.pull();
+  expect(laptop.commands()).toEqual(office.commands());
+});
+
+test('a change that the service refuses holds up only what is about the same record', async () => {
+  const [office, laptop] = await twoSignedIn();
+  const refused = { id: 'g', asked: 0 };
+  service.fault = (path, { extId }) => {
+    if (path !== '/cloud/sync/push' || extId !== refused.id) return undefined;
+    refused.asked += 1;
+    return 'refuse';
+  };
+  office.do(() => {
+    addCommandGroup('', 'group', 'g');
+    addCommand({ name: 'inside', value: '1', groupId: 'g' }, 'inside');
+    updateCommandGroup('g', 'renamed', '');
+  });
+  office.save('a', '1');
+  for (let push = 0; push < 3; push++) {
+    const end = (await office.push()).at(-1);
+    expect(end).toMatchObject({ status: SyncStatus.error, message: '服务繁忙' });
+  }
+  expect([office.waiting(), refused.asked]).toEqual([3, 3]);
+  expect(service.changesOf('ada').map(({ ExtId }) => ExtId)).toEqual(['a']);
+
+  service.fault = () => undefined;
+  await office.push();
+  await laptop.pull();
+  expect(laptop.do(listCommands)).toMatchObject([{ id: 'a' }, { id: 'inside', groupId: 'g' }]);
+});
+
+test('after a change of accounts the new one gets its updates, and edits of old records reach its other devices', async () => {
+  const [office, laptop] = [newInstallation(), newInstallation()];
+  await office.signIn('ada');
+  office.do(() => {
+    addGroup(null, 'group', 'g');
+    addHost({ ...SERVER, groupId: 'g' }, 'old');
+  });
+  for (const value of ['1', '2', '3', '4']) office.save('x', value);
+  await office.push();
+  office.signOut();
+
+  await office.signIn('bob');
+  await laptop.signIn('bob');
+  laptop.save('b', '1');
+  await laptop.push();
+  await office.pull();
+  laptop.save('b', '2');
+  await laptop.push();
+  await office.pull();
+  expect(office.commands()).toEqual(['b=2', 'x=4']);
+
+  office.do(() => updateHost('old', { ...SERVER, name: 'edited', groupId: 'g' }));
+  await office.push();
+  await laptop.pull();
+  expect(laptop.do(() => getHost('old'))).toMatchObject({ name: 'edited', group: { id: 'g' } });
+  // What nobody has touched since stays with the account that it was made for.
+  expect(laptop.commands()).toEqual(['b=2']);
+
+  office.signOut();
+  office.save('x', 'signed out');
+  await office.signIn('ada');
+  await office.pull();
+  expect(office.commands()).toContain('x=signed out');
+});
+
+test('an answer that takes long is waited for as long as it goes on arriving', async () => {
+  let answer: ServerResponse | undefined;
+  const server = createServer((_request, response) => {
+    answer = response;
+    response.write('{"code":1000,');
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  buildSettings.api = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const turns = async () => {
+    for (let turn = 0; turn < 200; turn++) await new Promise((next) => setImmediate(next));
+  };
+  try {
+    const reply = requestCloud({ path: '/' });
+    while (!answer) await turns();
+    for (const part of ['"message":"",', '"data":', '1}']) {
+      await turns();
+      vi.advanceTimersByTime(20_000);
+      answer.write(part);
+    }
+    answer.end();
+    expect(await reply).toMatchObject({ data: 1 });
+
+    const silent = requestCloud({ path: '/' });
+    silent.catch(() => {});
+    await turns();
+    vi.advanceTimersByTime(31_000);
+    await expect(silent).rejects.toThrow('云服务没有响应');
+  } finally {
+    vi.useRealTimers();
+    server.closeAllConnections();
+    server.close();
+  }
 });
 
 test('what a person changes while signed out survives the replay after the next sign-in', async () => {

@@ -65,6 +65,7 @@ test.each([1, 4, 5])(
   'whatever breaks off or comes in between, all records end alike and none of one device alone is lost (%i)',
   async (seed) => {
     const roll = dice(seed);
+    service.changesAtOnce = seed;
     const steps: string[] = [];
     const expected = new Map<string, string>();
     let value = 0;

@@ -102,11 +102,16 @@ export function queuedChanges(): QueuedChange[] {
     .all();
 }
 
-/** By their ids: a newer change of a record that came meanwhile may have taken the number of the older one. */
-export function markSent(changes: QueuedChange[]): void {
-  requireHandle('dataSource').transaction((tx) => {
-    for (const { id } of changes) {
-      tx.update(CloudSync).set({ synced: SyncState.Synced }).where(eq(CloudSync.id, id)).run();
-    }
-  });
+/** The ids in a change or a record: its own, and those of what it refers to. */
+export function namedRecords(value: object): string[] {
+  return Object.values(value).filter((member) => typeof member === 'string' && member !== '');
+}
+
+/** By its id: a newer change of a record that came meanwhile may have taken the number of the older one. */
+export function markSent({ id }: QueuedChange): void {
+  requireHandle('dataSource')
+    .update(CloudSync)
+    .set({ synced: SyncState.Synced })
+    .where(eq(CloudSync.id, id))
+    .run();
 }

@@ -1,8 +1,11 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
 import { messageOf, Refusal } from '../../common/errors';
 
-/** A service that accepts a request and stays silent must not hold a sync, or start-up, for ever. */
-const REQUEST_TIMEOUT_MS = 30_000;
+/**
+ * A service that accepts a request and stays silent must not hold a sync, or start-up, for ever. An answer that
+ * goes on arriving may take its time.
+ */
+const SILENCE_LIMIT_MS = 30_000;
 
 export const CloudCode = { success: 1000, signedOut: 1004 } as const;
 
@@ -24,6 +27,11 @@ export function isUnauthorized(error: unknown): boolean {
   return error instanceof CloudStatusError && error.status === 401;
 }
 
+/** The service can't take this very request; others may still pass. */
+export function refusesContent(error: unknown): error is CloudStatusError {
+  return error instanceof CloudStatusError && [400, 413, 422].includes(error.status);
+}
+
 export interface CloudRequest {
   path: string;
   /** Sent as JSON with POST; without a body the request is a GET. */
@@ -31,33 +39,48 @@ export interface CloudRequest {
   headers?: Record<string, string>;
 }
 
-export async function requestCloud<T>({ path, body, headers }: CloudRequest): Promise<CloudReply<T>> {
-  const response = await send({ path, body, headers });
+export async function requestCloud<T>(request: CloudRequest): Promise<CloudReply<T>> {
+  const text = await send(request);
   try {
-    return (await response.json()) as CloudReply<T>;
+    return JSON.parse(text) as CloudReply<T>;
   } catch (error) {
-    throw new Refusal(`无法读取云服务的回答：${messageOf(error)}`, { cause: error });
+    throw new Refusal('云服务的回答无法识别。如果当前网络需要先在网页上登录，请登录后重试。', {
+      cause: error,
+    });
   }
 }
 
 /** For reports, whose answer nobody reads. */
 export async function reportToCloud(path: string, body: object): Promise<void> {
-  const response = await send({ path, body });
-  await response.body?.cancel();
+  await send({ path, body });
 }
 
-async function send({ path, body, headers }: CloudRequest): Promise<Response> {
+async function send({ path, body, headers }: CloudRequest): Promise<string> {
   if (!isConfigured(buildSettings.api)) throw new Refusal('尚未配置云服务');
-  const response = await fetch(`${buildSettings.api}${path}`, {
-    method: body ? 'POST' : 'GET',
-    headers: { ...(body && { 'Content-Type': 'application/json' }), ...headers },
-    body: body && JSON.stringify(body),
-    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-  }).catch((error: unknown) => {
+  const limit = new AbortController();
+  const silence = setTimeout(() => limit.abort(new Refusal('云服务没有响应')), SILENCE_LIMIT_MS);
+  try {
+    const response = await fetch(`${buildSettings.api}${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { ...(body && { 'Content-Type': 'application/json' }), ...headers },
+      body: body && JSON.stringify(body),
+      signal: limit.signal,
+    });
+    if (!response.ok) {
+      await response.body?.cancel();
+      throw new CloudStatusError(response.status);
+    }
+    const parts: Uint8Array[] = [];
+    for await (const part of response.body ?? []) {
+      silence.refresh();
+      parts.push(part);
+    }
+    return new TextDecoder().decode(Buffer.concat(parts));
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
     // "fetch failed" says nothing; its cause does.
     throw new Refusal(`无法连接云服务：${messageOf((error as Error).cause ?? error)}`, { cause: error });
-  });
-  if (response.ok) return response;
-  await response.body?.cancel();
-  throw new CloudStatusError(response.status);
+  } finally {
+    clearTimeout(silence);
+  }
 }

@@ -6,13 +6,11 @@ import type { AppDatabase } from '../database/open';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount } from './account';
 import { type CloudChange, forgetSent, noteSent } from './changes';
+import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
-import { markSent, type QueuedChange, queuedChanges } from './queue';
-import { CloudCode, type CloudReply, isUnauthorized } from './request';
-
-const POSITION = 'cloud.sync.lastServerSeq';
-/** How far the history had been taken over when the person signed out. */
-const SEEN = 'cloud.sync.seenServerSeq';
+import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
+import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
+import { noteAllUnknown, noteKnown, queueUnknown } from './unknown_records';
 
 /** So many changes share one write to the disk; then the program beside it gets its turn. */
 const CHANGES_AT_ONCE = 20;
@@ -25,13 +23,16 @@ export class RecordSync {
   private running: Promise<unknown> = Promise.resolve();
   /** What came from one account must not be taken over, or counted, for the next. */
   private requireSameAccount = () => {};
+  private readonly history: SyncHistory;
 
   constructor(
-    private readonly store: JsonStore,
+    store: JsonStore,
     private readonly database: AppDatabase,
     private readonly account: CloudAccount,
     private readonly notify: (event: SyncEvent) => void,
-  ) {}
+  ) {
+    this.history = new SyncHistory(store);
+  }
 
   /** Whether it got through; a background run reports to nobody. */
   pull(background = false): Promise<boolean> {
@@ -65,13 +66,14 @@ export class RecordSync {
         report(SyncStatus.authorizationFailed, 0, 0, '请先登录');
         return false;
       }
+      await this.meetAccount();
       const reply = await this.fetchChanges();
       if (reply.code !== CloudCode.success) {
         report(failureOf(reply), 0, 0, reply.message);
         return false;
       }
       retryFailed();
-      const changes = inServerOrder(reply.data.items);
+      const changes = reply.data;
       if (changes.length === 0) {
         forgetSent();
         report(SyncStatus.none, 0, 0, '没有需要拉取的数据');
@@ -100,25 +102,31 @@ export class RecordSync {
         report(SyncStatus.authorizationFailed, 0, 0, '请先登录');
         return;
       }
+      await this.meetAccount();
+      queueUnknown();
       const queued = queuedChanges();
       if (queued.length === 0) {
         report(SyncStatus.none, 0, 0, '没有需要推送的数据');
         return;
       }
       total = queued.length;
-      noteSent(queued.map(asCloudChange));
+      const held = new Map<string, string>();
+      let sent = 0;
       for (const change of queued) {
         done += 1;
-        const reply = await this.send(change);
-        if (reply.code !== CloudCode.success) {
-          report(failureOf(reply), done, total, reply.message);
-          return;
-        }
-        report(SyncStatus.loading, done, total, '推送中...');
+        const refusal = await this.sendUnlessHeld(change, held);
+        if (refusal === undefined) sent += 1;
+        report(
+          refusal === undefined ? SyncStatus.loading : SyncStatus.error,
+          done,
+          total,
+          refusal ?? '推送中...',
+        );
       }
-      markSent(queued);
-      await this.catchUp(total);
-      report(SyncStatus.success, total, total, '推送完成');
+      await this.catchUp(sent);
+      const [refusal] = held.values();
+      if (refusal === undefined) report(SyncStatus.success, total, total, '推送完成');
+      else report(SyncStatus.error, done, total, refusal);
     } catch (error) {
       report(failureStatus(error), done, total, tellFailure(error));
     }
@@ -132,17 +140,70 @@ export class RecordSync {
   private async catchUp(sent: number): Promise<void> {
     const reply = await this.fetchChanges().catch(() => null);
     if (reply?.code !== CloudCode.success) return;
-    const changes = inServerOrder(reply.data.items);
-    if (changes.length > 0) await this.takeOver(changes, () => {});
-    else this.store.set(POSITION, this.readPosition() + sent);
+    if (reply.data.length > 0) await this.takeOver(reply.data, () => {});
+    else this.history.reach(this.history.position + sent);
   }
 
-  private send({ tableName, extId, action, value }: QueuedChange): Promise<CloudReply> {
-    return this.request('/cloud/sync/push', { action, extId, table: tableName, value });
+  /** What the account before has left counts for that one only. */
+  private async meetAccount(): Promise<void> {
+    const account = await this.account.identify();
+    this.requireSameAccount();
+    if (this.history.account === account) return;
+    if (this.history.account) {
+      forgetSent();
+      noteAllUnknown();
+    }
+    this.history.account = account;
   }
 
-  private fetchChanges(): Promise<CloudReply<{ items: CloudChange[] }>> {
-    return this.request('/cloud/sync/pull', { lastSeq: this.readPosition() });
+  /**
+   * Gives why the service refused the change. Later ones that are about the same record, or refer to it, then
+   * wait with it and hold nobody else up.
+   */
+  private async sendUnlessHeld(change: QueuedChange, held: Map<string, string>): Promise<string | undefined> {
+    const cause = namedRecords(JSON.parse(change.value)).find((id) => held.has(id));
+    let refusal = cause && held.get(cause);
+    if (refusal === undefined) {
+      const reply = await this.send(change);
+      if (reply.code === CloudCode.signedOut) throw new CodedError(reply.message, CloudCode.signedOut);
+      if (reply.code === CloudCode.success) {
+        markSent(change);
+        return undefined;
+      }
+      refusal = reply.message;
+    }
+    held.set(change.extId, refusal);
+    return refusal;
+  }
+
+  private async send(change: QueuedChange): Promise<CloudReply> {
+    noteSent(asCloudChange(change));
+    const { tableName, extId, action, value } = change;
+    try {
+      return await this.request('/cloud/sync/push', { action, extId, table: tableName, value });
+    } catch (error) {
+      if (!refusesContent(error)) throw error;
+      return { code: error.status, message: error.message, data: null };
+    }
+  }
+
+  /**
+   * Everything since the position, in the cloud's order. The service may hand it out in parts, but which of
+   * two changes to a record stands shows only in the whole.
+   */
+  private async fetchChanges(): Promise<CloudReply<CloudChange[]>> {
+    const changes: CloudChange[] = [];
+    let { position } = this.history;
+    while (true) {
+      const reply = await this.request<{ items: CloudChange[] | null }>('/cloud/sync/pull', {
+        lastSeq: position,
+      });
+      if (reply.code !== CloudCode.success) return { ...reply, data: [] };
+      const news = (reply.data.items ?? []).filter(({ ServerSeq }) => ServerSeq > position);
+      if (news.length === 0) return { ...reply, data: changes };
+      changes.push(...news.toSorted((one, other) => one.ServerSeq - other.ServerSeq));
+      position = changes.at(-1)?.ServerSeq ?? position;
+    }
   }
 
   private async request<T>(path: string, body: object): Promise<CloudReply<T>> {
@@ -152,24 +213,18 @@ export class RecordSync {
   }
 
   private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
-    const { store } = this;
-    const merge = new Merge(changes, store.get(SEEN, 0));
+    const merge = new Merge(changes, this.history.known);
     for (let start = 0; start < changes.length; start += CHANGES_AT_ONCE) {
       this.requireSameAccount();
       const batch = changes.slice(start, start + CHANGES_AT_ONCE);
       this.database.transaction(() => {
         for (const change of batch) onStep(merge.take(change));
+        noteKnown(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
       });
-      store.set(POSITION, Math.max(this.readPosition(), ...batch.map((change) => change.ServerSeq)));
+      this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       await new Promise((turn) => setImmediate(turn));
     }
     forgetSent();
-    // Once the history before the sign-out has passed, every change from elsewhere counts again.
-    if (store.has(SEEN) && this.readPosition() >= store.get<number>(SEEN)) store.delete(SEEN);
-  }
-
-  private readPosition(): number {
-    return this.store.get<number>(POSITION, 0);
   }
 }
 
@@ -186,9 +241,6 @@ const asCloudChange = ({ tableName, extId, action, value }: QueuedChange) => ({
   Action: action,
   Value: value,
 });
-
-const inServerOrder = (items: CloudChange[] | null) =>
-  (items ?? []).toSorted((one, other) => one.ServerSeq - other.ServerSeq);
 
 const failureOf = (reply: CloudReply) =>
   reply.code === CloudCode.signedOut ? SyncStatus.authorizationFailed : SyncStatus.error;
