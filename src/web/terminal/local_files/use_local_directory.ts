@@ -8,7 +8,7 @@ const MAX_HISTORY = 100;
 /** Warnings about single files; each file of a folder may have one. */
 const MAX_FILE_WARNINGS = 1000;
 /** Milliseconds between two looks at a long folder that is still being read: each sorts all that is there. */
-const SHOW_EVERY = 200;
+const SHOW_EVERY = 1000;
 
 interface ListedDirectory {
   /** Empty before the first folder. */
