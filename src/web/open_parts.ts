@@ -77,6 +77,11 @@ export function isServerClosing(resourceKey: string): boolean {
   return [...closing].some((part) => part.resourceKey === resourceKey);
 }
 
+/** Something in the tab would have to ask before it closes. */
+export function hasUnsavedWork(tabId: string): boolean {
+  return [...openParts].some((part) => part.tabId === tabId && part.hasUnsaved?.());
+}
+
 /** By its id, as transfers know a session. */
 export function isSessionClosing(termId: string): boolean {
   const isIt = (part: OpenPart) => part.getTermId?.() === termId && isServerClosing(part.resourceKey);
