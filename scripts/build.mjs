@@ -10,7 +10,7 @@ import { writeServiceList } from './service_list.mjs';
 const PARTS = [
   { configFile: 'vite.main.config.ts', folder: 'main' },
   { configFile: 'vite.native.config.ts', folder: 'main' },
-  { configFile: 'vite.thread.config.ts', folder: 'main' },
+  { configFile: 'vite.threads.config.ts', folder: 'main' },
   { configFile: 'vite.bridge.config.ts', folder: 'main' },
   { configFile: 'vite.config.ts', folder: 'web' },
 ];

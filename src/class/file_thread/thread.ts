@@ -1,11 +1,8 @@
-import { join } from 'node:path';
-import { type MessagePort, Worker } from 'node:worker_threads';
+import type { MessagePort } from 'node:worker_threads';
 import { lazy } from '../../common/lazy';
+import { startThread } from '../../common/thread';
 import { packed, type Reply, type Request, received, type ThreadClientEvent, unpacked } from './messages';
 import type { ThreadClient, ThreadClientStart } from './thread_client';
-
-/** Beside the main process in every build; tests name the one that they have made. */
-const PROGRAM: string = import.meta.env.VITE_FILE_THREAD ?? join(import.meta.dirname, 'file_thread.cjs');
 
 export interface CallLimits {
   /** Asks the call to stop; it still answers. */
@@ -27,14 +24,13 @@ interface OpenCall {
 
 /** The program's side of the thread for remote files. It serves all connections, and stays once it has started. */
 class FileThread {
-  private readonly worker = new Worker(PROGRAM, { execArgv: [] });
+  private readonly worker = startThread('file_thread');
   private readonly calls = new Map<number, OpenCall>();
   private readonly clients = new Map<number, (event: ThreadClientEvent) => void>();
   private lastId = 0;
 
   constructor() {
     this.worker.on('message', (reply: Reply) => this.take(reply));
-    this.worker.unref();
   }
 
   /** Gives the number under which the client is called. */

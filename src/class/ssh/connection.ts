@@ -13,6 +13,7 @@ import { type ClientEvents, type ConnectionError, openSocket, startClient } from
 import { Countdown } from './countdown';
 import type { SshConnectOptions } from './options';
 import { readInTurns } from './read_in_turns';
+import { withOpenKey } from './unlocked_keys';
 
 export interface ConnectionEvents {
   /** The server has accepted the login. */
@@ -96,7 +97,7 @@ export abstract class Connection<C extends { end(): void }> {
     this.attempt += 1;
     const { attempt } = this;
     try {
-      return this.start({ ...options, transport }, hostKeyAlgorithms(options), {
+      return this.start({ ...withOpenKey(options), transport }, hostKeyAlgorithms(options), {
         ready: () => this.loggedIn(),
         ended: (error) => {
           if (attempt === this.attempt) this.end(error);

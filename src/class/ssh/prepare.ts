@@ -8,6 +8,7 @@ import { createProxySocket } from '../proxy/proxy_socket';
 import { readProxy } from '../proxy/saved_proxies';
 import { createJumpStream } from './jump';
 import { baseOptions, type SshConnectOptions } from './options';
+import { unlockKey } from './unlocked_keys';
 
 /** What differs between those who open connections. */
 export interface Caller {
@@ -58,6 +59,7 @@ export async function prepareConnection(
 ): Promise<SshConnectOptions> {
   const options = loginOptions(fields, caller);
   const openTransport = wayTo(fields, caller);
+  await unlockKey(options);
   if (!openTransport) return options;
   return { ...options, transport: await openTransport(signal), reopenTransport: openTransport };
 }
@@ -108,7 +110,10 @@ function wayTo(fields: HostAccess, caller: Caller): SshConnectOptions['reopenTra
       if (jump.osType !== HostSystem.linux) throw new Refusal('跳板必须是SSH终端');
       // Its own proxy or jump host is not used: the way is one hop.
       const options = loginOptions(jump, caller);
-      return (signal) => createJumpStream(options, host, port, signal);
+      return async (signal) => {
+        await unlockKey(options);
+        return createJumpStream(options, host, port, signal);
+      };
     }
     default:
       throw new Refusal('代理方式错误');

@@ -1,0 +1,22 @@
+import { defineConfig } from 'vite';
+
+/** The threads of the main process. */
+export default defineConfig({
+  publicDir: false,
+  build: {
+    ssr: true,
+    target: 'node20',
+    minify: false,
+    rolldownOptions: {
+      input: {
+        file_thread: 'src/class/file_thread/main.ts',
+        key_thread: 'src/class/ssh/key_thread.ts',
+      },
+      output: {
+        format: 'cjs',
+        entryFileNames: '[name].cjs',
+        chunkFileNames: '[name]-[hash].cjs',
+      },
+    },
+  },
+});
