@@ -11,6 +11,8 @@ const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
   { type: 'ssh-rsa', algorithm: 'rsa-sha2-512' },
   { type: 'ssh-rsa', algorithm: 'rsa-sha2-256' },
   { type: 'ssh-rsa', algorithm: 'ssh-rsa' },
+  // Only old devices have nothing else.
+  { type: 'ssh-dss', algorithm: 'ssh-dss' },
 ];
 
 /** `level` of a connection that was refused for its server's key. */

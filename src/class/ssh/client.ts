@@ -2,6 +2,7 @@ import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import ssh2, { type Client, type ServerHostKeyAlgorithm } from 'ssh2';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
+import { ALGORITHMS } from './algorithms';
 import { loginMethods } from './login_methods';
 
 /** Whom to log in as, and where. Nothing but data, so that it can go to another thread. */
@@ -58,7 +59,7 @@ export function startClient(
       readyTimeout: 0,
       keepaliveInterval: login.keepaliveIntervalMs,
       keepaliveCountMax: login.keepaliveCountMax,
-      algorithms: { serverHostKey },
+      algorithms: { ...ALGORITHMS, serverHostKey },
       hostVerifier: (key: Buffer, accept: (valid: boolean) => void) => events.checkHostKey(key, accept),
       authHandler: (accepted, partial, next) => {
         loggingIn = accepted !== null;

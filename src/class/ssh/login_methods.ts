@@ -1,4 +1,9 @@
-import type { AuthenticationType, AuthHandlerMiddleware, KeyboardInteractiveAuthMethod } from 'ssh2';
+import type {
+  AuthenticationType,
+  AuthHandlerMiddleware,
+  KeyboardInteractiveAuthMethod,
+  ParsedKey,
+} from 'ssh2';
 import type { Login } from './client';
 import { readPrivateKey } from './private_key';
 
@@ -8,15 +13,14 @@ import { readPrivateKey } from './private_key';
  */
 export function loginMethods(login: Login): AuthHandlerMiddleware {
   const { username, password } = login;
-  let key = login.privateKey && readPrivateKey(login.privateKey, login.passphrase);
+  const keys = login.privateKey ? signers(readPrivateKey(login.privateKey, login.passphrase)) : [];
   let passwordLeft = Boolean(password);
   return (accepted: AuthenticationType[] | null, _partial, next) => {
     // The first request only asks what the server takes.
     if (!accepted) return next('none');
-    if (key && accepted.includes('publickey')) {
-      next({ type: 'publickey', username, key });
-      key = undefined;
-      return;
+    if (accepted.includes('publickey')) {
+      const key = keys.shift();
+      if (key) return next({ type: 'publickey', username, key });
     }
     if (password && passwordLeft) {
       passwordLeft = false;
@@ -26,6 +30,19 @@ export function loginMethods(login: Login): AuthHandlerMiddleware {
     // The library takes false for "no more"; its types have forgotten that.
     next(false as never);
   };
+}
+
+/**
+ * The library signs with SHA-256 where a server knows both, though that one may take only SHA-512. The name of
+ * a key's type is also that of its signature, as far as the library is concerned.
+ */
+function signers(key: ParsedKey): ParsedKey[] {
+  if (key.type !== 'ssh-rsa') return [key];
+  const bySha512 = Object.create(key, {
+    type: { value: 'rsa-sha2-512' },
+    sign: { value: (data: Buffer) => key.sign(data, 'sha512') },
+  });
+  return [key, bySha512];
 }
 
 /** Some servers ask for the password as a question. What else they may ask is left without an answer. */

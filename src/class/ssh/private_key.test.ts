@@ -14,19 +14,22 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test.each(['ed25519', 'ecdsa', 'rsa'])('a locked key of type %s is unlocked once, or refused', async (type) => {
-  const file = join(folder, type);
-  execFileSync('ssh-keygen', ['-q', '-t', type, '-N', 'secret', '-f', file]);
-  const login = { ...baseLogin, privateKey: readFileSync(file, 'utf8'), passphrase: 'secret' };
-  await unlockKey(login);
-  const { privateKey = '', passphrase } = withOpenKey(login);
-  expect(passphrase).toBeUndefined();
-  const [, openKey = ''] = readFileSync(`${file}.pub`, 'utf8').split(' ');
-  expect(readPrivateKey(privateKey).getPublicSSH().toString('base64')).toBe(openKey);
-  const wrong = { ...login, passphrase: 'other' };
-  await unlockKey(wrong);
-  expect(() => withOpenKey(wrong)).toThrow(/^Cannot parse privateKey: \S/);
-});
+test.each(['ed25519', 'ecdsa', 'rsa'])(
+  'a locked key of type %s is unlocked once, or refused',
+  async (type) => {
+    const file = join(folder, type);
+    execFileSync('ssh-keygen', ['-q', '-t', type, '-N', 'secret', '-f', file]);
+    const login = { ...baseLogin, privateKey: readFileSync(file, 'utf8'), passphrase: 'secret' };
+    await unlockKey(login);
+    const { privateKey = '', passphrase } = withOpenKey(login);
+    expect(passphrase).toBeUndefined();
+    const [, openKey = ''] = readFileSync(`${file}.pub`, 'utf8').split(' ');
+    expect(readPrivateKey(privateKey).getPublicSSH().toString('base64')).toBe(openKey);
+    const wrong = { ...login, passphrase: 'other' };
+    await unlockKey(wrong);
+    expect(() => withOpenKey(wrong)).toThrow(/^Cannot parse privateKey: \S/);
+  },
+);
 test.each([
   ['RSA', ['-pkeyopt', 'rsa_keygen_bits:2048']],
   ['EC', ['-pkeyopt', 'ec_paramgen_curve:P-384']],

@@ -1,0 +1,67 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { type SshServer, type SshServerOptions, startSshServer } from '../../../test/peers/sshd';
+import { knownHosts } from '../host_key/known_hosts';
+import { logIn } from './connection';
+import { baseOptions, type SshConnectOptions } from './options';
+
+let handles: Handles;
+let server: SshServer | undefined;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterEach(() => server?.stop());
+afterAll(() => handles.close());
+
+/** Gives what the handshake has said. */
+async function logInTo(options: SshServerOptions, login: Partial<SshConnectOptions> = {}): Promise<string> {
+  server = await startSshServer(options);
+  const { host, port, user: username, privateKey, hostKeys } = server;
+  knownHosts().add({ host, port }, Buffer.from(hostKeys[0]?.split(' ')[1] ?? '', 'base64'));
+  let said = '';
+  const trace = (line: string) => {
+    said += `${line}\n`;
+  };
+  const connection = await logIn({ ...baseOptions(host, port), username, privateKey, trace, ...login });
+  connection.close();
+  return said;
+}
+
+const GROUP_14 = 'diffie-hellman-group14-sha1';
+
+test.each<[string, SshServerOptions, string]>([
+  [
+    'an old device',
+    {
+      hostKeys: ['dsa'],
+      config: [
+        'KexAlgorithms diffie-hellman-group1-sha1',
+        'Ciphers 3des-cbc',
+        'MACs hmac-sha1',
+        'HostKeyAlgorithms ssh-dss',
+      ],
+    },
+    'diffie-hellman-group1-sha1',
+  ],
+  [
+    'a server that would compute for seconds',
+    { config: [`KexAlgorithms diffie-hellman-group-exchange-sha256,${GROUP_14}`] },
+    GROUP_14,
+  ],
+  ['a modern server', {}, 'curve25519-sha256'],
+])('%s', async (_, options, exchange) => {
+  expect(await logInTo(options)).toContain(`KEX algorithm: ${exchange}`);
+});
+
+test('a server that takes RSA keys only with the longest signature', async () => {
+  const file = join(handles.userData, 'key');
+  // The server reads the public one as its user.
+  chmodSync(handles.userData, 0o755);
+  execFileSync('ssh-keygen', ['-q', '-t', 'rsa', '-N', '', '-f', file]);
+  const config = [`AuthorizedKeysFile ${file}.pub`, 'PubkeyAcceptedAlgorithms rsa-sha2-512'];
+  await logInTo({ config }, { privateKey: readFileSync(file, 'utf8') });
+  expect(server?.log()).toContain('Accepted publickey');
+});
