@@ -3,6 +3,8 @@ export type HostKeyNotice = {
   id: string;
   host: string;
   port: number;
+  /** The proxy or jump host on the way there. */
+  road?: string | undefined;
   /** The key that the server has shown. */
   offered: ShownKey;
 } & (

@@ -3,7 +3,9 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { KnownHosts } from './known_hosts';
+import { openHandles } from '../../../test/peers/handles';
+import { KnownHosts, knownHosts } from './known_hosts';
+import { ChangedHostKeyError, isKnownHostKey } from './verify';
 
 const KEY = 'AAAAC3NzaC1lZDI1NTE5AAAAIFkcssdvppq5Aqup9e5vqNQoFS53TlSiLXg5iN6h48ZL';
 const key = Buffer.from(KEY, 'base64');
@@ -45,4 +47,26 @@ test('reads hashed names, and writes what ssh-keygen reads', () => {
   store.forget({ host: 'web.example', port: 2222 });
   expect(store.find({ host: 'web.example', port: 2222 })).toEqual([]);
   expect(store.find({ host: 'db.example', port: 22 })).toHaveLength(1);
+});
+
+test('one private address behind two roads is two servers; a public one is the same everywhere', () => {
+  const handles = openHandles();
+  const [here, there, stranger] = ['here', 'there', 'stranger'].map((name) =>
+    Buffer.concat([Buffer.from('\0\0\0\x0bssh-ed25519'), Buffer.from(name)]),
+  ) as [Buffer, Buffer, Buffer];
+  const direct = { host: '192.168.1.1', port: 22 };
+  const behind = { ...direct, road: 'jump.example:22' };
+  knownHosts().add(direct, here);
+  expect(isKnownHostKey(behind, here)).toBe(true);
+  expect(isKnownHostKey(behind, there)).toBe(false);
+  knownHosts().add(behind, there);
+  expect(isKnownHostKey(behind, there)).toBe(true);
+  expect(isKnownHostKey({ ...direct, road: 'other.example:22' }, there)).toBe(false);
+  expect(() => isKnownHostKey(behind, stranger)).toThrow(ChangedHostKeyError);
+  expect(() => isKnownHostKey(direct, there)).toThrow(ChangedHostKeyError);
+
+  const web = { host: 'web.example', port: 22 };
+  knownHosts().add(web, here);
+  expect(() => isKnownHostKey({ ...web, road: 'jump.example:22' }, there)).toThrow(ChangedHostKeyError);
+  handles.close();
 });

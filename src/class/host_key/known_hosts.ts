@@ -3,10 +3,13 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { requireHandle } from '../../common/common';
 import { writeWholeFile } from '../storage/whole_file';
+import { isPrivateAddress } from './private_address';
 
 export interface ServerAddress {
   host: string;
   port: number;
+  /** The proxy or jump host on the way there, as "host:port"; nothing for the direct way. */
+  road?: string | undefined;
 }
 
 export interface KnownKey {
@@ -77,9 +80,17 @@ export function keyType(key: Buffer): string {
   return key.toString('latin1', 4, 4 + key.readUInt32BE(0));
 }
 
-function nameOf({ host, port }: ServerAddress): string {
+/** Every office has a 192.168.1.1, so behind a proxy or a jump host such an address is another server. */
+export function isNamedByRoad({ host, road }: ServerAddress): boolean {
+  return Boolean(road) && isPrivateAddress(host);
+}
+
+function nameOf(address: ServerAddress): string {
+  const { host, port, road = '' } = address;
   const name = host.toLowerCase();
-  return port === SSH_PORT ? name : `[${name}]:${port}`;
+  const plain = port === SSH_PORT ? name : `[${name}]:${port}`;
+  // What else may stand in an address would end the name or make a pattern of it.
+  return isNamedByRoad(address) ? `via-${road.toLowerCase().replace(/[^\w.:[\]-]/g, '_')}/${plain}` : plain;
 }
 
 /** Certificate authorities are passed over: we ask servers for plain keys only. */

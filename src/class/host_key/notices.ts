@@ -89,9 +89,10 @@ function close(id: string): void {
 }
 
 /** Named one by one: an address may be part of a record that holds secrets. */
-function noticeFacts(kind: HostKeyNotice['kind'], { host, port }: ServerAddress, key: Buffer) {
+function noticeFacts(kind: HostKeyNotice['kind'], { host, port, road }: ServerAddress, key: Buffer) {
   const offered = shown(keyType(key), key);
-  return { id: `${kind} ${host} ${port} ${offered.fingerprint}`, host, port, offered };
+  const id = [kind, host, port, offered.fingerprint, road].join(' ');
+  return { id, host, port, road, offered };
 }
 
 function shown(type: string, key: Buffer): ShownKey {

@@ -1,6 +1,6 @@
 import type { ServerHostKeyAlgorithm } from 'ssh2';
 import { messageOf, Refusal } from '../../common/errors';
-import { fingerprint, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
+import { fingerprint, isNamedByRoad, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
 
 /** In order of preference; one type of key can sign in several ways. */
 const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
@@ -42,29 +42,36 @@ export class ChangedHostKeyError extends HostKeyError {
 
 /** What to ask a server for: its known types of key first, or it would show one that makes it a stranger. */
 export function hostKeyAlgorithms(address: ServerAddress): ServerHostKeyAlgorithm[] {
-  const knownTypes = trustedKeys(address).map((one) => one.type);
+  const { own, general } = readKeys(address);
+  const knownTypes = (own.some(isTrusted) ? own : general).filter(isTrusted).map((one) => one.type);
   const known = ALGORITHMS.filter(({ type }) => knownTypes.includes(type));
   return [...new Set([...known, ...ALGORITHMS])].map(({ algorithm }) => algorithm);
 }
 
 /** True for the key that the server is known by, false for a server never met; fails for any other. */
 export function isKnownHostKey(address: ServerAddress, key: Buffer): boolean {
-  if (readKeys(address).some((one) => one.revoked && one.key.equals(key))) {
+  const { own, general } = readKeys(address);
+  const same = [...own, ...general].filter((one) => one.key.equals(key));
+  if (same.some((one) => one.revoked)) {
     throw new HostKeyError('服务器使用了已吊销的主机密钥，连接已拒绝。');
   }
-  const known = trustedKeys(address);
-  if (known.some((one) => one.key.equals(key))) return true;
+  if (same.length > 0) return true;
+  const known = own.filter(isTrusted);
   if (known.length > 0) throw new ChangedHostKeyError(key, known);
   return false;
 }
 
-function trustedKeys(address: ServerAddress): KnownKey[] {
-  return readKeys(address).filter((one) => !one.revoked);
-}
+const isTrusted = (one: KnownKey) => !one.revoked;
 
-function readKeys(address: ServerAddress): KnownKey[] {
+/**
+ * `general` are the keys of the same address without the road to it. They may be another server's, so that one
+ * which doesn't fit says nothing.
+ */
+function readKeys(address: ServerAddress): { own: KnownKey[]; general: KnownKey[] } {
   try {
-    return knownHosts().find(address);
+    const own = knownHosts().find(address);
+    const { host, port } = address;
+    return { own, general: isNamedByRoad(address) ? knownHosts().find({ host, port }) : [] };
   } catch (error) {
     throw new HostKeyError(`无法读取已知主机密钥，连接已拒绝：${messageOf(error)}`);
   }

@@ -5,6 +5,8 @@ import type { Login } from './client';
 
 /** All that one SSH connection needs; made anew for each, never stored. */
 export interface SshConnectOptions extends Login {
+  /** The proxy or jump host that the transport goes through, as "host:port". */
+  road?: string | undefined;
   /** From the start until the server has accepted the login. */
   handshakeLimitMs: number;
   /** What becomes of a server that was never met: "refuse" where no person waits for the connection. */

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSocksProxy } from '../../../test/peers/proxies';
 import { requireHandle } from '../../common/common';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
@@ -77,6 +78,16 @@ test('each kind of login offers its own secrets', async () => {
   expect(await agent(stored)).toMatchObject({ username: 'root', password: '', privateKey: 'k' });
   const person = await prepareConnection({ ...HOST, ...stored }, PERSON);
   expect(person).toMatchObject({ username: 'root', password: 'p', privateKey: 'k', unknownHostKey: 'ask' });
+});
+
+test('the way through a proxy is open when the options are ready, and they say which one it is', async () => {
+  const proxy = await startSocksProxy();
+  const { host, port } = proxy;
+  insertRow(requireHandle('dataSource'), SavedProxy, { id: 'socks', host, port, protocol: 2 });
+  const options = await buildSshConnectConfig({ ...HOST, host, port, proxyType: 1, proxyId: 'socks' });
+  expect(options).toMatchObject({ road: `${host}:${port}`, transport: { destroyed: false } });
+  options.transport?.destroy();
+  await proxy.close();
 });
 
 test('a change of the keepalive setting counts from the next connection on', async () => {

@@ -1,10 +1,11 @@
+import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
-import { createProxySocket } from '../proxy/proxy_socket';
+import { addressOf, createProxySocket } from '../proxy/proxy_socket';
 import { readProxy } from '../proxy/saved_proxies';
 import { createJumpStream } from './jump';
 import { baseOptions, type SshConnectOptions } from './options';
@@ -58,10 +59,10 @@ export async function prepareConnection(
   signal?: AbortSignal,
 ): Promise<SshConnectOptions> {
   const options = loginOptions(fields, caller);
-  const openTransport = wayTo(fields, caller);
+  const way = wayTo(fields, caller);
   await unlockKey(options);
-  if (!openTransport) return options;
-  return { ...options, transport: await openTransport(signal), reopenTransport: openTransport };
+  if (!way) return options;
+  return { ...options, road: way.road, transport: await way.open(signal), reopenTransport: way.open };
 }
 
 function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
@@ -89,8 +90,13 @@ export function requireAddress({ host, port }: HostAccess): void {
   if (!port) throw new Refusal('服务器端口不能为空');
 }
 
+interface Way {
+  road: string;
+  open(signal?: AbortSignal): Promise<Duplex>;
+}
+
 /** Undefined is the direct way. */
-function wayTo(fields: HostAccess, caller: Caller): SshConnectOptions['reopenTransport'] {
+function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
   const { host, port } = fields;
   switch (fields.proxyType) {
     case HostRoute.direct:
@@ -101,7 +107,10 @@ function wayTo(fields: HostAccess, caller: Caller): SshConnectOptions['reopenTra
       if (proxy.protocol !== SOCKS5) throw new Refusal('SSH协议仅支持Socks5代理');
       const { user: username, pass: password } = proxy;
       const server = { type: 'socks5', host: proxy.host, port: proxy.port, username, password } as const;
-      return () => createProxySocket(server, host, port);
+      return {
+        road: addressOf(proxy.host, proxy.port),
+        open: () => createProxySocket(server, host, port),
+      };
     }
     case HostRoute.jumpHost: {
       if (!fields.jumpId) throw new Refusal('跳板ID不可为空');
@@ -110,9 +119,12 @@ function wayTo(fields: HostAccess, caller: Caller): SshConnectOptions['reopenTra
       if (jump.osType !== HostSystem.linux) throw new Refusal('跳板必须是SSH终端');
       // Its own proxy or jump host is not used: the way is one hop.
       const options = loginOptions(jump, caller);
-      return async (signal) => {
-        await unlockKey(options);
-        return createJumpStream(options, host, port, signal);
+      return {
+        road: addressOf(jump.host, jump.port),
+        async open(signal) {
+          await unlockKey(options);
+          return createJumpStream(options, host, port, signal);
+        },
       };
     }
     default:
