@@ -19,6 +19,8 @@ export interface Script {
   algorithms?: Algorithms;
   /** The only password that is let in. */
   password?: string;
+  /** Asked of every login in place of a password; no answer is right. */
+  questions?: string[];
   /** False leaves every login without an answer. */
   answersLogins?: boolean;
   /** Answers to logins wait for this. */
@@ -55,7 +57,11 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
         logins.push(login.method);
         await script.held;
       }
-      if (login.method === 'password' && login.password === (script.password ?? PASSWORD)) login.accept();
+      if (login.method === 'keyboard-interactive') {
+        login.prompt(script.questions ?? [], () => login.reject());
+      } else if (script.questions) login.reject(['keyboard-interactive']);
+      else if (login.method === 'password' && login.password === (script.password ?? PASSWORD))
+        login.accept();
       else login.reject(['password']);
     });
     if (script.forwards) connection.on('tcpip', (accept) => accept().resume());

@@ -21,6 +21,8 @@ export interface Login {
 /** `level` tells kinds of failure apart; "client-authentication" is a refused login. */
 export type ConnectionError = Error & { level?: string };
 
+const SECOND_FACTOR_LEVEL = 'second-factor';
+
 export interface ClientEvents {
   /** The server has accepted the login. */
   ready(): void;
@@ -40,17 +42,23 @@ export function startClient(
 ): Client {
   const client = new ssh2.Client();
   let loggingIn = false;
+  let question = '';
   // These listeners stay for good: a socket can still fail while it winds down.
   client
     .on('ready', () => {
       loggingIn = false;
       events.ready();
     })
-    .on('error', (error) => events.ended(loggingIn ? asRefusal(error) : withMessage(error)))
+    .on('error', (error) => {
+      if (question && loggingIn) events.ended(asUnanswered(question));
+      else events.ended(loggingIn ? asRefusal(error) : withMessage(error));
+    })
     .on('end', () => events.ended(null))
     .on('close', () => events.ended(null));
   try {
-    const offerLogin = loginMethods(login);
+    const offerLogin = loginMethods(login, (text) => {
+      question = text;
+    });
     client.connect({
       sock: socket,
       username: login.username,
@@ -95,4 +103,15 @@ function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError
   // Only what a server says when it hangs up has a number for a code.
   if (typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
   return error;
+}
+
+/** No other password would help, so the person isn't asked for one. */
+function asUnanswered(question: string): ConnectionError {
+  const error = new Error(`服务器还要求本程序不支持的验证：${question}`);
+  return Object.assign(error, { level: SECOND_FACTOR_LEVEL });
+}
+
+/** Another attempt would end the same way. */
+export function isRefusedLogin(error: ConnectionError | null): boolean {
+  return error?.level === SSH_AUTH_FAILED_LEVEL || error?.level === SECOND_FACTOR_LEVEL;
 }

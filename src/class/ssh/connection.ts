@@ -1,7 +1,6 @@
 import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { Refusal } from '../../common/errors';
-import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { askToTrust, reportChangedKey } from '../host_key/notices';
 import {
   ChangedHostKeyError,
@@ -9,7 +8,7 @@ import {
   isKnownHostKey,
   UntrustedHostKeyError,
 } from '../host_key/verify';
-import { type ClientEvents, type ConnectionError, openSocket, startClient } from './client';
+import { type ClientEvents, type ConnectionError, isRefusedLogin, openSocket, startClient } from './client';
 import { Countdown } from './countdown';
 import type { SshConnectOptions } from './options';
 import { readInTurns } from './read_in_turns';
@@ -121,7 +120,7 @@ export abstract class Connection<C extends { end(): void }> {
   private end(error: ConnectionError | null): void {
     // Servers hang up on a person who reads carefully. That costs a new attempt, not the session.
     if (this.question === 'open') this.hungUp = true;
-    else if (this.question === 'trusted' && error?.level !== SSH_AUTH_FAILED_LEVEL) void this.connectAgain();
+    else if (this.question === 'trusted' && !isRefusedLogin(error)) void this.connectAgain();
     else this.fail(error);
   }
 

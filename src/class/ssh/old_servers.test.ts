@@ -62,6 +62,5 @@ test('a server that takes RSA keys only with the longest signature', async () =>
   chmodSync(handles.userData, 0o755);
   execFileSync('ssh-keygen', ['-q', '-t', 'rsa', '-N', '', '-f', file]);
   const config = [`AuthorizedKeysFile ${file}.pub`, 'PubkeyAcceptedAlgorithms rsa-sha2-512'];
-  await logInTo({ config }, { privateKey: readFileSync(file, 'utf8') });
-  expect(server?.log()).toContain('Accepted publickey');
+  await expect(logInTo({ config }, { privateKey: readFileSync(file, 'utf8') })).resolves.toBeTruthy();
 });

@@ -11,8 +11,18 @@ export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
   return key;
 }
 
-function parseAnyForm(text: string, passphrase?: string): ReturnType<typeof ssh2.utils.parseKey> {
-  if (!isPkcs8(text)) return ssh2.utils.parseKey(text, passphrase);
+/** OpenSSL writes the curve's name ahead of the key, which repeats it. */
+const CURVE = /^\s*-----BEGIN EC PARAMETERS-----[^-]*-----END EC PARAMETERS-----\s*/;
+/** Of these the library reads few kinds. */
+const PUTTY = /^\s*PuTTY-User-Key-File-/;
+const CONVERT_PUTTY = '无法读取该 PuTTY 私钥，请先在 PuTTYgen 中导出为 OpenSSH 格式';
+
+function parseAnyForm(file: string, passphrase?: string): ReturnType<typeof ssh2.utils.parseKey> {
+  const text = file.replace(CURVE, '');
+  if (!isPkcs8(text)) {
+    const parsed = ssh2.utils.parseKey(text, passphrase);
+    return parsed instanceof Error && PUTTY.test(text) ? new Error(CONVERT_PUTTY) : parsed;
+  }
   try {
     return ssh2.utils.parseKey(fromPkcs8(text, passphrase));
   } catch (error) {

@@ -54,8 +54,14 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
   ['shell refused', {}, {}, { status: 4, message: 'Unable to open shell\r\n' }],
   ['wrong password', {}, { password: 'no' }, { status: 4, level: 'client-authentication' }],
   [
+    'second factor',
+    { questions: ['Password: ', 'Verification code: '] },
+    {},
+    { status: 4, level: 'second-factor', message: expect.stringContaining('Verification code:') },
+  ],
+  [
     'no common algorithm',
-    { algorithms: { kex: ['diffie-hellman-group1-sha1'] } },
+    { algorithms: { cipher: ['aes128-ctr'], hmac: ['hmac-md5'] } },
     {},
     { status: 4, level: 'handshake' },
   ],

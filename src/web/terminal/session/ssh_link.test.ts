@@ -113,6 +113,13 @@ test('an attempt that was given up closes its late session and says nothing', as
   ssh.connection.mockReset();
 });
 
+test('a session that could not begin says why, also in its terminal', async () => {
+  ssh.connection.mockResolvedValueOnce({ ok: false, error: 'No proxy' });
+  expect(await link.connect()).toBe(false);
+  expect(screen).toContain('No proxy\r\n');
+  expect(showErrorToast).toHaveBeenCalledExactlyOnceWith('No proxy');
+});
+
 test('a refused login is told once, and Enter waits for other credentials', async () => {
   const refused = vi.fn();
   link.onAuthFailed = refused;

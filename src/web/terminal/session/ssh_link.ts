@@ -74,7 +74,7 @@ export class SshLink implements TerminalTransport {
     const kept = this.keptEvents.get(answer.id) ?? [];
     this.keptEvents.clear();
     if (!answer.id) {
-      this.end();
+      this.end(`${answer.error}\r\n`);
       showErrorToast(answer.error);
       return false;
     }
