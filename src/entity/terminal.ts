@@ -34,5 +34,9 @@ export const Terminal = sqliteTable(
     /** Null for a host outside the groups. */
     groupId: text('group_id').references(() => TermGroup.id, { onDelete: 'set null' }),
   },
-  (table) => [index('terminals_place').on(table.groupId, table.sort)],
+  (table) => [
+    index('terminals_place').on(table.groupId, table.sort),
+    // Each new host is looked for, also the thousands of an import.
+    index('terminals_login').on(table.host, table.port, table.user),
+  ],
 );

@@ -220,6 +220,8 @@ Host nobody
 test('hosts of an OpenSSH configuration', async () => {
   vi.stubEnv('HOME', data.userData);
   for (const folder of ['.ssh', 'keys']) mkdirSync(join(data.userData, folder));
+  choose('config', 'some other text\nPort 22\n');
+  expect(await Terminal.importFile(1)).toEqual({ ok: false, error: '文件中没有可导入的主机' });
   choose('config', CONFIG);
   expect(await Terminal.importFile(1)).toEqual({
     ok: false,

@@ -28,6 +28,7 @@ export async function importSshConfig(): Promise<ImportedRecord[]> {
   const folder = join(homedir(), '.ssh');
   const startFolder = existsSync(folder) ? folder : undefined;
   const blocks = readHostBlocks(await chooseImport('导入 SSH Config 文件', FILES, startFolder));
+  if (blocks.length === 0) throw new Refusal('文件中没有可导入的主机');
   // A key that is missing stops everything, before the first host is added.
   const hosts: HostFields[] = [];
   for (const { identityFile, ...block } of blocks) {

@@ -2,6 +2,7 @@ import { reactive } from 'vue';
 import { answerOf } from '../../calls';
 import { t } from '../../locales';
 import { confirmDialog } from '../../widgets/confirm_dialog';
+import { whileMasked } from '../../widgets/loading_mask';
 import type { OperationResult } from '../../widgets/OperationResultDialog.vue';
 
 /** Imports hosts from a file; `imported` is what an `OperationResultDialog` shows afterwards. */
@@ -17,7 +18,7 @@ export function useHostImport() {
       width: 350,
     };
     if (!(await confirmDialog(question).catch(() => false))) return;
-    const hosts = await answerOf(window.terminal.importFile(type));
+    const hosts = await whileMasked(() => answerOf(window.terminal.importFile(type)));
     if (!hosts) return;
     imported.results = hosts.map(({ host, port, status, message }) => ({
       name: `${host}:${port}`,
