@@ -52,6 +52,8 @@ export const agentPanel = { load: undefined as Load | undefined };
 
 /** The sections of the settings dialog. One joins with its line here. */
 export const settingsSections: Partial<Record<SettingsSection, Load>> = {
+  system: () => import('./settings/SystemSettings.vue'),
+  localWorkspace: () => import('./settings/local/LocalWorkspaceSettings.vue'),
   agentPool: () => import('./proxies/AgentPool.vue'),
   theme: () => import('./settings/AppearanceSettings.vue'),
 };

@@ -2,11 +2,12 @@
  * The environment of a local terminal: made anew at each start, never copied from this process, so that
  * no secret, proxy or switch of ours reaches a shell.
  */
+
 import { win32 } from 'node:path';
+import { PUBLIC_VARIABLE } from '../../../rules/shell_environment';
 import type { LocalProfile } from '../../../types/local_profile';
 import { LocalProfileError } from '../../local/checks';
 import { resolveWindowsPowerShellLocation } from '../../windows_powershell';
-import { PUBLIC_VARIABLE } from './profile_validation';
 import {
   buildWindowsTerminalPath,
   buildWindowsTerminalPathExt,

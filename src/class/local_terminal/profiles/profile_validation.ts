@@ -1,6 +1,7 @@
 /** The one form that a shell's profile has, in the page's requests and in the device's document. */
 import { win32 } from 'node:path';
 import { isPlainRecord } from '../../../rules/records';
+import { mayInherit, variableKey } from '../../../rules/shell_environment';
 import type {
   LocalPlatform,
   LocalProfile,
@@ -146,36 +147,14 @@ function validateArguments(value: unknown, shell: LocalShell): string[] {
 }
 
 const MAX_ALLOWED_NAMES = 64;
-const VARIABLE_NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;
-export const PUBLIC_VARIABLE = /^(?:LANG|TZ|COLORTERM|TERM_PROGRAM|LC_[A-Z0-9_]+)$/;
-const POSIX_NAMES = ['HOME', 'PATH', 'SHELL', 'TMPDIR'];
-const REQUIRED_NAMES: Record<LocalPlatform | 'wsl', ReadonlySet<string>> = {
-  win32: new Set([
-    'SYSTEMROOT',
-    'WINDIR',
-    'COMSPEC',
-    'USERPROFILE',
-    'HOMEDRIVE',
-    'HOMEPATH',
-    'TEMP',
-    'TMP',
-    'PATH',
-    'PATHEXT',
-  ]),
-  darwin: new Set(POSIX_NAMES),
-  linux: new Set(POSIX_NAMES),
-  // A distribution has paths of its own; those of Windows mean nothing in it.
-  wsl: new Set(),
-};
 
 /** Only names that hold no secret may pass into a shell. Each stays once, in its first spelling. */
 function validateAllowlist(value: unknown, target: LocalPlatform | 'wsl'): string[] {
   if (!Array.isArray(value) || value.length > MAX_ALLOWED_NAMES) throw invalidProfile();
   const names = new Map<string, string>();
   for (const name of value as unknown[]) {
-    if (typeof name !== 'string' || !VARIABLE_NAME.test(name)) throw invalidProfile();
-    const key = target === 'win32' ? name.toUpperCase() : name;
-    if (!REQUIRED_NAMES[target].has(key) && !PUBLIC_VARIABLE.test(key)) throw invalidProfile();
+    if (typeof name !== 'string' || !mayInherit(name, target)) throw invalidProfile();
+    const key = variableKey(name, target);
     if (!names.has(key)) names.set(key, name);
   }
   return [...names.values()];

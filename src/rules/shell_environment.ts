@@ -1,0 +1,34 @@
+/** Which environment variables a local shell may be given. */
+import type { LocalPlatform } from '../types/local_profile';
+
+/** Hold no secret anywhere. */
+export const PUBLIC_VARIABLE = /^(?:LANG|TZ|COLORTERM|TERM_PROGRAM|LC_[A-Z0-9_]+)$/;
+
+const POSIX_NAMES = ['HOME', 'PATH', 'SHELL', 'TMPDIR'];
+const STARTUP_NAMES: Record<LocalPlatform | 'wsl', readonly string[]> = {
+  win32: [
+    ...['SystemRoot', 'WINDIR', 'COMSPEC', 'USERPROFILE', 'HOMEDRIVE', 'HOMEPATH'],
+    ...['TEMP', 'TMP', 'PATH', 'PATHEXT'],
+  ],
+  darwin: POSIX_NAMES,
+  linux: POSIX_NAMES,
+  // A distribution has paths of its own; those of Windows mean nothing in it.
+  wsl: [],
+};
+
+/** Those that people mostly want. */
+export function suggestedVariables(target: LocalPlatform | 'wsl'): string[] {
+  const locale = ['LANG', 'LC_ALL', 'LC_CTYPE', 'LC_MESSAGES'];
+  return [...STARTUP_NAMES[target], ...locale, 'TZ', 'COLORTERM', 'TERM_PROGRAM'];
+}
+
+/** Equal keys are the same variable. */
+export function variableKey(name: string, target: LocalPlatform | 'wsl'): string {
+  return target === 'win32' ? name.toUpperCase() : name;
+}
+
+export function mayInherit(name: string, target: LocalPlatform | 'wsl'): boolean {
+  const key = variableKey(name, target);
+  const isStartup = STARTUP_NAMES[target].some((known) => variableKey(known, target) === key);
+  return /^[A-Za-z_][A-Za-z0-9_]*$/.test(name) && (isStartup || PUBLIC_VARIABLE.test(key));
+}

@@ -1,0 +1,105 @@
+import { suggestedVariables } from '../../../rules/shell_environment';
+import type { LocalPlatform, LocalProfile, LocalShell } from '../../../types/local_profile';
+import type { LocalTerminalProfileEntry, LocalTerminalProfileList } from '../../../types/local_terminal';
+
+export interface ArgumentRow {
+  id: number;
+  text: string;
+  /** Added in the form: left empty it is no argument, while an empty one that was saved stays one. */
+  isNew: boolean;
+}
+
+/** A shell of this machine while it is being set up. */
+export interface ProfileForm {
+  name: string;
+  shell: LocalShell;
+  executable: string;
+  /** Of WSL only. */
+  distribution: string;
+  args: ArgumentRow[];
+  /** Empty for the home folder. */
+  directory: string;
+  environment: LocalProfile['environment'];
+  allowlist: string[];
+  enabled: boolean;
+  isDefault: boolean;
+}
+
+let lastRow = 0;
+
+export function argumentRow(text = '', isNew = true): ArgumentRow {
+  lastRow += 1;
+  return { id: lastRow, text, isNew };
+}
+
+export function shellsOf(platform: LocalPlatform): LocalShell[] {
+  return platform === 'win32' ? ['powershell', 'cmd', 'wsl', 'custom'] : ['posix', 'powershell', 'custom'];
+}
+
+export const variablesFor = ({ shell }: ProfileForm, platform: LocalPlatform) =>
+  suggestedVariables(shell === 'wsl' ? 'wsl' : platform);
+
+/** Where the shell was found on this machine. */
+export function suggestExecutable(shell: LocalShell, { profiles, wsl }: LocalTerminalProfileList): string {
+  if (shell === 'custom') return '';
+  const found = profiles.filter((one) => one.shell === shell && one.availability.status === 'available');
+  const detected = found.find(({ source }) => source === 'detected');
+  const launcher = shell === 'wsl' && wsl.status !== 'unsupported' ? wsl.executable : null;
+  return detected?.executable ?? launcher ?? found[0]?.executable ?? '';
+}
+
+export function profileForm(
+  profile: LocalTerminalProfileEntry | undefined,
+  list: LocalTerminalProfileList,
+): ProfileForm {
+  const shell = profile?.shell ?? (list.platform === 'win32' ? 'powershell' : 'posix');
+  const args = profile?.args.map((text) => argumentRow(text, false)) ?? [];
+  return {
+    name: profile?.name ?? '',
+    shell,
+    executable: profile?.executable ?? suggestExecutable(shell, list),
+    distribution: profile?.distribution ?? '',
+    args: args.length > 0 || shell === 'wsl' ? args : [argumentRow()],
+    directory: profile?.directory ?? '',
+    environment: profile?.environment ?? 'inherit',
+    allowlist: [...(profile?.allowlist ?? [])],
+    enabled: profile?.enabled ?? true,
+    isDefault: false,
+  };
+}
+
+/** Between WSL and this machine's own shells nothing but the name means the same. */
+export function changeShell(form: ProfileForm, shell: LocalShell, list: LocalTerminalProfileList): void {
+  const { shell: before } = form;
+  form.shell = shell;
+  if (shell !== 'custom' || before === 'wsl') form.executable = suggestExecutable(shell, list);
+  if ((shell === 'wsl') === (before === 'wsl')) return;
+  const { wsl } = list;
+  const distributions = wsl.status === 'ready' ? wsl.distributions : [];
+  Object.assign(form, {
+    distribution: (shell === 'wsl' && distributions.find(({ isDefault }) => isDefault)?.name) || '',
+    args: shell === 'wsl' ? [] : [argumentRow()],
+    directory: '',
+    environment: shell === 'wsl' ? 'minimal' : 'inherit',
+    allowlist: [],
+  });
+}
+
+export const argumentsOf = ({ args }: ProfileForm) =>
+  args.filter(({ text, isNew }) => !isNew || text !== '').map(({ text }) => text);
+
+export function profileOf(form: ProfileForm, platform: LocalPlatform): LocalProfile {
+  const { shell, executable, distribution, directory, environment, allowlist, enabled } = form;
+  return {
+    name: form.name.trim(),
+    platform,
+    shell,
+    executable,
+    args: argumentsOf(form),
+    directory: directory || null,
+    environment,
+    allowlist: environment === 'allowlist' ? [...allowlist] : [],
+    enabled,
+    ...(shell === 'wsl' && { distribution }),
+  };
+}
