@@ -7,6 +7,7 @@ import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { whileMasked } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import { type FilePair, noteCopy } from './file_pair';
 
 /** What to do with files whose names are taken; a setting. */
 const ConflictStrategy = { ask: 0, replace: 1, skip: 2 } as const;
@@ -16,6 +17,8 @@ const MIXED = 2;
 
 interface FilePane {
   serverKey: string;
+  /** With the files of this machine, where they stand beside it. */
+  pair: FilePair | undefined;
   /** Of its session; empty while there is none. */
   sessionId(): string;
   directory(): string;
@@ -24,6 +27,17 @@ interface FilePane {
   refresh(): void;
   /** Something was queued: its progress may be shown. */
   queued(): void;
+}
+
+/** What something is prepared for. */
+interface Scene {
+  /** Of the session. */
+  id: string;
+  /** Where an upload or a paste goes. */
+  directory: string;
+  version: number;
+  /** Whoever asked for it still does. */
+  isWanted(): boolean;
 }
 
 interface Conflict {
@@ -57,14 +71,19 @@ export function useFileTransfers(pane: FilePane) {
     question.value?.answer(undefined);
   });
 
-  type Scene = ReturnType<typeof look>;
-  const look = () => ({ id: pane.sessionId(), directory: pane.directory(), version: pane.version() });
+  const look = (): Scene => ({
+    id: pane.sessionId(),
+    directory: pane.directory(),
+    version: pane.version(),
+    isWanted: () => true,
+  });
 
   /** Says so where the pane has moved on. */
-  function isStill({ id, version }: Scene): boolean {
+  function isStill({ id, version, isWanted }: Scene): boolean {
     if (isGone || isServerClosing(pane.serverKey)) return false;
     if (id !== pane.sessionId()) showErrorToast(t('sftp.sessionChanged'));
     else if (version !== pane.version()) showErrorToast(t('sftp.directoryChanged'));
+    else if (!isWanted()) showErrorToast(t('sftpFiles.transferUnavailable'));
     else return true;
     return false;
   }
@@ -189,15 +208,18 @@ export function useFileTransfers(pane: FilePane) {
       prepare((scene) =>
         sendUp(scene, window.sftp.checkUploadConflict(scene.id, scene.directory, openType), openType),
       ),
-    upload: (paths: string[]) => prepare((scene) => uploadPaths(scene, paths)),
+    upload: (paths: string[], directory = pane.directory(), isWanted = () => true) =>
+      prepare((scene) => uploadPaths({ ...scene, directory, isWanted }, paths)),
 
-    /** Asks where to. */
-    download: (paths: string[]) =>
+    /** Asks where to unless that is said. */
+    download: (paths: string[], localDirectory?: string, isWanted = () => true) =>
       prepare((scene) =>
         transfer(
-          scene,
+          { ...scene, isWanted },
           t('rightClick.download'),
-          window.sftp.checkDownloadConflict(scene.id, paths),
+          localDirectory === undefined
+            ? window.sftp.checkDownloadConflict(scene.id, paths)
+            : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
           ({ conflicts }) => conflicts.map(({ remotePath: path, conflict }) => ({ path, conflict })),
           ({ localDir }, chosen, confirmation) =>
             window.sftp.download(scene.id, localDir, chosen, confirmation),
@@ -205,19 +227,23 @@ export function useFileTransfers(pane: FilePane) {
       ),
 
     async copy(operation: 'copy' | 'cut', paths: string[]): Promise<void> {
+      const keep = noteCopy('remote', operation, pane.pair);
       const answer = await window.sftp.writeClipboard(pane.sessionId(), operation, paths).catch(failedResult);
-      if (answer.ok) showSuccessToast(t('global.suCopy'));
-      else showClipboardError(answer);
+      if (!answer.ok) return showClipboardError(answer);
+      keep(answer.data.nonce, answer.data.paths);
+      showSuccessToast(t('global.suCopy'));
     },
 
     /** What another program has copied comes first: it is newer than anything copied here. */
-    paste: () =>
-      prepare(async (scene) => {
+    async paste(): Promise<void> {
+      if (await pane.pair?.paste('remote')) return;
+      await prepare(async (scene) => {
         const files = await window.common.readClipboardFilePaths();
         const paths = files.ok ? [...new Set(files.data)] : [];
         if (!isStill(scene)) return;
         await (paths.length > 0 ? uploadPaths(scene, paths) : pasteRemote(scene));
-      }),
+      });
+    },
   };
 }
 

@@ -1,0 +1,195 @@
+import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
+import { failedResult } from '../../failure';
+import { t } from '../../locales';
+import { showErrorToast } from '../../widgets/toasts';
+
+/** Names a drag between two paired panes; its value is the drag's id. */
+const DRAG_FORMAT = 'application/x-kv-sftp-file-transfer';
+/** A drag that was forgotten for so many milliseconds is none. */
+const DRAG_LASTS = 300_000;
+
+export type Side = 'local' | 'remote';
+
+/** A file that could be taken to the other side. */
+export interface PairedFile {
+  path: string;
+  /** Neither a file nor a folder, or one that can't be read, stays where it is. */
+  isTransferable: boolean;
+}
+
+/** One of two panes that stand beside each other. */
+export interface PairedPane {
+  /** Of its session; the same text always where there is none. */
+  sessionId(): string;
+  /** Empty before the first one. */
+  directory(): string;
+  /** Nothing is going on there. */
+  isReady(): boolean;
+  selection(): PairedFile[];
+}
+
+/** The one that knows the way to the other machine, both ways. Done once all is queued. */
+export interface RemotePane extends PairedPane {
+  upload(paths: string[], directory: string, isWanted: () => boolean): Promise<unknown>;
+  download(paths: string[], directory: string, isWanted: () => boolean): Promise<unknown>;
+}
+
+/** What was copied or cut last in any file pane of the page. */
+interface Copied {
+  side: Side;
+  operation: 'copy' | 'cut';
+  /** By which the main process knows it. */
+  token: string;
+  paths: string[];
+  /** Missing outside of a pair. */
+  pair: FilePair | undefined;
+  /** Where it was copied. */
+  place: string | undefined;
+}
+
+const copied = shallowRef<Copied>();
+let copies = 0;
+
+/** To be called when a copy begins; what it gives back is for when the main process has taken it. */
+export function noteCopy(side: Side, operation: 'copy' | 'cut', pair: FilePair | undefined) {
+  copies += 1;
+  const number = copies;
+  const place = pair?.placeOf(side);
+  return (token: string, paths: string[]): void => {
+    if (number === copies) copied.value = { side, operation, token, paths, pair, place };
+  };
+}
+
+/** The last copy was made on the other side, wherever that was. */
+export function isCopiedElsewhere(side: Side): boolean {
+  return copied.value !== undefined && copied.value.side !== side;
+}
+
+interface Drag {
+  id: string;
+  side: Side;
+  place: string;
+  paths: string[];
+  endsAt: number;
+}
+
+const otherSide = (side: Side): Side => (side === 'local' ? 'remote' : 'local');
+
+export type FilePair = ReturnType<typeof useFilePair>;
+
+/** Takes files from one of two panes to the other. They always stay where they came from, too. */
+export function useFilePair(isEnabled: () => boolean) {
+  const panes = shallowReactive<{ local?: PairedPane; remote?: RemotePane }>({});
+  const isBusy = ref(false);
+  const drag = shallowRef<Drag>();
+  const isReady = computed(
+    () =>
+      isEnabled() &&
+      !isBusy.value &&
+      [panes.local, panes.remote].every((pane) => pane?.isReady() && pane.directory() !== ''),
+  );
+
+  const placeOf = (side: Side): string | undefined => {
+    const { [side]: pane } = panes;
+    return pane && JSON.stringify([pane.sessionId(), pane.directory()]);
+  };
+
+  /** Sends files across. It is given up as soon as either pane shows something else. */
+  async function send(from: Side, paths: string[], target: string): Promise<void> {
+    const { remote } = panes;
+    if (!isReady.value || !remote || paths.length === 0) return;
+    const places = [placeOf('local'), placeOf('remote')].join();
+    const isWanted = () => isEnabled() && places === [placeOf('local'), placeOf('remote')].join();
+    isBusy.value = true;
+    const way = from === 'local' ? remote.upload : remote.download;
+    await way([...new Set(paths)], target, isWanted).catch((error) => {
+      console.error(error);
+      showErrorToast(t('sftpFiles.transferFailed'));
+    });
+    isBusy.value = false;
+  }
+
+  function pathsOf(files: PairedFile[]): string[] {
+    return files.every(({ isTransferable }) => isTransferable) ? files.map(({ path }) => path) : [];
+  }
+
+  /** The main process may hold something newer by now. */
+  async function isStillCopied({ side, token, paths }: Copied): Promise<boolean> {
+    const clipboard =
+      side === 'local'
+        ? await window.localTransfer.readClipboard().catch(failedResult)
+        : await window.sftp.readClipboard().catch(failedResult);
+    if (!clipboard.ok || !clipboard.data) return false;
+    const held = 'nonce' in clipboard.data ? clipboard.data.nonce : clipboard.data.token;
+    return held === token && clipboard.data.paths.join('\0') === paths.join('\0');
+  }
+
+  onScopeDispose(() => {
+    drag.value = undefined;
+  });
+
+  const pair = {
+    isReady,
+    isBusy,
+    /** How many files are being dragged across. */
+    dragCount: computed(() => drag.value?.paths.length ?? 0),
+    placeOf,
+
+    register(pane: { local: PairedPane } | { remote: RemotePane }): () => void {
+      const [side] = Object.keys(pane) as [Side];
+      Object.assign(panes, pane);
+      return () => {
+        delete panes[side];
+        drag.value = undefined;
+      };
+    },
+
+    /** Whether all that is selected there can be taken across now. */
+    canSend: (from: Side) => isReady.value && pathsOf(panes[from]?.selection() ?? []).length > 0,
+    sendSelection: (from: Side) =>
+      send(from, pathsOf(panes[from]?.selection() ?? []), panes[otherSide(from)]?.directory() ?? ''),
+
+    /** False when the last copy was made on this side, so that the pane pastes by its own means. */
+    async paste(to: Side): Promise<boolean> {
+      const last = copied.value;
+      if (!last || last.side === to) return false;
+      if (isBusy.value) return true;
+      const isHere = last.pair === pair && last.place === placeOf(last.side) && isReady.value;
+      if (last.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
+      else if (!isHere || !(await isStillCopied(last))) showErrorToast(t('sftpFiles.clipboardUnavailable'));
+      else await send(last.side, last.paths, panes[to]?.directory() ?? '');
+      return true;
+    },
+
+    startDrag(event: DragEvent, side: Side, files: PairedFile[]): void {
+      const paths = pathsOf(files);
+      const place = placeOf(side);
+      if (!isReady.value || !event.dataTransfer || !place || paths.length === 0) {
+        event.preventDefault();
+        showErrorToast(t('sftpFiles.invalidDrag'));
+        return;
+      }
+      const id = crypto.randomUUID();
+      drag.value = { id, side, place, paths, endsAt: Date.now() + DRAG_LASTS };
+      event.dataTransfer.setData(DRAG_FORMAT, id);
+      event.dataTransfer.effectAllowed = 'copy';
+    },
+    endDrag(): void {
+      drag.value = undefined;
+    },
+    isDrag: (event: DragEvent) => event.dataTransfer?.types.includes(DRAG_FORMAT) ?? false,
+    canDrop(side: Side): boolean {
+      const { value: current } = drag;
+      if (!current || current.side === side || Date.now() >= current.endsAt) return false;
+      return isReady.value && current.place === placeOf(current.side);
+    },
+    async drop(event: DragEvent, side: Side, directory: string | undefined): Promise<void> {
+      const { value: current } = drag;
+      const isMeant = pair.canDrop(side) && event.dataTransfer?.getData(DRAG_FORMAT) === current?.id;
+      drag.value = undefined;
+      if (current && isMeant && directory) await send(current.side, current.paths, directory);
+      else showErrorToast(t('sftpFiles.invalidDrag'));
+    },
+  };
+  return pair;
+}
