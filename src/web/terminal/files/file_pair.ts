@@ -65,6 +65,14 @@ export function isCopiedElsewhere(side: Side): boolean {
   return copied.value !== undefined && copied.value.side !== side;
 }
 
+/** True when a paste was dealt with, or refused, because the last copy was made on the other side. */
+export async function pasteAcross(to: Side, pair: FilePair | undefined): Promise<boolean> {
+  if (pair) return pair.paste(to);
+  if (!isCopiedElsewhere(to)) return false;
+  showErrorToast(t('sftpFiles.clipboardUnavailable'));
+  return true;
+}
+
 interface Drag {
   id: string;
   side: Side;

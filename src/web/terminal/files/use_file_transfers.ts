@@ -7,7 +7,7 @@ import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { whileMasked } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
-import { type FilePair, noteCopy } from './file_pair';
+import { type FilePair, noteCopy, pasteAcross } from './file_pair';
 
 /** What to do with files whose names are taken; a setting. */
 const ConflictStrategy = { ask: 0, replace: 1, skip: 2 } as const;
@@ -236,7 +236,7 @@ export function useFileTransfers(pane: FilePane) {
 
     /** What another program has copied comes first: it is newer than anything copied here. */
     async paste(): Promise<void> {
-      if (await pane.pair?.paste('remote')) return;
+      if (await pasteAcross('remote', pane.pair)) return;
       await prepare(async (scene) => {
         const files = await window.common.readClipboardFilePaths();
         const paths = files.ok ? [...new Set(files.data)] : [];

@@ -4,6 +4,7 @@ import { failedResult } from '../../failure';
 import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import { type FilePair, noteCopy } from '../files/file_pair';
 
 /** The program keeps one for each page, and nobody else writes it. */
 const content = shallowRef<LocalTransferClipboardEntry>();
@@ -14,13 +15,15 @@ export const localClipboard = {
   /** They leave with the next paste. */
   cutPaths: computed(() => new Set(content.value?.operation === 'move' ? content.value.paths : [])),
 
-  async take(operation: 'copy' | 'move', paths: string[]): Promise<void> {
+  async take(operation: 'copy' | 'move', paths: string[], pair?: FilePair): Promise<void> {
+    const keep = noteCopy('local', operation === 'copy' ? 'copy' : 'cut', pair);
     const answer = await window.localTransfer.writeClipboard({ operation, paths }).catch(failedResult);
     if (!answer.ok) {
       showErrorToast(codeText('localWorkspace.transfer.errors', String(answer.code)));
       return;
     }
     content.value = answer.data;
+    keep(answer.data.token, answer.data.paths);
     const text = operation === 'copy' ? 'copyReady' : 'cutReady';
     showSuccessToast(t(`localWorkspace.files.transfer.${text}`, { count: paths.length }));
   },
