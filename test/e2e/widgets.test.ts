@@ -63,6 +63,13 @@ test('a menu of the mouse opens submenus by itself and ignores what is disabled'
   await expect.poll(() => page.textContent('#chosen')).toBe('delete duck');
   expect(await menu.count()).toBe(0);
 
+  // A key takes what the pointer has marked last.
+  await page.click('#pane', { button: 'right' });
+  await page.keyboard.press('ArrowDown');
+  await menu.getByText('删除').hover();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.textContent('#chosen')).toBe('delete duck delete');
+
   await page.click('#pane', { button: 'right' });
   await page.click('h1');
   expect(await menu.count()).toBe(0);
