@@ -29,17 +29,22 @@ export interface WindowControls {
 
 export function installWindowGrip(controls: WindowControls): void {
   addEventListener('pointerdown', (event) => {
-    if (!event.defaultPrevented && isTitleBar(event.target)) follow(event, '', controls);
+    if (!event.defaultPrevented && isTitleBar(event)) follow(event, '', controls);
   });
   addEventListener('dblclick', (event) => {
-    if (isTitleBar(event.target)) controls.toggleMaximize();
+    if (isTitleBar(event)) controls.toggleMaximize();
   });
   addEventListener('DOMContentLoaded', () => addEdges(controls), { once: true });
 }
 
-function isTitleBar(target: EventTarget | null): boolean {
+function isTitleBar({ target, clientX, clientY }: MouseEvent): boolean {
   if (!(target instanceof Element) || target.closest(NEVER_DRAGS)) return false;
-  return target.closest('[data-window-drag]') !== null;
+  if (target.closest('[data-window-drag]')) return true;
+  // The shade around an open dialog lies over the title bar, too.
+  const isShade = target.matches('[role="dialog"]');
+  return (
+    isShade && document.elementsFromPoint(clientX, clientY).some((one) => one.matches('[data-window-drag]'))
+  );
 }
 
 /** Each edge's place and size; a corner is wider, being harder to hit. */

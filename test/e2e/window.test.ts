@@ -43,6 +43,19 @@ test('the window has no system frame and keeps its least size', async () => {
   expect(await place()).toMatchObject({ width: 800, height: 600 });
 });
 
+test('a dialog over the title bar leaves it to move the window by', async () => {
+  await program.page.evaluate(() => {
+    const shade = document.createElement('div');
+    shade.role = 'dialog';
+    shade.style.cssText = 'position:fixed;z-index:100000;inset:0';
+    document.body.append(shade);
+  });
+  const before = await place();
+  await drag([before.x + 300, before.y + 20], [40, 30]);
+  await expect.poll(place).toEqual({ ...before, x: before.x + 40, y: before.y + 30 });
+  await program.page.evaluate(() => document.body.lastElementChild?.remove());
+});
+
 test('the title bar moves the window, the edge resizes it, a double click fills the screen', async () => {
   const before = await place();
   await drag([before.x + 300, before.y + 20], [200, 120]);
