@@ -48,6 +48,10 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
   await size.fill('33');
   await size.press('Enter');
   await page.getByText('请输入 8～32 的整数字号。').waitFor();
+  await size.fill('32');
+  await size.press('Enter');
+  await size.press('ArrowUp');
+  expect(await size.inputValue()).toBe('32');
   await size.fill('20');
   await size.press('Enter');
   await expect.poll(async () => (await stored()).font.size).toBe(20);

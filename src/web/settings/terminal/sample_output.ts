@@ -1,15 +1,27 @@
 import { t } from '../../locales';
 
 const PROMPT = 'user@server';
-/** Where the text stands whose selection the preview shows. */
-export const SELECTED_ROW = 3;
+/** The line whose selection the preview shows. */
+export const SELECTED_LINE = 3;
 
 /** In the stream of text, so that it comes after whatever was written before. */
 const RESET = '\x1bc';
 /** Leaving the second screen, on which it never was, makes the emulator show its cursor before it has the focus. */
 const SHOW_CURSOR = '\x1b[?47l';
 
+const SEQUENCE = /[^\r\n -~\u00a0-\uffff](?:c|\[[\d;?]*[a-zA-Z])/g;
+/** Characters that take two cells. */
+const WIDE = /[\u1100-\uffff]/g;
+
 const colored = (code: number, text: string) => `\x1b[${code}m${text}\x1b[0m`;
+
+/** How many rows each line takes in a terminal of that width. */
+export function sampleRows(cols: number): number[] {
+  return sampleOutput()
+    .replaceAll(SEQUENCE, '')
+    .split('\r\n')
+    .map((line) => Math.ceil(line.replaceAll(WIDE, '  ').length / cols));
+}
 
 /** Lines as programs print them, which between them use every colour of a theme. */
 export function sampleOutput(): string {
