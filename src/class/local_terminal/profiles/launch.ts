@@ -58,7 +58,11 @@ async function prepareNativeLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
     throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
   // The kind of shell may forbid the name that the file really has.
   const { args } = parseLocalProfile({ ...profile, executable }, platform);
-  const directory = await check(explicitDirectory ?? profile.directory ?? home, 'directory');
+  const wanted = explicitDirectory ?? profile.directory ?? home;
+  const real = await check(wanted, 'directory');
+  // The real path of a mapped drive is that of its share, which CMD can't work in.
+  const isMapped = platform === 'win32' && real.startsWith('\\\\') && /^[a-z]:/i.test(wanted);
+  const directory = isMapped ? wanted : real;
   return { executable, args, hostDirectory: directory, initialDirectory: directory, environment, platform };
 }
 

@@ -582,6 +582,7 @@ export default {
     outputIncomplete: 'Terminal output was not fully received. Some content may be missing.',
     initialDirectory: 'Initial directory: {directory}',
     exitCode: 'Exit code: {code}',
+    signal: 'Signal: {signal}',
     state: {
       idle: 'Not started',
       opening: 'Starting',

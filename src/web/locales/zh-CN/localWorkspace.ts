@@ -534,6 +534,7 @@ export default {
     outputIncomplete: '终端输出未完整接收，部分内容可能缺失。',
     initialDirectory: '启动目录：{directory}',
     exitCode: '退出码：{code}',
+    signal: '信号：{signal}',
     state: {
       idle: '未启动',
       opening: '启动中',

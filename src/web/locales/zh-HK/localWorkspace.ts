@@ -535,6 +535,7 @@ export default {
     outputIncomplete: '終端輸出未完整接收，部分內容可能缺失。',
     initialDirectory: '啟動目錄：{directory}',
     exitCode: '退出碼：{code}',
+    signal: '信號：{signal}',
     state: {
       idle: '未啟動',
       opening: '啟動中',

@@ -24,6 +24,8 @@ export interface LocalSessionState {
   /** The code of what went wrong last. */
   error: string | undefined;
   exitCode: number | null;
+  /** The number of the signal that ended it, if one did. */
+  signal: number | null;
 }
 
 /** From one start of a shell to its end. Late answers and events find another one in its place. */
@@ -50,6 +52,7 @@ const initialState = (status: LocalSessionState['status']): LocalSessionState =>
   outputIncomplete: false,
   error: undefined,
   exitCode: null,
+  signal: null,
 });
 
 /** The page's side of a terminal on this machine, over one shell after the other. */
@@ -220,11 +223,12 @@ export class LocalTerminalSessionClient {
     run.ended = true;
     await run.drawn;
     if (run !== this.run) return;
-    const { state: status, exitCode, outputComplete } = event;
+    const { state: status, exitCode, signal, outputComplete } = event;
     const outputIncomplete = this.state.outputIncomplete || !outputComplete;
     Object.assign(this.state, {
       status,
       exitCode,
+      signal,
       outputIncomplete,
       cwd: null,
       busy: false,
