@@ -36,7 +36,7 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
 
   async function remove({ id, name }: Entry): Promise<void> {
     const question = { ...list.question(), txt1: name, width: 350 };
-    if (!(await confirmDialog(question).catch(() => false))) return;
+    if (!(await confirmDialog({ ...question, danger: true }).catch(() => false))) return;
     if (await reportOutcome(list.remove(id))) await load();
   }
 
