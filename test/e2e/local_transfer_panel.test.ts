@@ -1,0 +1,69 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+beforeAll(async () => {
+  program = await startProgram();
+  page = program.page;
+});
+afterAll(() => program.stop());
+
+const focused = () =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
+  );
+
+/** Goes on by Tab until the keys are where they are wanted. */
+async function tabTo(name: string): Promise<void> {
+  await expect
+    .poll(async () => {
+      if ((await focused())?.trim() === name) return true;
+      await page.keyboard.press('Tab');
+      return false;
+    })
+    .toBe(true);
+}
+
+test('a copy that waits for an answer gets it by keyboard alone, and the keys stay in the panel', async () => {
+  const [source, target] = [join(program.home, 'new/notes.txt'), join(program.home, 'old')];
+  mkdirSync(join(source, '..'));
+  mkdirSync(target);
+  writeFileSync(source, 'new');
+  writeFileSync(join(target, 'notes.txt'), 'old');
+  await page.getByText('本机终端').first().click();
+  await page.evaluate(
+    async ([path, targetPath]) => {
+      const copied = await window.localTransfer.writeClipboard({ operation: 'copy', paths: [path] });
+      if (!copied.ok) throw new Error(copied.error);
+      const paste = { requestId: crypto.randomUUID(), token: copied.data.token, targetPath };
+      await window.localTransfer.pasteClipboard({ ...paste, conflictPolicy: 'ask' });
+    },
+    [source, target] as const,
+  );
+  const toggle = page.getByRole('button', { name: '传输任务（进行中 1）' });
+  await toggle.focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '处理冲突' }).waitFor();
+  await tabTo('处理冲突');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').getByText('目标文件已存在').waitFor();
+  expect(await findBarriers(page, '[role=dialog]')).toEqual([]);
+  await tabTo('确认');
+  await page.keyboard.press('Enter');
+
+  const panel = page.locator('#local-transfer-panel');
+  await panel.getByText('已完成', { exact: true }).first().waitFor();
+  expect(readdirSync(target)).toHaveLength(2);
+  expect(readFileSync(join(target, 'notes.txt'), 'utf8')).toBe('old');
+  await expect
+    .poll(() => panel.locator(':focus').or(page.locator('#local-transfer-panel:focus')).count())
+    .toBe(1);
+  await page.keyboard.press('Escape');
+  await panel.waitFor({ state: 'hidden' });
+  await expect.poll(focused).toContain('传输任务');
+});
