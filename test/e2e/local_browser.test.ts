@@ -120,8 +120,9 @@ test('files are copied and moved between folders by keys, and show as soon as th
   await dialog.getByRole('button', { name: '创建任务' }).waitFor();
   await press('Enter');
   await row('Notes.txt').waitFor();
-  await row('Notes.txt').click();
-  await press('Control+x', 'Alt+ArrowUp');
+  // The keys are the list's again, although the list of transfers has opened.
+  await dialog.waitFor({ state: 'hidden' });
+  await press('Control+a', 'Control+x', 'Alt+ArrowUp');
   await row('css2').waitFor();
   await row('css').first().dblclick();
   await row('main.css').waitFor();

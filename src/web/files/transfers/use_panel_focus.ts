@@ -1,6 +1,5 @@
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref, watch } from 'vue';
-import { mayTakeFocus } from '../../focus';
 
 /** Whatever had the keys is gone, hidden or disabled. */
 export function isFocusLost(): boolean {
@@ -8,7 +7,7 @@ export function isFocusLost(): boolean {
   return !holder || holder === document.body || holder.matches(':disabled') || !holder.checkVisibility();
 }
 
-/** A panel that opens takes the keys, unless somebody is typing, and gives them back when it goes. */
+/** A panel takes the keys from the button that opens it, and gives them back when it goes. */
 export function usePanelFocus(panel: Readonly<Ref<HTMLElement | null>>, isShown: Readonly<Ref<boolean>>) {
   let focusedBefore: Element | null = null;
   const focus = () => panel.value?.focus({ preventScroll: true });
@@ -20,6 +19,11 @@ export function usePanelFocus(panel: Readonly<Ref<HTMLElement | null>>, isShown:
     }
   }
 
+  /** One that opens by itself, such as after a paste, leaves them to the files. */
+  function isAskedFor(): boolean {
+    return document.activeElement?.getAttribute('aria-controls') === panel.value?.id;
+  }
+
   watch(
     isShown,
     async (shown, before) => {
@@ -28,7 +32,7 @@ export function usePanelFocus(panel: Readonly<Ref<HTMLElement | null>>, isShown:
       if (shown !== isShown.value) return;
       if (!shown) {
         if (before) giveBack();
-      } else if (mayTakeFocus()) focus();
+      } else if (isAskedFor()) focus();
     },
     { immediate: true },
   );
