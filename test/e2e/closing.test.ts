@@ -36,6 +36,27 @@ test('the close button asks the page, whose yes ends the program', async () => {
   expect(await ended).toBe(0);
 });
 
+test('without a tray the close button minimises for good, and the question speaks of no tray', async () => {
+  const { page, display } = program;
+  const close = () => display.run('wmctrl', '-c', 'Kelvo');
+  await page.evaluate(() => window.app.setClosePromptReady(true));
+  await page.getByRole('navigation').waitFor();
+  await close();
+  await page.getByRole('dialog').getByText('最小化', { exact: true }).click();
+  await page.getByText('不再提示').click();
+  await page.getByRole('button', { name: '确认' }).click();
+  const [id = ''] = (await display.run('xdotool', 'search', '--class', 'kv-term')).split('\n').slice(-1);
+  const state = () => display.run('xprop', '-id', id, 'WM_STATE');
+  await expect.poll(state).toContain('Iconic');
+  await display.run('wmctrl', '-a', 'Kelvo');
+  await expect.poll(state).toContain('Normal');
+  await close();
+  await expect.poll(state).toContain('Iconic');
+  // It came back three milliseconds later.
+  await display.run('xdotool', 'sleep', '0.5');
+  expect(await state()).toContain('Iconic');
+});
+
 test('unsaved work stops a reload, the close button and a quit, until it is saved', async () => {
   const { page, display, ended } = program;
   await page.evaluate(() => window.settings.set('app.system.exitTips', 1));

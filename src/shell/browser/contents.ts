@@ -174,7 +174,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
         if (this.isLoaded) this.loading?.resolve();
         break;
       case 'Page.javascriptDialogOpening':
-        this.refuseDialog(params.type === 'beforeunload');
+        void this.refuseDialog(params.type === 'beforeunload');
         break;
       case 'Inspector.targetCrashed':
         this.recover();
@@ -228,11 +228,13 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
    * No dialog of the browser's own is ever seen, nor may one stop the page. Refusing the one for
    * leaving is also what a veto means: the page stays. A foreign one has no say in it.
    */
-  private refuseDialog(isVeto: boolean): void {
-    void this.page?.attempt('Page.handleJavaScriptDialog', { accept: isVeto && this.isForeign });
+  private async refuseDialog(isVeto: boolean): Promise<void> {
+    const { closeHeld } = this;
+    this.closeHeld = false;
+    // While its question stands, the browser brings a window that is hidden or minimised back at once.
+    await this.page?.attempt('Page.handleJavaScriptDialog', { accept: isVeto && this.isForeign });
     if (!isVeto || this.isForeign) return;
-    if (this.closeHeld) {
-      this.closeHeld = false;
+    if (closeHeld) {
       // A document that has come since the last one let go must be told as well.
       if (this.closing.length > 0) void this.askPageToClose();
       else if (this.leavingFor) this.leaveByPage(this.leavingFor);
