@@ -107,11 +107,15 @@ test("the desktop's own file dialogs come first, and one that dies has chosen no
   expect(await left).toEqual([]);
 });
 
-test('a dialog goes with the program that asked', async () => {
+test('a dialog goes with the page that asked, and with the program', async () => {
   const program = await startProgram({ display, env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
   void program.page.evaluate(() => window.common.readFile()).catch(() => {});
   const dialog = () =>
     display.run('xdotool', 'search', '--onlyvisible', '--name', '^选择文件$').catch(() => '');
+  await expect.poll(dialog).not.toBe('');
+  await program.page.evaluate(() => location.reload());
+  await expect.poll(dialog).toBe('');
+  void program.page.evaluate(() => window.common.readFile()).catch(() => {});
   await expect.poll(dialog).not.toBe('');
   program.process.kill('SIGTERM');
   expect(await program.ended).toBe(0);

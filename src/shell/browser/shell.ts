@@ -189,11 +189,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   chooseFiles(dialog: OpenDialog): Promise<string[]> {
-    return this.dialogs.open(dialog, this.parentWindow());
+    return this.showForPage((parent, signal) => this.dialogs.open(dialog, parent, signal));
   }
 
   async saveFile(dialog: SaveDialog): Promise<string | null> {
-    return (await this.dialogs.save(dialog, this.parentWindow()))[0] ?? null;
+    const [path] = await this.showForPage((parent, signal) => this.dialogs.save(dialog, parent, signal));
+    return path ?? null;
   }
 
   openExternal(address: string): Promise<void> {
@@ -229,9 +230,18 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     this.schemes.intercept(scheme, hooks);
   }
 
-  /** The window that a dialog stands before. */
-  private parentWindow(): string {
-    return [...this.windows].at(-1)?.handle ?? '';
+  /** A dialog stands before the window and goes with its document: nobody else waits for the answer. */
+  private async showForPage<T>(show: (parent: string, signal: AbortSignal) => Promise<T>): Promise<T> {
+    const window = [...this.windows].at(-1);
+    const document = new AbortController();
+    const end = () => document.abort();
+    const ends = ['committed', 'renderer-gone', 'destroyed'] as const;
+    for (const event of ends) window?.contents.once(event, end);
+    try {
+      return await show(window?.handle ?? '', document.signal);
+    } finally {
+      for (const event of ends) window?.contents.off(event, end);
+    }
   }
 
   private async openPage(

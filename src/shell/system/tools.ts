@@ -3,6 +3,8 @@ import { spawn } from 'node:child_process';
 export interface ToolOptions {
   /** Counts as done when the tool is still running after this time: it has become the program it started. */
   acceptAfterMs?: number;
+  /** Ends the tool, which counts as a failure. */
+  signal?: AbortSignal;
 }
 
 /** Runs a program of the desktop's, never through a shell, and gives what it writes. */
@@ -18,7 +20,7 @@ export class ToolError extends Error {
   }
 }
 
-export const runTool: RunTool = (command, args, { acceptAfterMs } = {}) =>
+export const runTool: RunTool = (command, args, { acceptAfterMs, signal } = {}) =>
   new Promise((resolve, reject) => {
     // Detached, since what it opens must outlive us.
     const tool = spawn(command, args, {
@@ -28,6 +30,7 @@ export const runTool: RunTool = (command, args, { acceptAfterMs } = {}) =>
     // A dialog has nobody to answer once we have ended.
     const endWithUs = () => tool.kill();
     if (acceptAfterMs === undefined) process.once('exit', endWithUs);
+    signal?.addEventListener('abort', endWithUs);
     let output = '';
     let errors = '';
     tool.stdout.setEncoding('utf8').on('data', (text) => {
@@ -39,6 +42,7 @@ export const runTool: RunTool = (command, args, { acceptAfterMs } = {}) =>
     tool.once('error', (error) => reject(new ToolError(error.message, true)));
     tool.once('close', (status) => {
       process.off('exit', endWithUs);
+      signal?.removeEventListener('abort', endWithUs);
       if (status === 0) resolve(output);
       else reject(new ToolError(errors || `${command}: ${status}`, false));
     });

@@ -127,24 +127,24 @@ export class LinuxDialogs implements Dialogs {
     return (await this.show((tool) => tool.ask(question))) !== null;
   }
 
-  async open(dialog: OpenDialog, parent: string): Promise<string[]> {
+  async open(dialog: OpenDialog, parent: string, signal?: AbortSignal): Promise<string[]> {
     const { openThroughPortal } = await import('./portal');
-    const chosen = await openThroughPortal(dialog, parent);
-    return chosen ?? paths(await this.show((tool) => tool.open(dialog)));
+    const chosen = await openThroughPortal(dialog, parent, signal);
+    return chosen ?? paths(await this.show((tool) => tool.open(dialog), signal));
   }
 
-  async save(dialog: SaveDialog, parent: string): Promise<string[]> {
+  async save(dialog: SaveDialog, parent: string, signal?: AbortSignal): Promise<string[]> {
     const { saveThroughPortal } = await import('./portal');
-    const chosen = await saveThroughPortal(dialog, parent);
+    const chosen = await saveThroughPortal(dialog, parent, signal);
     const path = resolve(homedir(), dialog.defaultPath);
-    return chosen ?? paths(await this.show((tool) => tool.save(dialog, path)));
+    return chosen ?? paths(await this.show((tool) => tool.save(dialog, path), signal));
   }
 
   /** What the person chose; null when the dialog was closed without, or its program ended on the way. */
-  private async show(choose: (tool: DialogTool) => string[]): Promise<string | null> {
+  private async show(choose: (tool: DialogTool) => string[], signal?: AbortSignal): Promise<string | null> {
     for (const tool of this.tools) {
       try {
-        return await this.run(tool.command, choose(tool));
+        return await this.run(tool.command, choose(tool), { signal });
       } catch (error) {
         if (!(error instanceof ToolError && error.isMissing)) return null;
       }

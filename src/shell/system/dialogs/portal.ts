@@ -10,22 +10,42 @@ const PATTERN = 0;
 const CHOSEN = 0;
 
 /** The desktop's own file dialogs, or null where it offers none. */
-export function openThroughPortal(dialog: OpenDialog, parent: string): Promise<string[] | null> {
-  return choose('OpenFile', parent, dialog.title, {
-    multiple: new dbus.Variant('b', dialog.several === true),
-    directory: new dbus.Variant('b', dialog.folders === true),
-    ...(dialog.startFolder && { current_folder: folderOption(dialog.startFolder) }),
-    ...filterOption(dialog.filters),
-  });
+export function openThroughPortal(
+  dialog: OpenDialog,
+  parent: string,
+  signal?: AbortSignal,
+): Promise<string[] | null> {
+  return choose(
+    'OpenFile',
+    parent,
+    dialog.title,
+    {
+      multiple: new dbus.Variant('b', dialog.several === true),
+      directory: new dbus.Variant('b', dialog.folders === true),
+      ...(dialog.startFolder && { current_folder: folderOption(dialog.startFolder) }),
+      ...filterOption(dialog.filters),
+    },
+    signal,
+  );
 }
 
-export function saveThroughPortal(dialog: SaveDialog, parent: string): Promise<string[] | null> {
+export function saveThroughPortal(
+  dialog: SaveDialog,
+  parent: string,
+  signal?: AbortSignal,
+): Promise<string[] | null> {
   const { title = '', defaultPath, filters } = dialog;
-  return choose('SaveFile', parent, title, {
-    current_name: new dbus.Variant('s', basename(defaultPath)),
-    ...(isAbsolute(defaultPath) && { current_folder: folderOption(dirname(defaultPath)) }),
-    ...filterOption(filters),
-  });
+  return choose(
+    'SaveFile',
+    parent,
+    title,
+    {
+      current_name: new dbus.Variant('s', basename(defaultPath)),
+      ...(isAbsolute(defaultPath) && { current_folder: folderOption(dirname(defaultPath)) }),
+      ...filterOption(filters),
+    },
+    signal,
+  );
 }
 
 const folderOption = (path: string) => new dbus.Variant('ay', Buffer.from(`${path}\0`));
@@ -47,6 +67,7 @@ async function choose(
   parent: string,
   title: string,
   options: Record<string, dbus.Variant>,
+  signal?: AbortSignal,
 ): Promise<string[] | null> {
   const bus = await openSessionBus().catch(() => null);
   if (!bus) return null;
@@ -60,7 +81,9 @@ async function choose(
       signature: 'ssa{sv}',
       body: [parent, title, { ...options, handle_token: new dbus.Variant('s', answer.token) }],
     });
-    return await answer.paths;
+    // The portal takes the dialog of whoever leaves the bus away.
+    const abandoned = new Promise<string[]>((leave) => signal?.addEventListener('abort', () => leave([])));
+    return await Promise.race([answer.paths, abandoned]);
   } catch {
     // This desktop has no portal, or one without file dialogs.
     return null;

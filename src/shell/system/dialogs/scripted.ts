@@ -15,7 +15,7 @@ type Request =
  * as data, never as part of its text, and prints its answer as JSON.
  */
 export class ScriptedDialogs implements Dialogs {
-  constructor(private readonly runScript: (request: string) => Promise<string>) {}
+  constructor(private readonly runScript: (request: string, signal?: AbortSignal) => Promise<string>) {}
 
   async tell(message: Message): Promise<void> {
     await this.show({ kind: 'tell', ...message });
@@ -25,18 +25,18 @@ export class ScriptedDialogs implements Dialogs {
     return (await this.show({ kind: 'ask', ...question })) === true;
   }
 
-  async open(dialog: OpenDialog): Promise<string[]> {
-    return ((await this.show({ kind: 'open', ...dialog })) ?? []) as string[];
+  async open(dialog: OpenDialog, _parent = '', signal?: AbortSignal): Promise<string[]> {
+    return ((await this.show({ kind: 'open', ...dialog }, signal)) ?? []) as string[];
   }
 
-  async save(dialog: SaveDialog): Promise<string[]> {
-    return ((await this.show({ kind: 'save', ...dialog })) ?? []) as string[];
+  async save(dialog: SaveDialog, _parent = '', signal?: AbortSignal): Promise<string[]> {
+    return ((await this.show({ kind: 'save', ...dialog }, signal)) ?? []) as string[];
   }
 
   /** Null when the dialog was closed without an answer, which macOS reports as a failure. */
-  private async show(request: Request): Promise<unknown> {
+  private async show(request: Request, signal?: AbortSignal): Promise<unknown> {
     try {
-      return JSON.parse((await this.runScript(JSON.stringify(request))) || 'null');
+      return JSON.parse((await this.runScript(JSON.stringify(request), signal)) || 'null');
     } catch (error) {
       if (error instanceof ToolError && !error.isMissing) return null;
       throw error;
@@ -45,8 +45,8 @@ export class ScriptedDialogs implements Dialogs {
 }
 
 export function macosDialogs(run: RunTool): Dialogs {
-  return new ScriptedDialogs((request) =>
-    run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MACOS_SCRIPT, request]),
+  return new ScriptedDialogs((request, signal) =>
+    run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MACOS_SCRIPT, request], { signal }),
   );
 }
 
@@ -81,19 +81,16 @@ function run([text]) {
 }`;
 
 export function windowsDialogs(run: RunTool, systemRoot = process.env.SystemRoot): Dialogs {
-  return new ScriptedDialogs((request) => {
+  return new ScriptedDialogs((request, signal) => {
     const powerShell = resolveWindowsPowerShellLocation(systemRoot);
     if (!powerShell) throw new Refusal('找不到受信任的系统 PowerShell');
     const data = Buffer.from(request).toString('base64');
     const script = `$data = '${data}'; ${WINDOWS_SCRIPT}`;
-    return run(powerShell.executablePath, [
-      '-NoLogo',
-      '-NoProfile',
-      '-NonInteractive',
-      '-STA',
-      '-Command',
-      script,
-    ]);
+    return run(
+      powerShell.executablePath,
+      ['-NoLogo', '-NoProfile', '-NonInteractive', '-STA', '-Command', script],
+      { signal },
+    );
   });
 }
 

@@ -17,7 +17,10 @@ export interface Question {
 export interface Dialogs {
   tell(message: Message): Promise<void>;
   ask(question: Question): Promise<boolean>;
-  /** `parent` is the window that the dialog stands before, as `SystemWindow` names it. */
-  open(dialog: OpenDialog, parent: string): Promise<string[]>;
-  save(dialog: SaveDialog, parent: string): Promise<string[]>;
+  /**
+   * `parent` is the window that the dialog stands before, as `SystemWindow` names it; the signal takes the
+   * dialog away.
+   */
+  open(dialog: OpenDialog, parent: string, signal?: AbortSignal): Promise<string[]>;
+  save(dialog: SaveDialog, parent: string, signal?: AbortSignal): Promise<string[]>;
 }
