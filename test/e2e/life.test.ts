@@ -101,6 +101,15 @@ test('a second start ends at once and brings the first one back to the front', a
   await first.stop();
 });
 
+test('a start beside a program that hangs says so', async () => {
+  const first = await startProgram({ home, display });
+  first.process.kill('SIGSTOP');
+  const { status, output } = await start(first.dataDir, { PATH: '/usr/bin:/bin', DISPLAY: '' });
+  expect(output).toContain('程序已在运行，但没有响应');
+  expect(status).toBe(0);
+  await first.stop();
+});
+
 test('a start while the last program is still ending becomes the next one', async () => {
   const first = await startProgram({ home, display });
   // Its window takes its time to close.

@@ -21,7 +21,8 @@ const locks: Database.Database[] = [];
 
 /**
  * Makes this process the only one of its data folder. When another one is, that one gets our argument
- * list and the answer is false; one that is ending refuses it, and its place becomes ours.
+ * list and the answer is false; one that is ending refuses it, and its place becomes ours. Beside one that
+ * hangs there is no start.
  *
  * SQLite's file lock serves here because Node has none: the system frees it with the process, however
  * that ends, so nothing stale is ever left to judge.
@@ -36,7 +37,8 @@ export async function takeInstanceLock(
   makeDataFolder(folder, file);
   const until = performance.now() + PATIENCE_MS;
   while (!lockFile(file)) {
-    if ((await tellHolder(door, argv)) || performance.now() > until) return false;
+    if (await tellHolder(door, argv)) return false;
+    if (performance.now() > until) throw new Error('程序已在运行，但没有响应。请先结束它，再重新启动。');
     await wait(PAUSE_MS);
   }
   await openDoor(door, onOther);
