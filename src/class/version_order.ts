@@ -1,4 +1,16 @@
-/** Whether one version of the program came out after another. */
+/** Whether one version of the program came out after another. The trial releases of one came before it. */
 export function isLaterVersion(version: string, than: string): boolean {
-  return version.localeCompare(than, 'en', { numeric: true }) > 0;
+  const [[release, trial], [otherRelease, otherTrial]] = [split(version), split(than)];
+  const order = compare(release, otherRelease);
+  if (order !== 0) return order > 0;
+  if (trial === '' || otherTrial === '') return trial === '' && otherTrial !== '';
+  return compare(trial, otherTrial) > 0;
 }
+
+/** "3.2.0-beta.1" is the trial "beta.1" of release "3.2.0". */
+function split(version: string): [release: string, trial: string] {
+  const [release = '', ...trial] = version.split('-');
+  return [release, trial.join('-')];
+}
+
+const compare = (one: string, other: string) => one.localeCompare(other, 'en', { numeric: true });

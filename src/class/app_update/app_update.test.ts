@@ -8,12 +8,13 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { create } from 'tar';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../../../test/peers/until';
@@ -21,6 +22,7 @@ import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
 import type { Shell } from '../../shell/types';
 import { type UpdateEvent, UpdateStatus } from '../../types/app_update';
+import { isLaterVersion } from '../version_order';
 import { AppUpdate } from './app_update';
 import { signedText } from './feed';
 import { replaceOnExit } from './installation';
@@ -100,7 +102,9 @@ test('a genuine newer version is unpacked beside the program, which then ends fo
   expect(events.map((event) => event.status)).toEqual([0, 4, 1, 2]);
   expect(events[2]).toMatchObject({ progress: '100.00', message: '下载进度：100.00%' });
   expect(readFileSync(join(folder, 'program.new/new.txt'), 'utf8')).toBe('new');
-  expect(replaceOnExit).toHaveBeenCalledOnce();
+  expect(vi.mocked(replaceOnExit).mock.calls).toEqual([
+    [expect.anything(), join(folder, 'program.new'), [`--data-dir=${join(folder, 'data')}`]],
+  ]);
   // Somebody who asks again must not get the new copy unpacked anew while the program ends for it.
   await updater.start();
   expect(events.at(-1)).toMatchObject({ status: UpdateStatus.DOWNLOADED });
@@ -146,6 +150,11 @@ test.each([
     'a',
   ],
   ['a connection that is cut', () => served.set('/feed/next.tar.gz', 'cut'), '下载中断'],
+  [
+    'the login page of a network',
+    () => served.set(`/feed/latest-${platform}.json`, Buffer.from('<html>')),
+    '更新信息无法识别',
+  ],
   ['no feed', () => served.delete(`/feed/latest-${platform}.json`), '404'],
   ['a working tree', () => rmSync(join(folder, 'program/resources/update_key.pem')), '不是安装版本'],
   ['no address', () => served.set('/client/last_version', { code: 1000, data: {} }), '获取更新地址失败'],
@@ -165,24 +174,45 @@ test('an older version in the feed is no update', async () => {
   expect(await run()).toMatchObject({ status: UpdateStatus.NO_AVAILABLE });
 });
 
-test('the copies change places only after the program has ended, and the new one starts', async () => {
+test.each([
+  ['in one step', true, true],
+  ['in two steps', false, true],
+  ['not at all, when the newer one has gone', false, false],
+])('the copies change places only after the program has ended, %s', async (_case, hasLibrary, isThere) => {
   const installed = join(folder, 'program');
   const newer = join(folder, 'newer');
   const started = join(folder, 'started');
   const workplace = join(folder, 'workplace');
-  mkdirSync(workplace);
-  mkdirSync(join(newer, 'bin'), { recursive: true });
-  writeFileSync(join(newer, 'bin/kv-term'), `#!/bin/sh\ntouch '${started}'\n`);
-  chmodSync(join(newer, 'bin/kv-term'), 0o755);
+  // Whatever else lies beside the program is the person's.
+  const backup = join(folder, 'program.old');
+  for (const place of [workplace, backup]) mkdirSync(place);
+  for (const copy of isThere ? [installed, newer] : [installed]) {
+    mkdirSync(join(copy, 'bin'), { recursive: true });
+    writeFileSync(join(copy, 'bin/kv-term'), `#!/bin/sh\necho "${basename(copy)} $*" > '${started}'\n`);
+    chmodSync(join(copy, 'bin/kv-term'), 0o755);
+  }
+  if (hasLibrary) symlinkSync(resolve('node_modules'), join(newer, 'node_modules'));
   const program = spawn('sleep', ['60']);
   const script = resolve('scripts/replace_installation.mjs');
-  const args = [script, String(program.pid), installed, newer, 'restart', workplace];
+  const args = [script, String(program.pid), installed, newer, 'restart', workplace, '--data-dir=a b'];
   const replacement = spawn(process.execPath, args);
   await new Promise((wait) => setTimeout(wait, 300));
-  expect(existsSync(newer)).toBe(true);
+  expect(existsSync(started)).toBe(false);
   program.kill();
-  await until(() => expect(existsSync(started)).toBe(true));
+  const copy = isThere ? 'newer' : 'program';
+  await until(() => expect(readFileSync(started, 'utf8')).toBe(`${copy} --data-dir=a b\n`));
   await until(() => expect(replacement.exitCode).toBe(0));
-  expect(existsSync(join(installed, 'bin/kv-term'))).toBe(true);
-  for (const leftover of ['program.old', 'workplace']) expect(readdirSync(folder)).not.toContain(leftover);
+  const left = readdirSync(folder).filter((name) => !name.startsWith('next'));
+  expect(left.sort()).toEqual(['program', 'program.old', 'started']);
+});
+
+test.each([
+  ['3.10.0', '3.9.9', true],
+  ['3.2.0', '3.2.0', false],
+  ['3.2.0-beta.1', '3.2.0', false],
+  ['3.2.0', '3.2.0-beta.1', true],
+  ['3.2.0-beta.10', '3.2.0-beta.9', true],
+  ['3.2.1-beta.1', '3.2.0', true],
+])('%s came out after %s: %s', (version, than, expected) => {
+  expect(isLaterVersion(version, than)).toBe(expected);
 });

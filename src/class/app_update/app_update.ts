@@ -68,7 +68,7 @@ export class AppUpdate {
       const archive = join(folder, release.file);
       await download(feed, release, archive, this.progressReporter());
       const newFolder = await unpack(archive, installation);
-      replaceOnExit(installation, newFolder, facts.platform !== 'darwin');
+      replaceOnExit(installation, newFolder, facts.platform === 'darwin' ? null : sameStart(facts.userData));
       this.isPrepared = true;
       this.quitForUpdate();
     } catch (error) {
@@ -100,6 +100,14 @@ export class AppUpdate {
   private fail(message: string): void {
     this.notify({ status: UpdateStatus.ERROR, message });
   }
+}
+
+/** The program comes back as it was started, in sight, and without the address that it may have been handed. */
+function sameStart(userData: string): string[] {
+  const given = process.argv.slice(2);
+  const lasting = given.filter((argument) => !argument.startsWith('kv:') && argument !== '--hidden');
+  // The last one counts, and a folder may have been named from where this start was made.
+  return [...lasting, `--data-dir=${userData}`];
 }
 
 export const appUpdate = lazy(

@@ -28,7 +28,8 @@ export function signedText({ version, file, size, sha512 }: FeedRelease): string
 /** Downloaded code is run, so nothing counts that the maker's key has not signed. */
 export async function readFeed(feed: string, platform: string, publicKey: string): Promise<FeedRelease> {
   const response = await request(`${feed}/latest-${platform}.json`);
-  const record: unknown = await response.json();
+  // Behind the login page of a hotel's network, every address answers with that page.
+  const record: unknown = await response.json().catch(() => null);
   if (!isSignedRelease(record)) throw new Refusal('更新信息无法识别');
   const signature = Buffer.from(record.signature, 'base64');
   if (!verify(null, Buffer.from(signedText(record)), createPublicKey(publicKey), signature)) {

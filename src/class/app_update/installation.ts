@@ -38,17 +38,22 @@ export async function unpack(archive: string, installation: Installation): Promi
 }
 
 /**
- * Exchanges the copies once this process has ended. Whatever runs must not stand in either folder, so
- * Node and the script are copied out first.
+ * Exchanges the copies once this process has ended, and starts the new one with the arguments, if any are
+ * given. Whatever runs must not stand in either folder, so Node and the script are copied out first.
  */
-export function replaceOnExit(installation: Installation, newFolder: string, restart: boolean): void {
+export function replaceOnExit(
+  installation: Installation,
+  newFolder: string,
+  restartWith: string[] | null,
+): void {
   const workplace = mkdtempSync(join(tmpdir(), 'kv-term-update-'));
   const node = join(workplace, basename(process.execPath));
   const script = join(workplace, basename(REPLACE_SCRIPT));
   copyFileSync(process.execPath, node);
   copyFileSync(join(newFolder, REPLACE_SCRIPT), script);
-  const then = restart ? 'restart' : 'stay';
+  const then = restartWith ? 'restart' : 'stay';
   const args = [script, String(process.pid), installation.folder, newFolder, then, workplace];
+  args.push(...(restartWith ?? []));
   process.once('exit', () => {
     spawn(node, args, { cwd: workplace, detached: true, stdio: 'ignore' }).unref();
   });
