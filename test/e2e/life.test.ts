@@ -187,13 +187,20 @@ test('what stops the start is said in words', async () => {
 
   const unwritable = start(join(file, 'data'));
   const box = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^错误提示$').catch(() => '');
-  await expect.poll(box, { timeout: 10_000 }).not.toBe('');
+  await expect.poll(box, { timeout: 45_000 }).not.toBe('');
   await display.run('xdotool', 'key', 'Return');
   expect(await unwritable).toMatchObject({ status: 0 });
 
   const settings = join(home, 'damaged/config.json');
   mkdirSync(dirname(settings));
   writeFileSync(settings, '{"app": {');
+
+  const damaged = start(dirname(settings));
+  await expect.poll(box, { timeout: 45_000 }).not.toBe('');
+  // The window that was warmed up would cover the box.
+  await expect.poll(browserProcess).toBeNaN();
+  await display.run('xdotool', 'key', 'Return');
+  expect(await damaged).toMatchObject({ status: 0 });
 
   // Without a dialog program the console has to do.
   const causes: [dataDir: string, env: Record<string, string>, text: string][] = [

@@ -32,7 +32,7 @@ import type {
 } from '../types';
 import { dressWindow } from './dress_window';
 import { installBridge, pageObjects } from './first_page';
-import { launchBrowser, takePage } from './launch';
+import { type Browser, launchBrowser, takePage } from './launch';
 import { watchRequests } from './page_requests';
 import { PageSchemes } from './page_schemes';
 import { PageSocket } from './page_socket';
@@ -61,6 +61,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   /** Until the first window has appeared. */
   private startsHidden: boolean;
   private browser: Promise<OpenBrowser> | undefined;
+  /** From the moment its process runs, long before it has a page. */
+  private launched: Promise<Browser> | undefined;
   private lastBrowserEnded: Promise<void> | undefined;
   private desktop: X11Desktop | null = null;
 
@@ -179,6 +181,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   async showFatalBox(box: { title: string; text: string; button: string }): Promise<void> {
     console.error(`${box.title}: ${box.text}`);
+    // A window that was only warmed up is still white, and would cover the box.
+    if (this.windows.size === 0) await (await this.launched?.catch(() => undefined))?.pipe.endBrowser();
     await this.dialogs.tell(box).catch(() => {
       // Without a dialog program the console has said it.
     });
@@ -290,7 +294,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     await this.lastBrowserEnded;
     const { width, height, look } = options;
     const profile = join(this.facts.userData, 'browser');
-    const browser = await launchBrowser({
+    this.launched = launchBrowser({
       profile,
       address,
       width,
@@ -298,6 +302,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       look,
       inspectPort: this.inspectPort,
     });
+    const browser = await this.launched;
     const page = takePage(browser.pipe, (other) => void this.openExternal(other));
     // On some systems a browser goes on without a window.
     void page.then((one) =>
