@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openDatabase } from '../class/database/open';
 import { IdGenerator } from '../class/id_generator';
+import { DEFAULT_SETTINGS } from '../class/settings/defaults';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { common, requireHandle } from '../common/common';
@@ -15,7 +16,10 @@ import { RecordingShell } from '../shell/recording';
 import { Settings } from './settings';
 
 const timer = vi.hoisted(() => ({ start: vi.fn(), stop: vi.fn() }));
-vi.mock('../class/cloud/schedule', () => ({ syncTimer: () => timer }));
+vi.mock(import('../class/cloud/schedule'), async (original) => ({
+  ...(await original()),
+  syncTimer: () => timer as never,
+}));
 
 let userData = '';
 beforeEach(() => {
@@ -67,6 +71,23 @@ test('a change is stored and waits for the other devices, the latest of each set
   expect([stored('app.ui.theme'), stored(INTERVAL)]).toEqual(['system', 120]);
 });
 
+test('a file with gaps serves the page whole settings, and takes what it lacks', async () => {
+  const open32 = { migratedVersion: '3.2.0', app: { ui: { theme: 'dark' }, terminal: null, mainMenu: 1 } };
+  open('linux', open32);
+  const { terminal, ui, mainMenu } = DEFAULT_SETTINGS.app;
+  expect(await Settings.get()).toMatchObject({
+    ok: true,
+    data: { ui: { ...ui, theme: 'dark' }, mainMenu, terminal: { keepAlive: terminal.keepAlive } },
+  });
+  expect(stored('app.mainMenu')).toBe(1);
+  expect(await Settings.setLanguage('en-US')).toMatchObject({ ok: true });
+  expect(await Settings.set('app.mainMenu.visible.ftp', 0)).toMatchObject({ ok: true });
+  expect([stored('app.ui'), stored('app.mainMenu')]).toEqual([
+    { theme: 'dark', language: 'en-US' },
+    { visible: { ftp: 0 } },
+  ]);
+});
+
 const interval = { error: 'SSH 心跳间隔须为 1～3600 秒的整数', code: 'SSH_KEEPALIVE_INTERVAL_INVALID' };
 const status = { error: 'SSH 心跳开关无效', code: 'SSH_KEEPALIVE_STATUS_INVALID' };
 const permission = { error: 'Agent权限模式必须使用专用设置接口' };
@@ -108,6 +129,7 @@ test.each([
   [() => Settings.setAgentHistoryArtifactTtlDays(0), { error: 'Agent Artifact保留天数参数错误' }],
   [() => Settings.setAgentPermissionMode('root'), { error: 'Agent权限模式错误' }],
   [() => Settings.setSyncCron('61 * * * *', 'D'), { error: 'cron表达式字符串验证失败' }],
+  [() => Settings.setSyncCron('0 0 30 2 *', 'D'), { error: 'cron表达式字符串验证失败' }],
   [() => page.setSyncCron('1 * * * *'), {}],
   [() => Settings.setShortcut('session.copy', 'ctrl+KeyC'), { error: '中断信号 SIGINT', code: 'reserved' }],
   [

@@ -1,25 +1,25 @@
 import { Cron } from 'croner';
-import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
-import type { JsonStore } from '../storage/json_store';
+import { readSettings } from '../settings/read_settings';
+import type { SyncSettings } from '../settings/sync_settings';
 import { type RecordSync, recordSync } from './sync';
 
-const DEFAULT_SYNC = { enabled: 0, cron: { expr: '0 0 * * *' } };
+/** Whether these are times, and ever come: a 30th of February never does. */
+export function isSchedule(expression: string): boolean {
+  return Cron.validate(expression).valid && new Cron(expression, { paused: true }).nextRun() !== null;
+}
 
 /** Runs the sync in the background at the times that the person has chosen. */
 export class SyncTimer {
   private job: Cron | undefined;
 
-  constructor(
-    private readonly store: JsonStore,
-    private readonly sync: RecordSync,
-  ) {}
+  constructor(private readonly sync: RecordSync) {}
 
   /** Follows the settings as they are now; times that can't be read leave a running job alone. */
   start(): void {
-    const { enabled, cron } = this.store.get('cloud.sync', DEFAULT_SYNC);
-    if (!Cron.validate(cron.expr).valid) throw new Refusal('cron表达式错误');
+    const { enabled, cron } = readSettings<SyncSettings>('cloud.sync');
+    if (!isSchedule(cron.expr)) throw new Refusal('cron表达式错误');
     this.stop();
     if (enabled !== 1) return;
     const report = (error: unknown) => console.error('cloud sync error:', error);
@@ -34,4 +34,4 @@ export class SyncTimer {
   }
 }
 
-export const syncTimer = lazy(() => new SyncTimer(requireHandle('store'), recordSync()));
+export const syncTimer = lazy(() => new SyncTimer(recordSync()));

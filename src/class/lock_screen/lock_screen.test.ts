@@ -34,6 +34,7 @@ test('the lock is on only while there is a password, and nobody learns its hash'
   expect(await Account.setStatus(1)).toEqual(done);
   expect(await Account.login('密码 secret')).toEqual(done);
   expect(await Account.login('密码 Secret')).toEqual(failed('密码错误'));
+  expect(await Account.setStatus(2)).toEqual(failed('锁屏开关只支持 0 或 1'));
   expect(await Account.get()).toMatchObject(state(1, true));
 
   expect(await Account.setPassword('')).toMatchObject(state(0, false));

@@ -26,6 +26,7 @@ export function getLockAccount(): LockAccount {
 }
 
 export function setLockStatus(status: number): void {
+  if (status !== 0 && status !== 1) throw new Refusal('锁屏开关只支持 0 或 1');
   requireHandle('dataSource').transaction((tx) => {
     if (requireAccount(tx).password === '') throw new Refusal('请先设置密码!');
     updateRow(tx, Account, ACCOUNT_ID, { status });

@@ -8,12 +8,13 @@ import type { AppSettings } from '../../types/app_settings';
 import type { RuntimeInfo } from '../../types/window_control';
 import { addQueue } from '../cloud/queue';
 import { getLockAccount } from '../lock_screen/lock_screen';
+import { isSetting, readSettings } from './read_settings';
 
 const PERMISSION_MODE = 'app.agent.permissionMode';
 
 /** The settings as they hold now; nothing of what it corrects is written back. */
 export function readAppSettings({ closeAction, ...runtime }: RuntimeInfo): AppSettings {
-  const stored = requireHandle('store').get<AppSettings>('app');
+  const stored = readSettings<AppSettings>('app');
   const { terminal } = stored;
   return {
     ...stored,
@@ -21,11 +22,11 @@ export function readAppSettings({ closeAction, ...runtime }: RuntimeInfo): AppSe
     terminal: {
       ...terminal,
       keepAlive: {
-        ...terminal?.keepAlive,
-        interval: normalizeSshKeepAliveInterval(terminal?.keepAlive?.interval),
+        ...terminal.keepAlive,
+        interval: normalizeSshKeepAliveInterval(terminal.keepAlive.interval),
       },
     },
-    lockScreen: { ...stored.lockScreen, enabled: readLockStatus(stored.lockScreen?.enabled) },
+    lockScreen: { ...stored.lockScreen, enabled: readLockStatus(stored.lockScreen.enabled) },
     runtime,
   };
 }
@@ -41,13 +42,13 @@ function readLockStatus(stored: number): number {
 }
 
 /**
- * Writes a setting that is already there, and sends it to the person's other devices. The account and
+ * Writes a setting that this version knows, and sends it to the person's other devices. The account and
  * the marks of this installation lie outside `app`, where neither the page nor another device writes.
  */
 export function writeSetting(key: string, value: unknown): void {
   if (holdsPermissionMode(key)) throw new Refusal('Agent权限模式必须使用专用设置接口');
   const accepted = requireSetting(key, value);
-  if (!key.startsWith('app.') || !requireHandle('store').has(key)) throw new Refusal(`配置项 ${key} 不存在`);
+  if (!key.startsWith('app.') || !isSetting(key)) throw new Refusal(`配置项 ${key} 不存在`);
   saveSetting(key, accepted);
 }
 
@@ -59,17 +60,17 @@ export function saveSetting(key: string, value: unknown): void {
 }
 
 /**
- * A setting from the person's other devices. What those may not write, and what this installation
- * doesn't have, stays as it is.
+ * A setting from the person's other devices. What those may not write, and what this version
+ * doesn't know, stays as it is.
  */
 export function restoreSetting(key: string, value: unknown): void {
   const store = requireHandle('store');
-  if (!key.startsWith('app.') || holdsPermissionMode(key) || !store.has(key)) return;
+  if (!key.startsWith('app.') || holdsPermissionMode(key) || !isSetting(key)) return;
   store.batch(() => {
     store.set(key, value);
     if (key === 'app.terminal.explorerPosition') store.set('app.terminal.explorerPositionCustomized', true);
     const closeAction = `app.system.closeActionByPlatform.${process.platform}`;
-    if (key === 'app.system.exitAction' && store.has(closeAction))
+    if (key === 'app.system.exitAction' && isSetting(closeAction))
       store.set(closeAction, value === 1 ? 1 : 0);
   });
 }

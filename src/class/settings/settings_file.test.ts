@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -31,6 +31,15 @@ test('a new file holds every default, and the next start writes nothing', () => 
   writeFileSync(file(), `${readFileSync(file(), 'utf8')}\n\n`);
   open(null);
   expect(readFileSync(file(), 'utf8')).toMatch(/\n\n$/);
+});
+
+test('a linked file stays a link, and so does one whose target is still to come', () => {
+  const shared = join(userData, 'shared.json');
+  symlinkSync('shared.json', file());
+  open(null).set('app.ui.theme', 'dark');
+  open(null).set('app.ui.language', 'en-US');
+  expect(readlinkSync(file())).toBe('shared.json');
+  expect(JSON.parse(readFileSync(shared, 'utf8')).app.ui).toEqual({ theme: 'dark', language: 'en-US' });
 });
 
 const installed = { installId: 'a', patch: { '2-0-0': true } };

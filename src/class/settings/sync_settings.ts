@@ -1,14 +1,14 @@
 /** Whether and when the background sync runs. None of this travels: each installation has its own. */
-import { Cron } from 'croner';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
-import { syncTimer } from '../cloud/schedule';
+import { isSchedule, syncTimer } from '../cloud/schedule';
 import type { DEFAULT_SETTINGS } from './defaults';
+import { readSettings } from './read_settings';
 
-type SyncSettings = typeof DEFAULT_SETTINGS.cloud.sync;
+export type SyncSettings = typeof DEFAULT_SETTINGS.cloud.sync;
 
 export function getSync(): SyncSettings {
-  return requireHandle('store').get<SyncSettings>('cloud.sync');
+  return readSettings<SyncSettings>('cloud.sync');
 }
 
 export function setSync(value: number): void {
@@ -25,7 +25,7 @@ export function setSync(value: number): void {
 
 /** The type is the form in which the page edits the expression; only the page reads it. */
 export function setSyncCron(expr: string, type: string): void {
-  if (!Cron.validate(expr).valid) throw new Refusal('cron表达式字符串验证失败');
+  if (!isSchedule(expr)) throw new Refusal('cron表达式字符串验证失败');
   const store = requireHandle('store');
   store.batch(() => {
     store.set('cloud.sync.cron.expr', expr);

@@ -1,10 +1,21 @@
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  fsyncSync,
+  openSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, resolve } from 'node:path';
 
 /**
  * Replaces a file's text for its owner alone. It is on the disk before this returns, and a crash leaves
- * the old text or the new one, never a part.
+ * the old text or the new one, never a part. A link stays one, and what it leads to gets the text.
  */
-export function writeWholeFile(file: string, text: string): void {
+export function writeWholeFile(path: string, text: string): void {
+  const file = followLink(path);
   // Always the same name: what a killed process has left is written over, never heaped up.
   const draft = `${file}.tmp`;
   try {
@@ -19,5 +30,18 @@ export function writeWholeFile(file: string, text: string): void {
   } catch (error) {
     rmSync(draft, { force: true });
     throw error;
+  }
+}
+
+function followLink(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    // No file is there yet, at the path itself or where a link leads.
+    try {
+      return resolve(dirname(path), readlinkSync(path));
+    } catch {
+      return path;
+    }
   }
 }
