@@ -15,12 +15,14 @@ const WIDE = /[\u1100-\uffff]/g;
 
 const colored = (code: number, text: string) => `\x1b[${code}m${text}\x1b[0m`;
 
+export const cellsOf = (text: string) => text.replaceAll(WIDE, '  ').length;
+
 /** How many rows each line takes in a terminal of that width. */
 export function sampleRows(cols: number): number[] {
   return sampleOutput()
     .replaceAll(SEQUENCE, '')
     .split('\r\n')
-    .map((line) => Math.ceil(line.replaceAll(WIDE, '  ').length / cols));
+    .map((line) => Math.ceil(cellsOf(line) / cols));
 }
 
 /** Lines as programs print them, which between them use every colour of a theme. */
