@@ -118,6 +118,32 @@ test('files are copied and cut between folders, and deleted once that is confirm
   expect(existsSync(join(folder, 'docs/new.txt'))).toBe(true);
 });
 
+test('files are copied to this machine and back, also by dragging, and stay where they came from', async () => {
+  const local = page.locator('.local-file-browser:visible');
+  const localRow = (name: string) =>
+    local.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
+  await page.getByRole('button', { name: '本机文件' }).click();
+  await localRow('from desktop').dblclick();
+  await localRow('inner').waitFor();
+  await row('new.txt').click();
+  await press('Control+c');
+  await localRow('inner').click();
+  await press('Control+v');
+  await localRow('new.txt').waitFor();
+
+  await localRow('inner').click();
+  await press('Control+x');
+  await row('new.txt').click();
+  await press('Control+v');
+  await page.getByText('本机与服务器之间不支持剪切').waitFor();
+
+  await pane().getByRole('button', { name: '返回上级目录' }).click();
+  await localRow('inner').dragTo(row('docs'));
+  await until(() => expect(readFileSync(join(folder, 'docs/inner/file'), 'utf8')).toBe('sent'));
+  expect(existsSync(join(program.home, 'from desktop/inner/file'))).toBe(true);
+  await page.getByRole('button', { name: '收起本机文件' }).first().click();
+});
+
 test('on a slow line the last of several folders is shown, with the way back; typed text outlives the line', async () => {
   await openFiles('远方');
   await page.getByRole('button', { name: '信任并连接' }).click();
