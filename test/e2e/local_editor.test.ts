@@ -120,3 +120,23 @@ test('closing asks about unsaved text only; a no keeps it and a yes gives it up 
   await open('other');
   expect(await notice('草稿').count()).toBe(0);
 });
+
+test('texts that were never saved and fill all room make room for others once the person agrees', async () => {
+  await program.page.evaluate(async (path) => {
+    const { readText, saveDraft, closeText } = window.localFile;
+    for (let count = 0; count < 20; count++) {
+      const file = await readText({ path, requestId: crypto.randomUUID() });
+      if (!file.ok) throw new Error(file.error);
+      const { documentId, version } = file.data;
+      await saveDraft({ documentId, version, text: `draft ${count}`, revision: 1 });
+      await closeText(documentId);
+    }
+  }, at('site.conf'));
+  await type('mine ');
+  await press('Control+s');
+  await editor().getByRole('button', { name: '清理旧草稿' }).click();
+  await program.page.getByRole('dialog').getByRole('button', { name: '清理旧草稿' }).click();
+  await notice('草稿').waitFor({ state: 'detached' });
+  await press('Control+s');
+  await expect.poll(() => read('other')).toBe('mine x');
+});
