@@ -10,6 +10,7 @@ import { openNotices, trust } from '../host_key/notices';
 import { createProxySocket } from '../proxy/proxy_socket';
 import { SftpSession } from '../sftp/session';
 import { baseOptions } from '../ssh/options';
+import { fileThread } from './thread';
 
 let handles: Handles;
 let server: SshServer;
@@ -56,4 +57,19 @@ test('a server that nobody knows is asked about before it gets a secret', async 
   await until(() => expect(session.files).toBeDefined());
   session.disconnect();
   await stranger.stop();
+});
+
+test('when the thread ends, so do its sessions and whatever they were asked; the next one has a new thread', async () => {
+  const session = await openFileSession(server);
+  const { files } = session;
+  server.freeze();
+  const asked = files?.stat('/');
+  void fileThread().worker.terminate();
+  await expect(asked).rejects.toThrow('has ended');
+  expect(session.ended.aborted).toBe(true);
+  await expect(files?.stat('/')).rejects.toThrow('has ended');
+  server.thaw();
+  const next = await openFileSession(server);
+  expect((await next.files?.stat('/'))?.isDirectory()).toBe(true);
+  next.disconnect();
 });

@@ -32,11 +32,12 @@ export class FileConnection extends Connection<FileClient> {
 
 /** What speaks with the server, as the thread's `ThreadClient` describes it. */
 export class FileClient {
+  private readonly thread = fileThread();
   private readonly id: number;
   private onFilesClosed = () => {};
 
   constructor(start: ThreadClientStart, events: ClientEvents) {
-    this.id = fileThread().connect(start, (event) => {
+    this.id = this.thread.connect(start, (event) => {
       if ('ready' in event) events.ready();
       else if ('ended' in event) events.ended(event.ended && received(event.ended));
       else if ('filesClosed' in event) this.onFilesClosed();
@@ -48,7 +49,7 @@ export class FileClient {
   }
 
   call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {
-    return fileThread().call(this.id, method, args, limits);
+    return this.thread.call(this.id, method, args, limits);
   }
 
   async openFiles(onClosed: () => void): Promise<void> {
@@ -61,7 +62,7 @@ export class FileClient {
   }
 
   destroy(): void {
-    fileThread().forget(this.id);
+    this.thread.forget(this.id);
     this.tell('destroy', []);
   }
 

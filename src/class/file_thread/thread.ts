@@ -1,7 +1,14 @@
 import type { MessagePort } from 'node:worker_threads';
-import { lazy } from '../../common/lazy';
 import { startThread } from '../../common/thread';
-import { packed, type Reply, type Request, received, type ThreadClientEvent, unpacked } from './messages';
+import {
+  packed,
+  type Reply,
+  type Request,
+  received,
+  sendable,
+  type ThreadClientEvent,
+  unpacked,
+} from './messages';
 import type { ThreadClient, ThreadClientStart } from './thread_client';
 
 export interface CallLimits {
@@ -22,15 +29,28 @@ interface OpenCall {
   onHeard?: (() => void) | undefined;
 }
 
-/** The program's side of the thread for remote files. It serves all connections, and stays once it has started. */
+/** The program's side of the thread for remote files, which serves all connections. */
 class FileThread {
-  private readonly worker = startThread('file_thread');
+  readonly worker = startThread('file_thread');
   private readonly calls = new Map<number, OpenCall>();
   private readonly clients = new Map<number, (event: ThreadClientEvent) => void>();
   private lastId = 0;
+  /** Why it has ended: only what no program survives ends it, such as a lack of memory. */
+  private end: Error | undefined;
 
-  constructor() {
+  constructor(onEnd: () => void) {
+    let cause = new Error('The thread for remote files has ended.');
     this.worker.on('message', (reply: Reply) => this.take(reply));
+    this.worker.on('error', (error) => {
+      console.error(error);
+      cause = error;
+    });
+    this.worker.on('exit', () => {
+      this.end = cause;
+      onEnd();
+      for (const { reject } of this.calls.values()) reject(cause);
+      for (const onEvent of [...this.clients.values()]) onEvent({ ended: sendable(cause) });
+    });
   }
 
   /** Gives the number under which the client is called. */
@@ -51,6 +71,7 @@ class FileThread {
     const call = this.lastId;
     const cancel = () => this.post({ cancel: call });
     return new Promise<unknown>((resolve, reject) => {
+      if (this.end) throw this.end;
       this.calls.set(call, { resolve, reject, onHeard });
       this.post({ client, call, method, args: args.map(packed) });
       if (signal?.aborted) cancel();
@@ -79,4 +100,12 @@ class FileThread {
   }
 }
 
-export const fileThread = lazy(() => new FileThread());
+let running: FileThread | undefined;
+
+/** Starts with the first connection, and stays. */
+export function fileThread(): FileThread {
+  running ??= new FileThread(() => {
+    running = undefined;
+  });
+  return running;
+}
