@@ -14,6 +14,12 @@ export class CodedError<Code extends string | number = string | number> extends 
   }
 }
 
+/** Whatever else is wrong, a full disk is: of a file, a folder or a database. */
+export function isDiskFull(error: unknown): boolean {
+  const code = error instanceof Error && 'code' in error ? error.code : undefined;
+  return code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL';
+}
+
 /** A domain says no, in words for the person: a rule is broken, or a server that it asked has refused. */
 export class Refusal extends Error {}
 

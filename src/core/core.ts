@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { watchRecords } from '../class/database/record_changes';
@@ -9,7 +9,7 @@ import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
 import { common, sendToPage } from '../common/common';
-import { messageOf } from '../common/errors';
+import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
 import { AGENT_ENTITIES, APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
@@ -23,6 +23,8 @@ import { openPage } from './page_address';
 import { loadServices, registerServices } from './register_services';
 
 const WORKER_ID = 6;
+/** What the smallest change of a database takes. */
+const PROBE_BYTES = 16 * 1024;
 
 /** The application: its start, step by step, what it hears from the desktop, and its end. */
 export class Core {
@@ -66,10 +68,11 @@ export class Core {
     shell.on('will-quit', (event) => this.onWillQuit(event));
     await this.window.ensure();
     this.listen();
+    this.tellFullDisk();
     // Only a login needs it, and ahead of the window its desktop tools would hold that up.
     void registerAddressScheme(shell);
     await recordFirstRun(platform);
-    applyDataPatches();
+    this.repairData();
     await this.startSync();
   }
 
@@ -79,6 +82,29 @@ export class Core {
     common.dataSource = openDatabase(join(folder, 'app.db'), APP_ENTITIES);
     watchRecords(common.dataSource.$client, (lists) => sendToPage('records', lists));
     common.agentDataSource = openDatabase(join(folder, 'agent.db'), AGENT_ENTITIES);
+  }
+
+  /** An administrator needs the program just then: it runs, and says what it can't do. */
+  private tellFullDisk(): void {
+    const probe = join(this.shell.facts.userData, 'disk-probe');
+    try {
+      writeFileSync(probe, 'x'.repeat(PROBE_BYTES));
+    } catch (error) {
+      if (!isDiskFull(error)) return;
+      const text = `数据文件夹所在的磁盘已满：${this.shell.facts.userData}\n程序可以使用，但腾出空间之前的更改可能无法保存。`;
+      void this.shell.showFatalBox({ title: '磁盘已满', text, button: '确定' });
+    } finally {
+      rmSync(probe, { force: true });
+    }
+  }
+
+  private repairData(): void {
+    try {
+      applyDataPatches();
+    } catch (error) {
+      // Nothing has changed, and the next start tries again.
+      if (!isDiskFull(error)) throw error;
+    }
   }
 
   private async openTray(): Promise<void> {

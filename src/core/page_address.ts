@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { common } from '../common/common';
+import { isDiskFull } from '../common/errors';
 import type { Shell } from '../shell/types';
 import { startPageServer } from './page_server';
 
@@ -22,8 +23,17 @@ async function servePage(userData: string): Promise<string> {
   const memory = join(userData, 'page-port');
   const lastPort = readPort(memory);
   const port = await startPageServer(join(import.meta.dirname, '../web'), lastPort);
-  if (port !== lastPort) writeFileSync(memory, String(port));
+  if (port !== lastPort) rememberPort(memory, port);
   return `http://localhost:${port}/`;
+}
+
+function rememberPort(file: string, port: number): void {
+  try {
+    writeFileSync(file, String(port));
+  } catch (error) {
+    // The next start then finds the page's storage empty, which is no reason to have none now.
+    if (!isDiskFull(error)) throw error;
+  }
 }
 
 function readPort(file: string): number {

@@ -194,6 +194,9 @@ test('what stops the start is said in words', async () => {
   const settings = join(home, 'damaged/config.json');
   mkdirSync(dirname(settings));
   writeFileSync(settings, '{"app": {');
+  const database = join(home, 'broken/db/app.db');
+  mkdirSync(dirname(database), { recursive: true });
+  writeFileSync(database, 'no database'.repeat(100));
 
   const damaged = start(dirname(settings));
   await expect.poll(box, { timeout: 45_000 }).not.toBe('');
@@ -210,6 +213,7 @@ test('what stops the start is said in words', async () => {
     [join(home, 'other'), { PATH: tools }, '找不到可用的浏览器'],
     [join(home, 'other'), { PATH: tools, DISPLAY: '' }, '找不到显示器'],
     [dirname(settings), { PATH: tools }, `${settings} 已损坏`],
+    [join(home, 'broken'), { PATH: tools }, `${database} 已损坏`],
   ];
   for (const [dataDir, env, text] of causes) {
     const { status, output } = await start(dataDir, env);

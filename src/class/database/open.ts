@@ -1,6 +1,7 @@
 import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { isDiskFull } from '../../common/errors';
 import { keepSchema } from './schema';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Sqlite.Database };
@@ -20,7 +21,7 @@ export function openDatabase(
   entities: SQLiteTable[],
   journal: 'rollback journal' | 'write-ahead log' = 'rollback journal',
 ): AppDatabase {
-  const client = new Sqlite(file);
+  const client = openFile(file);
   try {
     client.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`);
     if (journal === 'write-ahead log') {
@@ -29,8 +30,33 @@ export function openDatabase(
     }
     keepSchema(client, entities);
   } catch (error) {
+    const copy = isDiskFull(error) ? client.serialize() : undefined;
     client.close();
-    throw error;
+    if (!copy) throw named(error, file);
+    return drizzle({ client: openInMemory(copy, entities) });
   }
   return drizzle({ client });
+}
+
+/** Where a full disk has no room for new tables and columns, this run works on a copy. */
+function openInMemory(content: Buffer, entities: SQLiteTable[]): Sqlite.Database {
+  const client = new Sqlite(content);
+  keepSchema(client, entities);
+  return client;
+}
+
+function openFile(file: string): Sqlite.Database {
+  try {
+    return new Sqlite(file);
+  } catch (error) {
+    throw named(error, file);
+  }
+}
+
+/** SQLite never says which file it speaks of. */
+function named(error: unknown, file: string): unknown {
+  if (!(error instanceof Sqlite.SqliteError)) return error;
+  const isDamaged = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'].some((code) => error.code.startsWith(code));
+  const text = isDamaged ? `${file} 已损坏，无法读取。` : `${file} 无法打开：${error.message}`;
+  return new Sqlite.SqliteError(text, error.code);
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { isDiskFull } from '../../common/errors';
 import { isPlainRecord } from '../../rules/records';
 import { writeWholeFile } from './whole_file';
 
@@ -30,11 +31,17 @@ export class JsonStore {
     this.file = options.file;
     this.saved = readDocument(options.file);
     this.document = this.saved ?? {};
-    this.batch(() => {
-      const missing = Object.entries(options.defaults).filter(([key]) => !this.has(key));
-      for (const [key, value] of missing) this.set(key, value);
-      options.upgrade?.(this);
-    });
+    this.holding = true;
+    const missing = Object.entries(options.defaults).filter(([key]) => !this.has(key));
+    for (const [key, value] of missing) this.set(key, value);
+    options.upgrade?.(this);
+    this.holding = false;
+    try {
+      if (this.document !== this.saved) this.save(this.document);
+    } catch (error) {
+      // What is missing here is in memory, and goes to the disk with the next change that finds room.
+      if (!isDiskFull(error)) throw error;
+    }
   }
 
   has(path: string): boolean {

@@ -4,6 +4,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
+import { isDiskFull } from '../../common/errors';
 import { makeDataFolder } from './data_folder';
 
 /** How long a holder may take to answer or, when it is ending already, to be gone. */
@@ -81,8 +82,13 @@ async function openDoor(file: string, onOther: (argv: string[]) => boolean): Pro
     server.once('error', reject).listen(0, '127.0.0.1', resolve);
   });
   const { port } = server.address() as AddressInfo;
-  writeFileSync(`${file}.new`, JSON.stringify({ port, key } satisfies Door), { mode: 0o600 });
-  renameSync(`${file}.new`, file);
+  try {
+    writeFileSync(`${file}.new`, JSON.stringify({ port, key } satisfies Door), { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+  } catch (error) {
+    // On a full disk a program that later starts can't reach is better than none.
+    if (!isDiskFull(error)) throw error;
+  }
 }
 
 async function tellHolder(file: string, argv: string[]): Promise<boolean> {
