@@ -137,6 +137,8 @@ export function useFilePair(isEnabled: () => boolean) {
   });
 
   const pair = {
+    /** Both panes are on screen, or could be. */
+    isEnabled,
     isReady,
     isBusy,
     /** How many files are being dragged across. */
