@@ -6,6 +6,9 @@ import type { Page } from 'playwright-core';
  * the page as it stands. A screen's test can end with `expect(await findBarriers(page)).toEqual([])`.
  */
 export async function findBarriers(page: Page, within = 'html'): Promise<string[]> {
+  // The hint of a button stays for a moment after the pointer has left it; one under the pointer stays for good.
+  const hint = page.locator('.el-popper.is-dark:visible').first();
+  await hint.waitFor({ state: 'hidden', timeout: 2000 }).catch(() => {});
   await page.evaluate(axe.source);
   const { violations } = await page.evaluate(
     (part) => (window as unknown as { axe: typeof axe }).axe.run(part),

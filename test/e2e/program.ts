@@ -184,6 +184,8 @@ async function programPage(browser: Browser): Promise<Page> {
   const page = context?.pages()[0] ?? (await context?.waitForEvent('page'));
   if (!page) throw new Error('The browser has no window.');
   await page.waitForFunction(() => 'utils' in window && document.readyState === 'complete');
+  // Whoever looks at colours or places must not meet them half way.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   // Without a listener playwright would answer the page's vetoes itself.
   page.on('dialog', () => {});
   return page;

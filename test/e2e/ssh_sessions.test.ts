@@ -82,7 +82,9 @@ test('the first session asks about the server in the page, the second one no mor
   await until(async () => expect(await field.evaluate((one) => one === document.activeElement)).toBe(true));
 });
 
-test.each<[string, () => HostAccess]>([
+const NEEDS_PASSWORDS = 'only root can start a server with users of its own';
+
+test.for<[string, () => HostAccess]>([
   ['password', () => accessTo(server)],
   ['password that the server asks for', () => accessTo(asking)],
   ['private key', () => accessByKey(server)],
@@ -96,8 +98,8 @@ test.each<[string, () => HostAccess]>([
     () => accessTo(asking, { host: 'behind.proxy', proxyType: HostRoute.proxy, proxyId: 'socks' }),
   ],
   ['jump host', () => accessTo(asking, { proxyType: HostRoute.jumpHost, jumpId: 'jump' })],
-])('%s: a prompt that takes keys', async (name, fields) => {
-  if (!server.password && name !== 'private key') return;
+])('%s: a prompt that takes keys', async ([name, fields], { skip }) => {
+  skip(!server.password && name !== 'private key', NEEDS_PASSWORDS);
   const id = await open(fields());
   if (name === 'SOCKS5 proxy') await program.page.getByRole('button', { name: '信任并连接' }).click();
   await until(async () => expect(await textOf(id)).toContain(PROMPT));
@@ -107,12 +109,11 @@ test.each<[string, () => HostAccess]>([
   expect((await statusesOf(id)).map((event) => event.status)).toEqual([0, 1]);
 });
 
-test.each<[string, () => HostAccess]>([
+test.for<[string, () => HostAccess]>([
   ['password', () => accessTo(server, { pass: 'wrong' })],
   ['password that the server asks for', () => accessTo(asking, { pass: 'wrong' })],
-])('a wrong %s is refused after one attempt, and said once', async (name, fields) => {
-  // Only a server with users of its own asks.
-  if (!server.password && name !== 'password') return;
+])('a wrong %s is refused after one attempt, and said once', async ([name, fields], { skip }) => {
+  skip(!server.password && name !== 'password', NEEDS_PASSWORDS);
   const failures = () => `${server.log()}${asking.log()}`.split('Failed').length;
   const before = failures();
   const id = await open(fields());
