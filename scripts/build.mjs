@@ -2,10 +2,8 @@
 import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build } from 'vite';
-// Mends the pseudo-terminal library when our part of it has changed since it was installed.
-import './build_pty.mjs';
 import { writeServiceList } from './service_list.mjs';
+import { installFirstPackages } from './setup.mjs';
 
 const PARTS = [
   { configFile: 'vite.main.config.ts', folder: 'main' },
@@ -21,6 +19,11 @@ const dist = fileURLToPath(new URL('../dist/', import.meta.url));
 
 /** Each build has a folder of its own, named by its time; the launcher takes the one that `current` names. */
 export async function buildAll() {
+  // Both need packages, which a fresh clone gets only now.
+  installFirstPackages();
+  // Mends the pseudo-terminal library when our part of it has changed since it was installed.
+  await import('./build_pty.mjs');
+  const { build } = await import('vite');
   const name = String(Date.now());
   const folder = join(dist, name);
   mkdirSync(folder, { recursive: true });

@@ -36,7 +36,12 @@ function compileWithOwnStart() {
     replaceFile(source, changed.replace('#include <pty.h>\n', '#include <pty.h>\n#include "pty_start.h"\n'));
   }
   replaceFile(startCopy, start);
-  runNpm(['run', '--silent', 'install'], { cwd: library, stdio: ['ignore', 'ignore', 'inherit'] });
+  runNpm(['run', '--silent', 'install'], {
+    cwd: library,
+    stdio: ['ignore', 'ignore', 'inherit'],
+    failure:
+      'The terminal library could not be compiled; the lines above say why. It needs python3, make and a C++ compiler.',
+  });
 }
 
 /** A new file, since package managers may share the old one between projects. */

@@ -4,17 +4,19 @@ import { spawnSync } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeServiceList } from './service_list.mjs';
-import { root, run } from './setup.mjs';
+import { installFirstPackages, root, runTool, toolCommand } from './setup.mjs';
 
+installFirstPackages();
 writeServiceList();
-run('npx', ['biome', 'check', '--error-on-warnings', '.']);
+runTool('biome', ['check', '--error-on-warnings', '.']);
 // What the other linter can't see: forgotten promises, and which room imports which.
-run('npx', ['oxlint', '--type-aware', '--deny-warnings', 'src', 'test', 'bench']);
+runTool('oxlint', ['--type-aware', '--deny-warnings', 'src', 'test', 'bench']);
 // What it remembers of the last check spares most of the next one. But files that are checked in another order
 // now and then make it misread a store's type, so only a check of everything may fail.
 const memory = join(root, 'node_modules/.cache/types');
-const checkTypes = ['vue-tsc', '--noEmit', '--incremental', '--tsBuildInfoFile', memory];
-if (spawnSync('npx', checkTypes, { cwd: root, stdio: 'ignore' }).status !== 0) {
+const types = toolCommand('vue-tsc');
+const checkTypes = ['--noEmit', '--incremental', '--tsBuildInfoFile', memory];
+if (spawnSync(types.command, checkTypes, { cwd: root, stdio: 'ignore', ...types.options }).status !== 0) {
   rmSync(memory, { force: true });
-  run('npx', checkTypes);
+  runTool('vue-tsc', checkTypes);
 }

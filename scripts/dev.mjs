@@ -11,9 +11,13 @@ const server = await createServer({ configFile: join(root, 'vite.config.ts') });
 await server.listen();
 const args = process.argv.slice(2);
 const env = { ...process.env };
+// What is tried here must not touch the hosts and settings that the person works with.
+const folder = `--data-dir=${join(root, 'dist', 'dev-data')}`;
 if (args.includes('--cloud')) {
   const { module } = await runnerImport(join(root, 'test', 'peers', 'cloud_service.ts'));
   env.KV_TERM_CLOUD = await new module.CloudService().listen();
-  console.log(`Cloud service: ${env.KV_TERM_CLOUD}. Sign in with: bin/kv-term 'kv://login?code=YOUR_NAME'`);
+  console.log(
+    `Cloud service: ${env.KV_TERM_CLOUD}. Sign in with: bin/kv-term ${folder} 'kv://login?code=YOUR_NAME'`,
+  );
 }
-startProgram(['--development', ...args], env);
+startProgram(['--development', folder, ...args], env);

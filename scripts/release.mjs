@@ -1,7 +1,16 @@
 // npm run release -- --key=PRIVATE_KEY.pem [--out=FOLDER]
 // Packs a copy of the program that runs on its own, and the signed record by which installed copies find it.
 import { createHash, createPrivateKey, createPublicKey, sign } from 'node:crypto';
-import { copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join, resolve } from 'node:path';
 import { prepare, root, runNpm } from './setup.mjs';
 
@@ -44,6 +53,11 @@ writeFileSync(
   createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }),
 );
 runNpm(['ci', '--omit=dev'], { cwd: copy });
+// The terminal library brings 58 MB of binaries, for every system but Linux.
+const terminals = join(copy, 'node_modules', 'node-pty', 'prebuilds');
+for (const name of readdirSync(terminals)) {
+  if (name !== platform) rmSync(join(terminals, name), { recursive: true });
+}
 
 const file = `kv-term-${version}-${platform}.tar.gz`;
 await create({ gzip: true, cwd: copy, file: join(out, file), portable: true }, ['.']);

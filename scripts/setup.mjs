@@ -17,10 +17,24 @@ const BUILT_FROM = [
 ];
 
 /** Runs a command in the project's folder; its failure ends this process with the same status. */
-export function run(command, args, options = {}) {
+export function run(command, args, { failure, ...options } = {}) {
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
   if (error) console.error(`${command}: ${error.message}`);
-  if (status !== 0) process.exit(status ?? 1);
+  if (status === 0) return;
+  if (failure) console.error(failure);
+  process.exit(status ?? 1);
+}
+
+/** A tool of the project's own packages, which `npx` would take from anywhere else when they are missing. */
+export function toolCommand(name) {
+  const windows = process.platform === 'win32';
+  const file = join(root, 'node_modules', '.bin', windows ? `${name}.cmd` : name);
+  return { command: windows ? `"${file}"` : file, options: { shell: windows } };
+}
+
+export function runTool(name, args) {
+  const { command, options } = toolCommand(name);
+  run(command, args, options);
 }
 
 /** npm is a command file too where the program's launcher is one. */
@@ -50,6 +64,11 @@ export async function prepare() {
   await buildIfChanged();
 }
 
+/** For a fresh clone; whoever works in an older one updates it when they like. */
+export function installFirstPackages() {
+  if (!existsSync(join(root, 'node_modules', '.package-lock.json'))) installPackages();
+}
+
 /** `needs` are those of the system beside what every start takes. */
 export function installPackages(needs = []) {
   requireSystem(['compiler', 'browser', 'fonts', 'desktop', 'dialogs', ...needs]);
@@ -62,7 +81,11 @@ export function installPackages(needs = []) {
   const nodeStamp = join(root, 'node_modules', '.installed-node');
   const isOtherNode = !['', process.versions.modules].includes(readIfPresent(nodeStamp));
   if (installed === lock && !isOtherNode) return;
-  console.log('Installing packages …');
+  console.log(
+    installed
+      ? 'Installing packages …'
+      : 'The first start takes a few minutes: it installs packages, compiles those with native parts, and builds.',
+  );
   // A complete installation is only brought up to date, which spares a minute of compiling.
   rmSync(stamp, { force: true });
   runNpm(installed && !isOtherNode ? ['install', '--no-save'] : ['ci']);
