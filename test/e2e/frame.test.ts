@@ -273,9 +273,9 @@ test('closing the window does what was chosen, or asks again another time', asyn
   for (const [choice, saving, expected] of [
     ['Exited', saved, quit],
     ['Exited', refused, quit],
-    ['Hidden', saved, keep],
+    ['Minimize', saved, keep],
     // What was stored before would end the sessions that were to be kept.
-    ['Hidden', refused, ['settings.setCloseAction 1', 'app.cancelClose']],
+    ['Minimize', refused, ['settings.setCloseAction 1', 'app.cancelClose']],
     [null, saved, ['app.cancelClose']],
   ] as const) {
     await answerWith({ 'settings.setCloseAction': saving });

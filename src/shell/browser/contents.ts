@@ -229,7 +229,8 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
    * leaving is also what a veto means: the page stays. A foreign one has no say in it.
    */
   private async refuseDialog(isVeto: boolean): Promise<void> {
-    const { closeHeld } = this;
+    // The browser forgets where it was going as soon as it has its answer.
+    const { closeHeld, leavingFor } = this;
     this.closeHeld = false;
     // While its question stands, the browser brings a window that is hidden or minimised back at once.
     await this.page?.attempt('Page.handleJavaScriptDialog', { accept: isVeto && this.isForeign });
@@ -237,7 +238,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     if (closeHeld) {
       // A document that has come since the last one let go must be told as well.
       if (this.closing.length > 0) void this.askPageToClose();
-      else if (this.leavingFor) this.leaveByPage(this.leavingFor);
+      else if (leavingFor) this.leaveByPage(leavingFor);
       else this.onCloseAsked();
     } else {
       this.settleClosing(false);
