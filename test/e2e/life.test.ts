@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
   mkdirSync,
@@ -176,6 +176,33 @@ test('what a second start brings waits until somebody listens', async () => {
   expect(await start(dataDir)).toMatchObject({ status: 0 });
   const [argv] = await once(shell, 'second-instance');
   expect(argv).toContain('kv://login?code=other');
+});
+
+/** Lets a program see a disk of its own, where the system allows that. */
+const OWN_DISKS = ['--map-root-user', '--mount'];
+const hasOwnDisks = spawnSync('unshare', [...OWN_DISKS, 'true']).status === 0;
+
+test.skipIf(!hasOwnDisks)('a full disk stops no start, and is named', async () => {
+  const first = await startProgram({ home, display });
+  await first.page.getByRole('navigation').waitFor();
+  first.process.kill('SIGTERM');
+  await first.ended;
+  // The browser clears its own files away, which would make room again.
+  const script = `mkdir "$HOME/full" && mount -t tmpfs -o size=60m tmpfs "$HOME/full" && cp -a "$HOME/data/." "$HOME/full"
+    while kill -0 $$ && sleep 0.1; do cat /dev/zero >> "$HOME/full/fill"; done 2>/dev/null &
+    sleep 1; exec "$0" --data-dir="$HOME/full" 2>&1`;
+  const program = spawn('unshare', [...OWN_DISKS, 'sh', '-c', script, launcher], {
+    env: { ...process.env, HOME: home, DISPLAY: display.name },
+  });
+  let output = '';
+  program.stdout.on('data', (text) => {
+    output += text;
+  });
+  await expect.poll(() => output, { timeout: 60_000 }).toContain('磁盘已满');
+  const ended = once(program, 'exit');
+  program.kill('SIGTERM');
+  await ended;
+  expect(output).not.toContain('应用初始化失败');
 });
 
 test('what stops the start is said in words', async () => {
