@@ -23,7 +23,8 @@ let places: WeakRef<HTMLElement>[] = [];
  */
 export function mayTakeFocus(own?: string): boolean {
   const { activeElement } = document;
-  if (activeElement?.closest('[role=dialog], [role=menu]')) return false;
+  // An open menu closes when its button loses the focus.
+  if (activeElement?.closest('[role=dialog], [role=menu], button[aria-expanded=true]')) return false;
   if (!activeElement || !isEditableTarget(activeElement)) return true;
   if (activeElement.closest('[data-keyless]')) return performance.now() - typedAt > TYPING_PAUSE;
   return own !== undefined && activeElement.closest(own) !== null;
