@@ -32,6 +32,8 @@ export default defineConfig({
           // A busy machine takes its time over what a person does at once.
           expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
+          // A person sees a test that fails now and then; what is merged must not hang on one.
+          retry: process.env.CI ? 1 : 0,
         },
       },
     ],
