@@ -1,7 +1,7 @@
 /**
  * What a build of the program sets: the addresses of the services behind it, and the text its field
- * cipher stands on. The addresses built in here lead nowhere on purpose; a build that has such
- * services replaces this file.
+ * cipher stands on. The addresses of our own services that are built in here lead nowhere on purpose; a build
+ * that has such services replaces this file.
  */
 export const buildSettings = {
   /** Base address of the cloud service, without a trailing slash. Development and tests bring a small one of their own. */
@@ -10,6 +10,19 @@ export const buildSettings = {
   panelInstallScriptUrl: 'https://download.kelvo.invalid/panel/install.sh',
   /** Any public page that answers with status 200: a proxy works when it reaches it. */
   proxyTestPage: 'https://www.example.com/',
+  /** Where each vendor of AI models answers. */
+  aiVendors: {
+    deepseek: 'https://api.deepseek.com',
+    alibaba: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
+    alibabaTokenPlan: 'https://token-plan.cn-beijing.maas.aliyuncs.com/compatible-mode/v1',
+    moonshot: 'https://api.moonshot.cn',
+    zhipu: 'https://open.bigmodel.cn',
+    openai: 'https://api.openai.com',
+    anthropic: 'https://api.anthropic.com',
+    google: 'https://generativelanguage.googleapis.com',
+  },
+  /** A public resolver that answers over HTTPS. It is reached by its number, since names are what it is asked for. */
+  nameService: { address: 'https://1.1.1.1/dns-query', host: 'cloudflare-dns.com' },
   /** Must never change once values are stored: they travel between installations in encrypted form. */
   cipherText: 'kelvo-term field cipher, first edition',
 };

@@ -3,7 +3,7 @@
  */
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
-import { AiProvider } from './ai_provider';
+import { AiModelEntity, AiProviderEntity } from './ai_provider';
 import { CloudSync } from './cloud_sync';
 import { CloudSyncNote } from './cloud_sync_note';
 import { Command, CommandGroup, CommandSort } from './command';
@@ -16,7 +16,8 @@ import { TransferQueue, TransferTask } from './transfer';
 /** `db/app.db`: the saved configuration, which takes part in cloud sync. */
 export const APP_ENTITIES: SQLiteTable[] = [
   Account,
-  AiProvider,
+  AiModelEntity,
+  AiProviderEntity,
   CloudSync,
   CloudSyncNote,
   Command,

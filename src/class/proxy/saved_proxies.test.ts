@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { requireHandle } from '../../common/common';
-import { AiProvider } from '../../entity/ai_provider';
+import { AiProviderEntity } from '../../entity/ai_provider';
 import { Proxy as Proxies } from '../../services/proxy';
 import { Terminal } from '../../services/terminal';
 import { insertRow } from '../database/rows';
@@ -48,11 +48,11 @@ test('whoever used a deleted proxy connects directly', async () => {
   await Terminal.add({ ...host, proxyType: 1, proxyId: 'one' }, 'user');
   await Terminal.add({ ...host, host: 'b', proxyType: 1, proxyId: 'one' }, 'former');
   await Terminal.update('former', { ...host, host: 'b', proxyType: 2, jumpId: 'user' });
-  insertRow(requireHandle('dataSource'), AiProvider, { id: 'ai', proxyType: 1, proxyId: 'one' });
+  insertRow(requireHandle('dataSource'), AiProviderEntity, { id: 'ai', proxyType: 1, proxyId: 'one' });
   expect(await error(Proxies.delete('one'))).toBeUndefined();
   expect(await Terminal.get('user')).toMatchObject({ data: { proxyType: 0, proxyId: '' } });
   expect(await Terminal.get('former')).toMatchObject({ data: { proxyType: 2, jumpId: 'user' } });
-  expect(requireHandle('dataSource').select().from(AiProvider).all()).toMatchObject([
+  expect(requireHandle('dataSource').select().from(AiProviderEntity).all()).toMatchObject([
     { proxyType: 0, proxyId: '' },
   ]);
 });

@@ -1,7 +1,7 @@
 import { and, eq, ne } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
-import { AiProvider } from '../../entity/ai_provider';
+import { AiProviderEntity } from '../../entity/ai_provider';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { HostRoute } from '../../types/saved_host';
@@ -39,7 +39,7 @@ export function deleteProxy(id: string, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {
     readProxy(tx, id);
     const direct = { proxyType: HostRoute.direct, proxyId: '' };
-    for (const user of [Terminal, AiProvider]) {
+    for (const user of [Terminal, AiProviderEntity]) {
       tx.update(user)
         .set(direct)
         .where(and(eq(user.proxyType, HostRoute.proxy), eq(user.proxyId, id)))

@@ -1,0 +1,100 @@
+/** What the program knows of vendors and models, by their names. */
+import type {
+  AiAgentAdapter,
+  AiModelTemplate,
+  AiProviderRow,
+  AiTemplates,
+  AiVendorTemplate,
+} from '../../types/ai_provider';
+import { getProtocolForAdapter } from './capabilities';
+import { resolveAccountProviderEndpoints, resolveVendorBaseUrl } from './endpoints';
+import { AI_COMPATIBLE_MODEL_TEMPLATES, AI_MODEL_TEMPLATES } from './model_catalogue';
+import { AI_ACCOUNT_PROVIDER_TEMPLATES, AI_RELAY_TEMPLATES, AI_VENDOR_TEMPLATES } from './vendor_catalogue';
+
+export function listTemplates(): AiTemplates {
+  return {
+    vendors: AI_VENDOR_TEMPLATES,
+    providers: AI_VENDOR_TEMPLATES.map((template) => ({ ...template, models: modelsOf(template.vendor) })),
+    relayTemplates: AI_RELAY_TEMPLATES,
+    models: AI_MODEL_TEMPLATES,
+    accountProviders: AI_ACCOUNT_PROVIDER_TEMPLATES,
+  };
+}
+
+export const modelsOf = (vendor: string) =>
+  AI_MODEL_TEMPLATES.filter((template) => template.vendor === vendor);
+
+export const getBrandTemplate = (vendor: string) =>
+  AI_VENDOR_TEMPLATES.find((template) => template.vendor === vendor);
+
+/** The account's own service counts as a vendor too; where it is follows the cloud service. */
+export function getVendorTemplate(vendor: string): AiVendorTemplate | undefined {
+  const account = AI_ACCOUNT_PROVIDER_TEMPLATES.find((template) => template.vendor === vendor);
+  if (!account) return getBrandTemplate(vendor);
+  const { chatPath: _chat, modelsPath: _models, ...template } = account;
+  const { baseUrl, chatCompletionsUrl, modelsUrl } = resolveAccountProviderEndpoints(account);
+  return {
+    ...template,
+    dnsPolicy: 'system',
+    officialBaseUrl: baseUrl,
+    officialChatCompletionsUrl: chatCompletionsUrl,
+    officialModelsUrl: modelsUrl,
+    modelsAuth: 'bearer',
+  };
+}
+
+export const getRelayVendorTemplate = (templateId: string, vendor: string) =>
+  AI_RELAY_TEMPLATES.find(({ id }) => id === templateId)?.vendors.find((entry) => entry.vendor === vendor);
+
+/** Exactly this model: one whose name only begins alike may be able to do less. */
+export function getModelTemplate(vendor: string, model: string): AiModelTemplate | undefined {
+  const isMeant = (template: AiModelTemplate) => template.vendor === vendor && template.model === model;
+  return AI_MODEL_TEMPLATES.find(isMeant) ?? AI_COMPATIBLE_MODEL_TEMPLATES.find(isMeant);
+}
+
+/** Undefined for a vendor whose models the agent can't work with. */
+export const getAgentAdapterForProvider = (vendor: string): AiAgentAdapter | undefined =>
+  getVendorTemplate(vendor)?.agentAdapter;
+
+type Addresses = Pick<
+  AiProviderRow,
+  'endpointMode' | 'baseUrl' | 'fullUrl' | 'chatCompletionsUrl' | 'modelsUrl'
+>;
+
+/** The vendor's own addresses, with the one that was chosen. */
+export function officialAddresses(template: AiVendorTemplate, endpointOptionId: string): Addresses {
+  return {
+    endpointMode: template.endpointMode,
+    baseUrl: resolveVendorBaseUrl(template, endpointOptionId),
+    fullUrl: Number(template.endpointMode === 'full_url'),
+    chatCompletionsUrl: template.officialChatCompletionsUrl ?? '',
+    modelsUrl: template.officialModelsUrl ?? '',
+  };
+}
+
+/**
+ * A row of an earlier version as it is read: whatever belongs to the vendor comes from its template, and the
+ * rest is the person's. Other rows are given back as they are.
+ */
+export function withBuiltinProviderTemplate<T extends AiProviderRow>(provider: T): T {
+  const template = provider.builtin === 1 ? getVendorTemplate(provider.vendor) : undefined;
+  if (!template) return provider;
+  return {
+    ...provider,
+    ...ownedByTemplate(template),
+    remark: template.description,
+    deletable: 0,
+    ...(provider.endpointSource !== 'custom' && officialAddresses(template, provider.endpointOptionId)),
+  };
+}
+
+export const ownedByTemplate = ({ name, description, adapter }: AiVendorTemplate) =>
+  ({
+    name,
+    description,
+    source: 'official',
+    relayTemplateId: '',
+    adapter,
+    protocol: getProtocolForAdapter(adapter),
+    supportedModels: '',
+  }) as const;
