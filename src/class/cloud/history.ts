@@ -4,6 +4,8 @@ const POSITION = 'cloud.sync.lastServerSeq';
 const ACCOUNT = 'cloud.sync.account';
 /** How far the history of each account had been taken over when it was signed out. */
 const SEEN = 'cloud.sync.seen';
+/** The tables that the version which took the history over knew. */
+const TABLES = 'cloud.sync.tables';
 
 /** How much this installation knows of the changes that the cloud has numbered for an account. */
 export class SyncHistory {
@@ -34,6 +36,16 @@ export class SyncHistory {
     this.store.batch(() => {
       if (this.account) this.store.set(this.seenKey(), Math.max(this.position, this.known));
       this.store.set(POSITION, 0);
+    });
+  }
+
+  /** An earlier version has passed over the records of tables that are new: the history comes once more. */
+  requireTables(tables: string[]): void {
+    const before: string[] = this.store.get(TABLES, []);
+    if (tables.every((table) => before.includes(table))) return;
+    this.store.batch(() => {
+      this.leave();
+      this.store.set(TABLES, tables);
     });
   }
 

@@ -4,6 +4,7 @@ import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { CommandGroup } from '../../entity/command';
+import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { addCommandGroup } from '../commands/command_groups';
@@ -11,7 +12,7 @@ import { deleteCommand, moveInCommandTree } from '../commands/commands';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, getHost, moveHost, updateHost } from '../hosts/hosts';
-import { addProxy, deleteProxy } from '../proxy/saved_proxies';
+import { addProxy, deleteProxy, listProxies } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
 
 let service: CloudService;
@@ -261,4 +262,23 @@ test('a sync that outlives its account takes nothing over and leaves the next on
   };
   expect(await office.pull()).toBe(false);
   expect([office.commands(), office.position()]).toEqual([[], 0]);
+});
+
+test('what an earlier version passed over comes after the update, and nothing else changes', async () => {
+  const proxy = { name: 'p', host: 'proxy', port: 1080, protocol: 2, user: '', pass: '' };
+  office.do(() => addProxy(proxy, 'proxy'));
+  office.save('a', 'first');
+  await syncAll();
+  laptop.save('a', 'changed here');
+  laptop.do(() => {
+    requireHandle('dataSource').delete(SavedProxy).run();
+    requireHandle('store').set('cloud.sync.tables', ['config', 'command']);
+  });
+  await laptop.pull();
+  expect(laptop.do(listProxies)).toMatchObject([{ id: 'proxy' }]);
+  expect(laptop.commands()).toEqual(['a=changed here']);
+  const requests = service.requests.length;
+  await laptop.pull();
+  // Who is signed in is known by now, and the position is that of the newest change.
+  expect(service.requests.slice(requests)).toEqual(['/cloud/sync/pull']);
 });

@@ -10,6 +10,7 @@ import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
 import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
+import { syncedKinds } from './synced_records';
 import { noteAllUnknown, noteKnown, queueUnknown } from './unknown_records';
 
 /** So many changes share one write to the disk; then the program beside it gets its turn. */
@@ -148,12 +149,14 @@ export class RecordSync {
   private async meetAccount(): Promise<void> {
     const account = await this.account.identify();
     this.requireSameAccount();
-    if (this.history.account === account) return;
-    if (this.history.account) {
-      forgetSent();
-      noteAllUnknown();
+    if (this.history.account !== account) {
+      if (this.history.account) {
+        forgetSent();
+        noteAllUnknown();
+      }
+      this.history.account = account;
     }
-    this.history.account = account;
+    this.history.requireTables(syncedKinds.map(([table]) => table));
   }
 
   /**
