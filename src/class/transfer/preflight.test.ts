@@ -99,11 +99,9 @@ test.each<TransferDirection>(['upload', 'download'])(
 );
 
 test('the folder in which archives are made is not archived itself', async () => {
-  const [up, down] = [
-    prepareSftpTransferBatch('upload', remote, [tmpdir()], session),
-    prepareSftpTransferBatch('download', local, ['/tmp'], session),
-  ];
+  const up = prepareSftpTransferBatch('upload', remote, [tmpdir()], session);
   await expect(up).rejects.toThrow('SFTP_TRANSFER_UNSUPPORTED');
+  const down = prepareSftpTransferBatch('download', local, ['/tmp'], session);
   await expect(down).rejects.toThrow('SFTP_TRANSFER_UNSUPPORTED');
 });
 

@@ -180,9 +180,12 @@ abstract class Side {
 
   protected async step<T>(work: () => Promise<T>): Promise<T> {
     this.assertCurrent();
-    const result = await work();
-    this.assertCurrent();
-    return result;
+    try {
+      return await work();
+    } finally {
+      // A session that has gone is the reason of whatever else went wrong.
+      this.assertCurrent();
+    }
   }
 }
 

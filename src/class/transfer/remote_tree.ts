@@ -42,6 +42,21 @@ interface Directory {
   level: number;
 }
 
+/** Asks for one thing, in time, and only while the answer is wanted. */
+type Ask = <T>(request: () => Promise<T>) => Promise<T>;
+
+export function askInTime({ ioTimeoutMs }: ScanBudget, assertCurrent: AssertCurrent): Ask {
+  return async (request) => {
+    assertCurrent();
+    try {
+      return await transferTimeout(request(), ioTimeoutMs);
+    } finally {
+      // A session that has gone is the reason of whatever else went wrong.
+      assertCurrent();
+    }
+  };
+}
+
 /** The protocol tells neither an inode nor when a change was made, and times in whole seconds. */
 export const remoteMetadata = (found: RemoteStats): NodeMetadata => [
   found.isDirectory(),
@@ -60,12 +75,7 @@ export async function stampRemoteTree(
   assertCurrent: AssertCurrent,
   budget: ScanBudget,
 ): Promise<string> {
-  const ask = async <T>(request: () => Promise<T>): Promise<T> => {
-    assertCurrent();
-    const answer = await transferTimeout(request(), budget.ioTimeoutMs);
-    assertCurrent();
-    return answer;
-  };
+  const ask = askInTime(budget, assertCurrent);
   const realRoot = await ask(() => files.realPath(root));
   const stamp = new TreeStamp();
   const found: Directory[] = [{ path: root, inTree: '', level: 0 }];
@@ -105,12 +115,12 @@ export async function stampRemoteTree(
 }
 
 /** The newest come first, so that those that wait stay few. After a failure nothing begins any more. */
-async function inParallel(waiting: Directory[], visit: (one: Directory) => Promise<void>): Promise<void> {
+export async function inParallel<T>(waiting: T[], visit: (one: T) => Promise<void>): Promise<void> {
   const visiting = new Set<Promise<void>>();
   const failures: unknown[] = [];
   while (visiting.size > 0 || (waiting.length > 0 && failures.length === 0)) {
     const next = failures.length === 0 && visiting.size < DIRECTORIES_AT_ONCE ? waiting.pop() : undefined;
-    if (next) {
+    if (next !== undefined) {
       const visited: Promise<void> = visit(next)
         .catch((error) => void failures.push(error))
         .finally(() => visiting.delete(visited));
@@ -121,10 +131,10 @@ async function inParallel(waiting: Directory[], visit: (one: Directory) => Promi
 }
 
 /** Page by page, with the directory closed however that ends. */
-async function* readRemoteDirectory(
+export async function* readRemoteDirectory(
   files: RemoteFiles,
   path: string,
-  ask: <T>(request: () => Promise<T>) => Promise<T>,
+  ask: Ask,
   { ioTimeoutMs }: ScanBudget,
 ): AsyncGenerator<RemoteFileEntry[]> {
   const directory = await openTransferDirectory(files, path, ioTimeoutMs);

@@ -20,6 +20,7 @@ import { Terminal } from '../../entity/terminal';
 import { insertRow, updateRow } from '../database/rows';
 import { transferDatabase } from '../database/transfers';
 import { knownHosts } from '../host_key/known_hosts';
+import type { RemoteFiles } from '../sftp/remote_files';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
 import { transferErrorCode } from './errors';
@@ -188,7 +189,13 @@ test('a lost line leaves an end that nobody can confirm; giving it up frees its 
   const line = await open(session.connectionKey);
   await transfers().download(line.id, local, [theirs]);
   await until(() => expect(tasks()).toMatchObject([{ phase: 'transferring' }]));
+  server.freeze();
+  const look = vi.spyOn(line.files as RemoteFiles, 'lstat');
+  const question = outcome(transfers().checkDownload(line.id, local, [theirs]));
+  await until(() => expect(look).toHaveBeenCalled());
   line.disconnect();
+  server.thaw();
+  expect(await question).toBe('SFTP_TRANSFER_DISCONNECTED');
   const [task] = (await ended()) as [TransferTaskDto];
   expect(task).toMatchObject({ state: 'unknown', errorCode: 'SFTP_TRANSFER_DISCONNECTED', termId: null });
 
