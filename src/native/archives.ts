@@ -1,5 +1,14 @@
 /** Folders travel between machines as archives. The library loads with the first one. */
-import { closeSync, linkSync, openSync, rmSync, type Stats, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  linkSync,
+  openSync,
+  readdirSync,
+  rmSync,
+  type Stats,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import {
   ArchiveIndex,
@@ -8,6 +17,7 @@ import {
   type ArchiveRules,
 } from '../class/transfer/archive_index';
 import { SftpTransferError } from '../class/transfer/errors';
+import type { ReplacedEntries } from '../class/transfer/replaced_entries';
 import { refuseUnsafe } from '../class/transfer/tree_stamp';
 
 /** Packing must keep up with the line; more effort saves a tenth of the size and costs three times as long. */
@@ -17,6 +27,8 @@ export interface PackRequest {
   folder: string;
   /** Must not exist yet; only this user can read it. */
   archive: string;
+  /** What is there already and gets new content keeps its owner and its rights. */
+  replaced?: ReplacedEntries | undefined;
 }
 
 export interface UnpackRequest {
@@ -32,26 +44,40 @@ export interface UnpackRequest {
 export const archiveOperations = { packFolder, checkArchive, unpackArchive };
 
 /** Links are packed as links. Fails when something in the folder couldn't be unpacked safely. */
-async function packFolder({ folder, archive }: PackRequest): Promise<void> {
+async function packFolder({ folder, archive, replaced }: PackRequest): Promise<void> {
   const { PackSync } = await import('tar');
   const filename = basename(folder);
+  const parent = dirname(folder);
+  const isThere = new Set(replaced?.folders);
   const index = new ArchiveIndex({ filename, localNames: false, platform: process.platform });
   const file = openSync(archive, 'wx', 0o600);
   try {
     const pack = new PackSync({
-      cwd: dirname(folder),
+      cwd: parent,
       gzip: { level: GZIP_LEVEL },
+      noDirRecurse: true,
       // What can't be read would be left out with a warning.
       strict: true,
       filter: (_, found) => isPackable(found as Stats) || refuseUnsafe(),
       onWriteEntry(entry) {
         index.add({ path: entry.path, type: String(entry.type), linkpath: entry.linkpath });
+        if (!entry.stat) return;
         // A server that unpacks as root would give everything to whoever has this user's number there.
-        if (entry.stat) Object.assign(entry.stat, { uid: 0, gid: 0 });
+        const [mode, uid, gid] = replaced?.files[entry.path] ?? [entry.stat.mode, 0, 0];
+        Object.assign(entry.stat, { mode, uid, gid });
       },
     });
     pack.on('data', (block: Buffer) => writeFileSync(file, block));
-    pack.add(filename);
+    const add = (path: string, isFolder: boolean) => {
+      // Unpacking would take it away from its owner, or fail where only that one may change it.
+      if (isThere.has(path)) index.add({ path, type: 'Directory' });
+      else pack.add(path);
+      if (!isFolder) return;
+      for (const entry of readdirSync(join(parent, path), { withFileTypes: true })) {
+        add(`${path}/${entry.name}`, entry.isDirectory());
+      }
+    };
+    add(filename, true);
     pack.end();
   } finally {
     closeSync(file);

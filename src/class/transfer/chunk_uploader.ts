@@ -6,6 +6,7 @@ import { nativeHelper } from '../local/native_helper';
 import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
+import { findReplacedEntries, type ReplacedEntries } from './replaced_entries';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 const CHANGE_LIMIT_MS = 10_000;
@@ -26,7 +27,8 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const archive = join(tmpdir(), `kv-sftp-${randomUUID()}.tar.gz`);
     this.held.localArchive = archive;
     const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-    await nativeHelper.change('packFolder', { folder: sourcePath, archive }, call);
+    const replaced = allowOverwrite ? await this.findReplaced(sourcePath, targetPath) : undefined;
+    await nativeHelper.change('packFolder', { folder: sourcePath, archive, replaced }, call);
 
     const into = posix.dirname(targetPath);
     const packed = posix.join(into, `.kv-sftp-${randomUUID()}.tar.gz`);
@@ -41,6 +43,10 @@ export class SftpChunkUploader extends SftpTransferExecution {
     await this.runThere(buildSftpExtractCommand(packed, into, escapePath, allowOverwrite));
     // A directory that was there keeps its rights while its archive is unpacked.
     if (!allowOverwrite) await transferTimeout(this.files.setRights(targetPath, rights), CHANGE_LIMIT_MS);
+  }
+
+  private findReplaced(sourcePath: string, targetPath: string): Promise<ReplacedEntries> {
+    return findReplacedEntries(this.files, sourcePath, targetPath, () => this.checkCanceled());
   }
 
   private async sendFile(

@@ -208,6 +208,38 @@ test('a folder merges into the one that the person agreed to overwrite', async (
   expect(readFileSync(join(local, 'folder/both'), 'utf8')).toBe('new');
 });
 
+test.runIf(process.getuid?.() === 0)(
+  'what an uploaded folder meets keeps its owner and its rights, whoever uploads it',
+  async () => {
+    const [folder, there] = [join(local, 'folder'), join(remote, 'folder')];
+    const facts = (path: string) => {
+      const { mode, uid, gid } = statSync(join(there, path));
+      return [mode & 0o7777, uid, gid];
+    };
+    for (const at of [folder, there]) {
+      mkdirSync(join(at, 'inner'), { recursive: true });
+      writeFileSync(join(at, 'inner/file'), at);
+    }
+    writeFileSync(join(folder, 'inner/new'), '');
+    execFileSync('chown', ['-R', '54321:54322', there]);
+    for (const path of ['', 'inner']) chmodSync(join(there, path), 0o2777);
+    chmodSync(join(there, 'inner/file'), 0o640);
+    const before = ['', 'inner'].map(facts);
+
+    expect(await transfer('upload', folder, there)).toEqual(DONE);
+    expect(['', 'inner'].map(facts)).toEqual(before);
+    expect(readFileSync(join(there, 'inner/file'), 'utf8')).toBe(folder);
+
+    const user = session;
+    session = await openFileSession(server, server.port, { username: 'root' });
+    execFileSync('chown', ['54321:54322', join(there, 'inner/file')]);
+    expect(await transfer('upload', folder, there)).toEqual(DONE);
+    session.disconnect();
+    session = user;
+    expect(['', 'inner', 'inner/file'].map(facts)).toEqual([...before, [0o640, 54_321, 54_322]]);
+  },
+);
+
 test.each<TransferDirection>(['upload', 'download'])(
   '%s: a link that leads out of its folder stops it',
   async (direction) => {
