@@ -1,6 +1,6 @@
 import { sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
-import { positionTable } from './positions';
+import { groupTable, positionTable } from './positions';
 
 /** Shell commands that are kept for reuse. */
 export const Command = sqliteTable('commands', {
@@ -11,12 +11,7 @@ export const Command = sqliteTable('commands', {
   groupId: text('group_id'),
 });
 
-export const CommandGroup = sqliteTable('command_groups', {
-  ...baseColumns,
-  name: text('name').notNull().default(''),
-  /** The empty text is the top level. */
-  parentId: text('parent_id'),
-});
+export const CommandGroup = groupTable('command_groups');
 
 /** The order of commands and their groups. */
 export const CommandSort = positionTable('command_sorts');

@@ -1,10 +1,16 @@
 import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 
-/**
- * A table that keeps the order of a tree in which groups and what they hold stand mixed. There is one
- * row for each of them.
- */
+/** The groups of a tree in which groups and what they hold stand mixed. */
+export const groupTable = <Name extends string>(name: Name) =>
+  sqliteTable(name, {
+    ...baseColumns,
+    name: text('name').notNull().default(''),
+    /** The empty text is the top level. */
+    parentId: text('parent_id'),
+  });
+
+/** The order of such a tree: one row for each group and each record. */
 export const positionTable = <Name extends string>(name: Name) =>
   sqliteTable(name, {
     ...baseColumns,

@@ -1,20 +1,5 @@
-import {
-  addCommandGroup,
-  commandGroupTree,
-  deleteCommandGroup,
-  getCommandGroup,
-  listCommandGroups,
-  updateCommandGroup,
-} from '../class/commands/command_groups';
-import {
-  addCommand,
-  commandTree,
-  deleteCommand,
-  getCommand,
-  listCommands,
-  moveInCommandTree,
-  updateCommand,
-} from '../class/commands/commands';
+import { commandTree } from '../class/commands/command_tree';
+import { addCommand, deleteCommand, getCommand, updateCommand } from '../class/commands/commands';
 import { answer, ServiceBase } from './base';
 
 /** The saved commands, and the tree in which they stand with their groups. */
@@ -36,12 +21,12 @@ export class Command extends ServiceBase {
   }
 
   static list(parentId?: string) {
-    return answer(() => commandTree(parentId));
+    return answer(() => commandTree.tree(parentId));
   }
 
   /** Every command, in no order. */
   static fastList() {
-    return answer(listCommands);
+    return answer(() => commandTree.listRecords());
   }
 
   /** Moves a command or a group to a place that counts from 1 over everything with the same parent. */
@@ -52,34 +37,34 @@ export class Command extends ServiceBase {
     newIndex: number,
     restore = false,
   ) {
-    return answer(() => moveInCommandTree(entityId, type, newParentId, newIndex, restore));
+    return answer(() => commandTree.move(entityId, type, newParentId, newIndex, restore));
   }
 }
 
 /** The groups of saved commands; `Command.move` orders them. */
 export class CommandGroup extends ServiceBase {
   static add(parentId: string | null | undefined, name: string, id?: string, restore = false) {
-    return answer(() => addCommandGroup(parentId, name, id, restore));
+    return answer(() => commandTree.addGroup(parentId, name, id, restore));
   }
 
   static update(id: string, name: string, parentId?: string | null, restore = false) {
-    return answer(() => updateCommandGroup(id, name, parentId, restore));
+    return answer(() => commandTree.updateGroup(id, name, parentId, restore));
   }
 
   static delete(id: string, restore = false) {
-    return answer(() => deleteCommandGroup(id, restore));
+    return answer(() => void commandTree.deleteGroup(id, restore));
   }
 
   static get(id: string) {
-    return answer(() => getCommandGroup(id));
+    return answer(() => commandTree.getGroup(id));
   }
 
   static list() {
-    return answer(commandGroupTree);
+    return answer(() => commandTree.groupTree());
   }
 
   /** Every group, in no order. */
   static fastList() {
-    return answer(listCommandGroups);
+    return answer(() => commandTree.listGroups());
   }
 }

@@ -1,3 +1,5 @@
+import type { TreeNode } from './ordered_tree';
+
 export interface SavedCommand {
   id: string;
   createdTime: string;
@@ -9,30 +11,4 @@ export interface SavedCommand {
   groupId: string | null;
 }
 
-export interface SavedCommandGroup {
-  id: string;
-  createdTime: string;
-  updatedTime: string;
-  name: string;
-  parentId: string | null;
-}
-
-/** Groups and commands stand mixed, in the order that the person has given them. */
-export type CommandTreeNode =
-  | ({ type: 'command'; sort: number; children?: undefined } & SavedCommand)
-  | {
-      type: 'group';
-      sort: number;
-      id: string;
-      name: string;
-      parentId: string | null;
-      children: CommandTreeNode[];
-    };
-
-export interface CommandGroupNode {
-  id: string;
-  name: string;
-  /** Counts the commands beside it too. */
-  sort: number;
-  children: CommandGroupNode[];
-}
+export type CommandTreeNode = TreeNode<'command', SavedCommand>;

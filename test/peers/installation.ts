@@ -2,7 +2,8 @@
 import { CloudAccount } from '../../src/class/cloud/account';
 import { queueEverything } from '../../src/class/cloud/snapshot';
 import { RecordSync } from '../../src/class/cloud/sync';
-import { addCommand, listCommands, updateCommand } from '../../src/class/commands/commands';
+import { commandTree } from '../../src/class/commands/command_tree';
+import { addCommand, updateCommand } from '../../src/class/commands/commands';
 import { DEFAULT_SETTINGS } from '../../src/class/settings/defaults';
 import { common, requireHandle } from '../../src/common/common';
 import type { SyncEvent } from '../../src/types/cloud_account';
@@ -79,7 +80,7 @@ export class Installation {
 
   /** The saved commands, as "id=value". */
   commands(): string[] {
-    return this.do(() => listCommands().map(({ id, value }) => `${id}=${value}`)).sort();
+    return this.do(() => commandTree.listRecords().map(({ id, value }) => `${id}=${value}`)).sort();
   }
 
   position(): number {
@@ -98,4 +99,4 @@ export class Installation {
   }
 }
 
-const commandIds = () => listCommands().map((command) => command.id);
+const commandIds = () => commandTree.listRecords().map((command) => command.id);

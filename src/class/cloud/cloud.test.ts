@@ -6,8 +6,8 @@ import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
 import { SyncStatus } from '../../types/cloud_account';
-import { addCommandGroup, updateCommandGroup } from '../commands/command_groups';
-import { addCommand, deleteCommand, listCommands } from '../commands/commands';
+import { commandTree } from '../commands/command_tree';
+import { addCommand, deleteCommand } from '../commands/commands';
 import { addGroup } from '../hosts/groups';
 import { addHost, getHost, updateHost } from '../hosts/hosts';
 import { writeSetting } from '../settings/app_settings';
@@ -132,9 +132,9 @@ test('a change that the service refuses holds up only what is about the same rec
     return 'refuse';
   };
   office.do(() => {
-    addCommandGroup('', 'group', 'g');
+    commandTree.addGroup('', 'group', 'g');
     addCommand({ name: 'inside', value: '1', groupId: 'g' }, 'inside');
-    updateCommandGroup('g', 'renamed', '');
+    commandTree.updateGroup('g', 'renamed', '');
   });
   office.save('a', '1');
   for (let push = 0; push < 3; push++) {
@@ -147,7 +147,10 @@ test('a change that the service refuses holds up only what is about the same rec
   service.fault = () => undefined;
   await office.push();
   await laptop.pull();
-  expect(laptop.do(listCommands)).toMatchObject([{ id: 'a' }, { id: 'inside', groupId: 'g' }]);
+  expect(laptop.do(() => commandTree.listRecords())).toMatchObject([
+    { id: 'a' },
+    { id: 'inside', groupId: 'g' },
+  ]);
 });
 
 test('after a change of accounts the new one gets its updates, and edits of old records reach its other devices', async () => {

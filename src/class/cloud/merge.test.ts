@@ -7,8 +7,8 @@ import { CommandGroup } from '../../entity/command';
 import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
-import { addCommandGroup } from '../commands/command_groups';
-import { deleteCommand, moveInCommandTree } from '../commands/commands';
+import { commandTree } from '../commands/command_tree';
+import { deleteCommand } from '../commands/commands';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, getHost, moveHost, updateHost } from '../hosts/hosts';
@@ -224,13 +224,13 @@ test.each([
   office.do(() => {
     for (const id of ['a', 'b', 'inside b']) {
       addGroup(id === 'inside b' ? 'b' : null, id, id);
-      addCommandGroup(id === 'inside b' ? 'command b' : '', id, `command ${id}`);
+      commandTree.addGroup(id === 'inside b' ? 'command b' : '', id, `command ${id}`);
     }
   });
   await syncAll();
   const intoOther = (id: string, parent: string) => () => {
     moveGroup(id, parent, 0);
-    moveInCommandTree(`command ${id}`, 'group', `command ${parent}`, 1);
+    commandTree.move(`command ${id}`, 'group', `command ${parent}`, 1);
   };
   office.do(intoOther(one, other));
   laptop.do(intoOther(other, one));

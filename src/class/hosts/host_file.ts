@@ -2,8 +2,8 @@
 import { Refusal } from '../../common/errors';
 import type { ImportedRecord } from '../../types/imported_record';
 import { type HostFields, HostRoute } from '../../types/saved_host';
-import { addCommandGroup, listCommandGroups } from '../commands/command_groups';
-import { addCommand, listCommands } from '../commands/commands';
+import { commandTree } from '../commands/command_tree';
+import { addCommand } from '../commands/commands';
 import { parentsFirst } from '../parents_first';
 import { addProxy, listProxies } from '../proxy/saved_proxies';
 import { addEach, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
@@ -14,8 +14,8 @@ import { listGroupRows, listHostRows } from './list';
 
 export function exportHosts(): Promise<void> {
   return exportRecords('terminal', () => ({
-    commandGroups: listCommandGroups(),
-    commands: listCommands(),
+    commandGroups: commandTree.listGroups(),
+    commands: commandTree.listRecords(),
     proxies: listProxies(),
     credentials: listCredentials(),
     groups: listGroupRows(),
@@ -32,7 +32,7 @@ export async function importHosts(): Promise<ImportedRecord[]> {
   if (lists.isEmpty('terminals')) throw new Refusal('至少要导入一个终端');
 
   await addEach(parentsFirst(lists.get('commandGroups'), idOf, parentOf), (group) =>
-    addCommandGroup(parentOf(group), group.text('name'), idOf(group)),
+    commandTree.addGroup(parentOf(group), group.text('name'), idOf(group)),
   );
   await addEach(lists.get('commands'), (command) => {
     const fields = {
