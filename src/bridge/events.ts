@@ -1,6 +1,7 @@
 import type { TransferEvent } from '../class/transfer/types';
 import type { UpdateEvent } from '../types/app_update';
 import type { SyncEvent } from '../types/cloud_account';
+import type { FtpSessionEvent, FtpTransferEvent } from '../types/ftp_session';
 import type { HostKeyNotice } from '../types/host_key';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
@@ -47,6 +48,9 @@ export interface EventPayloads {
   ssh: SshEvent;
   sftp: SshStatusEvent;
   sftp_transfer: TransferEvent;
+  ftp: FtpSessionEvent;
+  ftp_upload: FtpTransferEvent;
+  ftp_download: FtpTransferEvent;
   monitoring: SshStatusEvent;
   /** All questions that are open now, and nothing else. */
   host_key: HostKeyNotice[];

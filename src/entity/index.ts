@@ -7,6 +7,7 @@ import { AiModelEntity, AiProviderEntity } from './ai_provider';
 import { CloudSync } from './cloud_sync';
 import { CloudSyncNote } from './cloud_sync_note';
 import { Command, CommandGroup, CommandSort } from './command';
+import { FtpConnection, FtpGroup, FtpSort } from './ftp';
 import { SavedProxy } from './proxy';
 import { TermGroup, TermGroupClosure } from './term_group';
 import { Terminal } from './terminal';
@@ -23,6 +24,9 @@ export const APP_ENTITIES: SQLiteTable[] = [
   Command,
   CommandGroup,
   CommandSort,
+  FtpConnection,
+  FtpGroup,
+  FtpSort,
   SavedProxy,
   Terminal,
   TerminalCredential,

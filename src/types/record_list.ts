@@ -1,2 +1,2 @@
 /** The lists of saved records that the page keeps, and reads anew when it hears that they have changed. */
-export type RecordList = 'hosts';
+export type RecordList = 'hosts' | 'ftp';

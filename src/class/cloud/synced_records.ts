@@ -1,6 +1,7 @@
 import { requireHandle } from '../../common/common';
 import { syncedCommandGroups, syncedCommands } from '../commands/synced_commands';
 import { findRow } from '../database/rows';
+import { syncedFtpConnections, syncedFtpGroups } from '../ftp/synced_ftp';
 import { syncedCredentials, syncedHostGroups, syncedHosts } from '../hosts/synced_hosts';
 import { syncedProxies } from '../proxy/synced_proxies';
 import { syncedSettings } from '../settings/synced_settings';
@@ -19,6 +20,8 @@ const KINDS = {
   terminal_credential: syncedCredentials,
   terminal_group: syncedHostGroups,
   terminal: syncedHosts,
+  ftp_group: syncedFtpGroups,
+  ftp_connection: syncedFtpConnections,
 } satisfies Record<string, SyncedKind>;
 
 export type SyncedTable = keyof typeof KINDS;

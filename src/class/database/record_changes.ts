@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { getTableName } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { FtpConnection, FtpGroup, FtpSort } from '../../entity/ftp';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { RecordList } from '../../types/record_list';
@@ -8,6 +9,7 @@ import type { RecordList } from '../../types/record_list';
 /** The tables that each list is made of. */
 const TABLES: Record<RecordList, SQLiteTable[]> = {
   hosts: [Terminal, TermGroup],
+  ftp: [FtpConnection, FtpGroup, FtpSort],
 };
 
 /**

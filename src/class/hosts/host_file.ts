@@ -5,8 +5,9 @@ import { type HostFields, HostRoute } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
 import { addCommand } from '../commands/commands';
 import { parentsFirst } from '../parents_first';
-import { addProxy, listProxies } from '../proxy/saved_proxies';
-import { addEach, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
+import { importProxies } from '../proxy/imported_proxies';
+import { listProxies } from '../proxy/saved_proxies';
+import { addEach, addReported, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
 import { addCredential, listCredentials } from './credentials';
 import { addGroup } from './groups';
 import { addHost } from './hosts';
@@ -42,15 +43,7 @@ export async function importHosts(): Promise<ImportedRecord[]> {
     };
     addCommand(fields, idOf(command));
   });
-  await addEach(lists.get('proxies'), (proxy) => {
-    const address = {
-      host: proxy.text('host'),
-      port: proxy.number('port'),
-      protocol: proxy.number('protocol'),
-    };
-    const login = { user: proxy.text('user'), pass: proxy.text('pass') };
-    addProxy({ name: proxy.text('name'), ...address, ...login }, idOf(proxy));
-  });
+  await importProxies(lists.get('proxies'));
   await addEach(lists.get('credentials'), (credential) =>
     addCredential({ name: credential.text('name'), ...loginOf(credential) }, idOf(credential)),
   );
@@ -62,13 +55,8 @@ export async function importHosts(): Promise<ImportedRecord[]> {
 }
 
 /** Adds hosts in their order. */
-export async function addHosts(hosts: (HostFields & { id?: string })[]): Promise<ImportedRecord[]> {
-  const refusals = await addEach(hosts, ({ id, ...fields }) => void addHost(fields, id));
-  return hosts.map(({ host, port }, index) => {
-    const message = refusals[index] ?? '';
-    return { host, port, status: message === '', message };
-  });
-}
+export const addHosts = (hosts: (HostFields & { id?: string })[]): Promise<ImportedRecord[]> =>
+  addReported(hosts, ({ id, ...fields }) => void addHost(fields, id));
 
 const idOf = (record: FileRecord) => record.text('id');
 const parentOf = (group: FileRecord) => group.text('parentId');

@@ -5,6 +5,7 @@ import { messageOf, Refusal, tellFailure } from '../../common/errors';
 import { localTime } from '../../entity/base';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
+import type { ImportedRecord } from '../../types/imported_record';
 import { writeWholeFile } from './whole_file';
 
 const JSON_FILES: FileFilter = { name: 'JSON 文件', extensions: ['json'] };
@@ -112,6 +113,18 @@ export async function addEach<T>(records: T[], add: (record: T) => void): Promis
     await new Promise((turn) => setImmediate(turn));
   }
   return refusals;
+}
+
+/** Like `addEach`, for what a person is told of one by one. */
+export async function addReported<T extends { host: string; port: number }>(
+  records: T[],
+  add: (record: T) => void,
+): Promise<ImportedRecord[]> {
+  const refusals = await addEach(records, add);
+  return records.map(({ host, port }, index) => {
+    const message = refusals[index] ?? '';
+    return { host, port, status: message === '', message };
+  });
 }
 
 function refusal<T>(add: (record: T) => void, record: T): string {

@@ -1,0 +1,52 @@
+/** The file that carries the saved FTP connections, and all that they use, to another installation. */
+import { Refusal } from '../../common/errors';
+import type { ImportedRecord } from '../../types/imported_record';
+import type { FtpFields } from '../../types/saved_ftp';
+import { parentsFirst } from '../parents_first';
+import { importProxies } from '../proxy/imported_proxies';
+import { listProxies } from '../proxy/saved_proxies';
+import { addEach, addReported, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
+import { ftpTree } from './connection_tree';
+import { addFtpConnection } from './connections';
+
+export function exportFtp(): Promise<void> {
+  return exportRecords('ftp', () => ({
+    proxies: listProxies(),
+    groups: ftpTree.listGroups(),
+    connections: ftpTree.listRecords(),
+  }));
+}
+
+/** Adds what the file holds under the ids that it had. Only the connections are reported one by one. */
+export async function importFtp(): Promise<ImportedRecord[]> {
+  const lists = await importRecords();
+  if (lists.isEmpty('connections')) throw new Refusal('至少要导入一个链接');
+  await importProxies(lists.get('proxies'));
+  await addEach(parentsFirst(lists.get('groups'), idOf, parentOf), (group) =>
+    ftpTree.addGroup(parentOf(group), group.text('name'), idOf(group)),
+  );
+  const connections = lists.get('connections').map((record) => ({ ...fieldsOf(record), id: idOf(record) }));
+  return addReported(connections, ({ id, ...fields }) => void addFtpConnection(fields, id));
+}
+
+const idOf = (record: FileRecord) => record.text('id');
+const parentOf = (group: FileRecord) => group.text('parentId');
+
+const fieldsOf = (record: FileRecord): FtpFields => ({
+  name: record.text('name'),
+  host: record.text('host'),
+  port: record.number('port'),
+  user: record.text('user'),
+  pass: record.text('pass'),
+  anonymous: record.number('anonymous'),
+  secure: record.number('secure'),
+  // A file without it leaves it at the usual value.
+  timeout: record.number('timeout') || undefined,
+  keepAlive: record.number('keepAlive'),
+  keepAliveInterval: record.number('keepAliveInterval'),
+  ipProtocol: record.number('ipProtocol'),
+  groupId: record.text('groupId'),
+  proxyType: record.number('proxyType'),
+  proxyId: record.text('proxyId'),
+  remark: record.text('remark'),
+});

@@ -1,0 +1,95 @@
+import { newId, requireHandle } from '../../common/common';
+import { messageOf, Refusal } from '../../common/errors';
+import { FtpConnection } from '../../entity/ftp';
+import { type FtpFields, FtpLogin, FtpRoute, type SavedFtpConnection } from '../../types/saved_ftp';
+import { addQueue } from '../cloud/queue';
+import type { Transaction } from '../database/open';
+import { findRow, saveRow, updateRow } from '../database/rows';
+import { removeRecentConnections } from '../hosts/recent_connections';
+import { readProxy } from '../proxy/saved_proxies';
+import { checkAccess } from './access_checks';
+import { ftpTree } from './connection_tree';
+
+/** A saved connection of a given id is replaced; it stays where it is, or goes last in its new group. */
+export function addFtpConnection(fields: FtpFields, givenId?: string, restore = false): SavedFtpConnection {
+  return requireHandle('dataSource').transaction((tx) => {
+    const checked = checkFields(tx, fields, restore);
+    const id = givenId || newId();
+    const groupId = ftpTree.groupFor(tx, fields.groupId, restore);
+    const proxyId = checked.proxyType === FtpRoute.proxy ? checked.proxyId : null;
+    saveRow(tx, FtpConnection, { ...checked, id, groupId, proxyId });
+    ftpTree.settle(tx, id, groupId);
+    const saved = readFtpConnection(tx, id);
+    if (!restore) addQueue('ftp_connection', 'insert', saved, tx);
+    return saved;
+  });
+}
+
+export function updateFtpConnection(id: string, fields: FtpFields, restore = false): void {
+  requireHandle('dataSource').transaction((tx) => {
+    if (!findRow(tx, FtpConnection, id)) throw new Refusal('连接信息不存在');
+    const groupId = ftpTree.groupFor(tx, fields.groupId, restore);
+    const change = { ...checkFields(tx, fields, restore), groupId };
+    ftpTree.resettle(tx, 'ftp', id, groupId);
+    updateRow(tx, FtpConnection, id, change);
+    if (!restore) addQueue('ftp_connection', 'update', { id, ...change }, tx);
+  });
+}
+
+export function deleteFtpConnection(id: string, restore = false): void {
+  requireHandle('dataSource').transaction((tx) => {
+    ftpTree.delete(tx, id);
+    if (!restore) addQueue('ftp_connection', 'delete', { id }, tx);
+  });
+  forgetDeleted([id], '连接');
+}
+
+/** Takes everything below the group with it, connections included. */
+export function deleteFtpGroup(id: string, restore = false): void {
+  forgetDeleted(ftpTree.deleteGroup(id, restore), '分组');
+}
+
+export const getFtpConnection = (id: string) => readFtpConnection(requireHandle('dataSource'), id);
+
+function readFtpConnection(tx: Transaction, id: string): SavedFtpConnection {
+  const connection = findRow(tx, FtpConnection, id);
+  if (!connection) throw new Refusal('链接信息不存在');
+  return connection;
+}
+
+/**
+ * The fields that are stored, once they are complete. From another device a connection may come without its
+ * proxy, which has been deleted since: it stays, and asks for another proxy when it is used.
+ */
+function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
+  if (!fields.name) throw new Refusal('请填写名称');
+  checkAccess(fields);
+  const { name, host, port, secure, timeout, keepAlive, keepAliveInterval, ipProtocol, remark } = fields;
+  const { proxyType = FtpRoute.direct, proxyId } = fields;
+  if (proxyType === FtpRoute.proxy && !restore) readProxy(tx, proxyId ?? '');
+  const isAnonymous = fields.anonymous === FtpLogin.anonymous;
+  const login = isAnonymous
+    ? { anonymous: FtpLogin.anonymous, user: 'anonymous', pass: '' }
+    : { anonymous: FtpLogin.user, user: fields.user, pass: fields.pass };
+  const access = {
+    host,
+    port,
+    secure,
+    timeout,
+    keepAlive,
+    keepAliveInterval,
+    ipProtocol,
+    proxyType,
+    proxyId,
+  };
+  return { name, ...login, ...access, remark };
+}
+
+/** What this device remembers of them is seen by nobody; a failure is no reason to call the deletion failed. */
+function forgetDeleted(ids: string[], deleted: '连接' | '分组'): void {
+  try {
+    removeRecentConnections(requireHandle('deviceStore'), 'ftp', ids);
+  } catch (error) {
+    console.warn(`清理已删除 FTP ${deleted}的最近连接记录失败: ${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,15 @@
+import { addEach, type FileRecord } from '../storage/record_file';
+import { addProxy } from './saved_proxies';
+
+/** Adds the proxies of a file under the ids that they had there, and passes over those that are refused. */
+export async function importProxies(proxies: FileRecord[]): Promise<void> {
+  await addEach(proxies, (proxy) => {
+    const address = {
+      host: proxy.text('host'),
+      port: proxy.number('port'),
+      protocol: proxy.number('protocol'),
+    };
+    const login = { user: proxy.text('user'), pass: proxy.text('pass') };
+    addProxy({ name: proxy.text('name'), ...address, ...login }, proxy.text('id'));
+  });
+}

@@ -1,0 +1,172 @@
+import { exportFtp, importFtp } from '../class/ftp/connection_file';
+import { ftpTree } from '../class/ftp/connection_tree';
+import {
+  addFtpConnection,
+  deleteFtpConnection,
+  getFtpConnection,
+  updateFtpConnection,
+} from '../class/ftp/connections';
+import {
+  changeFtpMode,
+  createFtpDirectory,
+  createFtpFile,
+  deleteFtp,
+  listFtp,
+  previewFtpImage,
+  readFtpText,
+  renameFtp,
+  writeFtpText,
+} from '../class/ftp/files';
+import { closeFtp, openFtp, openSavedFtp } from '../class/ftp/sessions';
+import {
+  cancelFtp,
+  checkFtpUpload,
+  chooseFtpDownload,
+  chooseFtpUpload,
+  downloadFtp,
+  uploadFtp,
+} from '../class/ftp/transfers';
+import type { FtpRemoteItem } from '../types/ftp_session';
+import type { FtpAccess, FtpFields } from '../types/saved_ftp';
+import { answer, ServiceBase } from './base';
+
+/** The saved FTP connections. `restore` marks a change that came from the cloud, so that it isn't sent back. */
+export class Ftp extends ServiceBase {
+  static add(fields: FtpFields, id?: string, restore = false) {
+    return answer(() => addFtpConnection(fields, id, restore));
+  }
+
+  static update(id: string, fields: FtpFields, restore = false) {
+    return answer(() => updateFtpConnection(id, fields, restore));
+  }
+
+  static delete(id: string, restore = false) {
+    return answer(() => deleteFtpConnection(id, restore));
+  }
+
+  static get(id: string) {
+    return answer(() => getFtpConnection(id));
+  }
+
+  static list(parentId?: string) {
+    return answer(() => ftpTree.tree(parentId));
+  }
+
+  /** Every connection, in no order. */
+  static fastList() {
+    return answer(() => ftpTree.listRecords());
+  }
+
+  /** Moves a connection or a group to a place that counts from 1 over everything with the same parent. */
+  static move(
+    entityId: string,
+    type: 'ftp' | 'group',
+    newParentId: string,
+    newIndex: number,
+    restore = false,
+  ) {
+    return answer(() => ftpTree.move(entityId, type, newParentId, newIndex, restore));
+  }
+
+  /** Asks for a file and adds its connections, with all that they use. */
+  static importFile() {
+    return answer(importFtp);
+  }
+
+  /** Asks for a file and writes all connections into it, with all that they use. */
+  static exportFile() {
+    return answer(exportFtp);
+  }
+}
+
+/**
+ * Files on FTP servers. A session is known by its `ftpId`; its end arrives on `ftp_callbacks`, and how far its
+ * transfers are on `ftp_download_callbacks` and `ftp_upload_callbacks`.
+ */
+export class FtpOperator extends ServiceBase {
+  /** Gives the session's id once the login has succeeded. */
+  static connect(access: FtpAccess) {
+    return answer(() => openFtp(access));
+  }
+
+  static connectById(id: string) {
+    return answer(() => openSavedFtp(id));
+  }
+
+  static disconnect(ftpId: string) {
+    return answer(() => closeFtp(ftpId));
+  }
+
+  /** Links come first, then directories, then files. */
+  static list(ftpId: string, path = '') {
+    return answer(() => listFtp(ftpId, path));
+  }
+
+  static readFileText(ftpId: string, remotePath: string) {
+    return answer(() => readFtpText(ftpId, remotePath));
+  }
+
+  static writeFileText(ftpId: string, remotePath: string, content: string) {
+    return answer(() => writeFtpText(ftpId, remotePath, content));
+  }
+
+  /** Makes the directories above it too. */
+  static createDir(ftpId: string, remotePath: string) {
+    return answer(() => createFtpDirectory(ftpId, remotePath));
+  }
+
+  /** Replaces a file of that name. */
+  static createFile(ftpId: string, remotePath: string, content = '') {
+    return answer(() => createFtpFile(ftpId, remotePath, content));
+  }
+
+  static delete(ftpId: string, remotePath: string, isDir: boolean) {
+    return answer(() => deleteFtp(ftpId, remotePath, isDir));
+  }
+
+  /** Also moves; a name that is taken is refused. */
+  static rename(ftpId: string, oldPath: string, newPath: string) {
+    return answer(() => renameFtp(ftpId, oldPath, newPath));
+  }
+
+  /** The mode is octal, as "755". */
+  static chmod(ftpId: string, remotePath: string, mode: string) {
+    return answer(() => changeFtpMode(ftpId, remotePath, mode));
+  }
+
+  static previewImage(ftpId: string, remotePath: string) {
+    return answer(() => previewFtpImage(ftpId, remotePath));
+  }
+
+  /** Asks for the folder to download to. */
+  static checkDownloadConflict(ftpId: string, remotes: FtpRemoteItem[]) {
+    return answer(() => chooseFtpDownload(ftpId, remotes));
+  }
+
+  /** Answers when everything has been moved. Whatever has the name of a file there is replaced. */
+  static download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]) {
+    return answer(() => downloadFtp(ftpId, localDir, remotes));
+  }
+
+  static cancelDownload(ftpId: string) {
+    return answer(() => cancelFtp(ftpId, 'download'));
+  }
+
+  /** Asks for what to upload; `openType` is one of `FtpUploadSource`. */
+  static checkUploadConflict(ftpId: string, remoteDir: string, openType: number) {
+    return answer(() => chooseFtpUpload(ftpId, remoteDir, openType));
+  }
+
+  static checkUploadConflictForPaths(ftpId: string, remoteDir: string, uploadFiles: string[]) {
+    return answer(() => checkFtpUpload(ftpId, remoteDir, uploadFiles));
+  }
+
+  /** Answers when everything has been moved. Whatever has the name of a file there is replaced. */
+  static upload(ftpId: string, remoteDir: string, uploadFiles: string[], openType: number) {
+    return answer(() => uploadFtp(ftpId, remoteDir, uploadFiles, openType));
+  }
+
+  static cancelUpload(ftpId: string) {
+    return answer(() => cancelFtp(ftpId, 'upload'));
+  }
+}
