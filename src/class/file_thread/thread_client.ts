@@ -1,8 +1,9 @@
 import type { Duplex } from 'node:stream';
 import type { MessagePort } from 'node:worker_threads';
-import ssh2, { type Client, type ServerHostKeyAlgorithm, type SFTPWrapper } from 'ssh2';
+import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
 import { type Login, openSocket, startClient } from '../ssh/client';
 import { type CommandOutput, runCommand } from '../ssh/command';
+import { ssh2 } from '../ssh/library';
 import { SftpTransferError } from '../transfer/errors';
 import { runTransferCommand } from '../transfer/remote_command';
 import { LocalFile } from './local_file';

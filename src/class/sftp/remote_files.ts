@@ -1,7 +1,7 @@
-import ssh2 from 'ssh2';
 import { Refusal } from '../../common/errors';
 import type { FileClient } from '../file_thread/connection';
 import type { PlainRequest } from '../file_thread/thread_client';
+import { ssh2 } from '../ssh/library';
 import { type RemoteFacts, type RemoteFileEntry, RemoteStats } from './remote_stats';
 
 const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;

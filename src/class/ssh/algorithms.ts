@@ -2,8 +2,8 @@ import type { Algorithms } from 'ssh2';
 
 /**
  * Beside the library's own, at the end of each list, what devices of the last decades still need; a server that
- * has better ones gets those. Finding a group together comes after the fixed ones, since checking its prime takes
- * seconds in which nothing else moves; only the smallest fixed group is too weak for that.
+ * has better ones gets those. Asking the server for a group comes after the fixed ones, since it takes another
+ * answer and larger numbers; only the smallest fixed group is too weak for that.
  */
 export const ALGORITHMS: Algorithms = {
   kex: {

@@ -1,8 +1,9 @@
 import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
-import ssh2, { type Client, type ServerHostKeyAlgorithm } from 'ssh2';
+import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { ALGORITHMS } from './algorithms';
+import { ssh2 } from './library';
 import { loginMethods } from './login_methods';
 
 /** Whom to log in as, and where. Nothing but data, so that it can go to another thread. */

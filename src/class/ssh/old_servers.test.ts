@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { type SshServer, type SshServerOptions, startSshServer } from '../../../test/peers/sshd';
 import { knownHosts } from '../host_key/known_hosts';
+import { AgreedGroup } from './agreed_group';
 import { logIn } from './connection';
 import { baseOptions, type SshConnectOptions } from './options';
 
@@ -47,7 +48,7 @@ test.each<[string, SshServerOptions, string]>([
     'diffie-hellman-group1-sha1',
   ],
   [
-    'a server that would compute for seconds',
+    'a server that offers to choose a group, and a fixed one',
     { config: [`KexAlgorithms diffie-hellman-group-exchange-sha256,${GROUP_14}`] },
     GROUP_14,
   ],
@@ -55,6 +56,17 @@ test.each<[string, SshServerOptions, string]>([
 ])('%s', async (_, options, exchange) => {
   expect(await logInTo(options)).toContain(`KEX algorithm: ${exchange}`);
 });
+
+test.each(['aes128-ctr', 'aes256-ctr'])(
+  'the group that a server chooses for %s is not examined',
+  async (cipher) => {
+    const generateKeys = vi.spyOn(AgreedGroup.prototype, 'generateKeys');
+    const exchange = 'diffie-hellman-group-exchange-sha256';
+    const config = [`KexAlgorithms ${exchange}`, `Ciphers ${cipher}`];
+    expect(await logInTo({ config })).toContain(`KEX algorithm: ${exchange}`);
+    expect(generateKeys).toHaveBeenCalled();
+  },
+);
 
 test('a server that takes RSA keys only with the longest signature', async () => {
   const file = join(handles.userData, 'key');

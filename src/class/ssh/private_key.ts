@@ -1,5 +1,6 @@
-import ssh2, { type ParsedKey } from 'ssh2';
+import type { ParsedKey } from 'ssh2';
 import { Refusal } from '../../common/errors';
+import { ssh2 } from './library';
 import { fromPkcs8, isPkcs8 } from './pkcs8';
 
 /** Takes a quarter of a second or more when the key is locked. */
