@@ -6,6 +6,7 @@ import type { HostKeyNotice } from '../types/host_key';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
 import type { LocalTransferEvent } from '../types/local_transfer';
+import type { PanelLoads } from '../types/panel';
 import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 
@@ -52,6 +53,8 @@ export interface EventPayloads {
   ftp_upload: FtpTransferEvent;
   ftp_download: FtpTransferEvent;
   monitoring: SshStatusEvent;
+  /** One round over all panels that are watched. */
+  panel_loads: PanelLoads[];
   /** All questions that are open now, and nothing else. */
   host_key: HostKeyNotice[];
   /** What has changed, here or by a sync. */

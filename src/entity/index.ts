@@ -8,6 +8,7 @@ import { CloudSync } from './cloud_sync';
 import { CloudSyncNote } from './cloud_sync_note';
 import { Command, CommandGroup, CommandSort } from './command';
 import { FtpConnection, FtpGroup, FtpSort } from './ftp';
+import { Panel, PanelGroup } from './panel';
 import { SavedProxy } from './proxy';
 import { TermGroup, TermGroupClosure } from './term_group';
 import { Terminal } from './terminal';
@@ -27,6 +28,8 @@ export const APP_ENTITIES: SQLiteTable[] = [
   FtpConnection,
   FtpGroup,
   FtpSort,
+  Panel,
+  PanelGroup,
   SavedProxy,
   Terminal,
   TerminalCredential,

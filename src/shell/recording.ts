@@ -22,8 +22,11 @@ import {
   type ShellFacts,
   type ShellFrame,
   type ShellTray,
+  type ShellView,
   type ShellWindow,
   type TrayOptions,
+  type ViewBounds,
+  type ViewOptions,
   type WindowEvents,
   type WindowOptions,
 } from './types';
@@ -207,9 +210,16 @@ export class RecordingWindow extends EventEmitter<WindowEvents> implements Shell
   /** A page with unsaved work: it cancels every unload while this is set. */
   vetoesUnload = false;
   state = { visible: true, minimized: false, maximized: false, focused: false };
+  readonly views: RecordingView[] = [];
 
   constructor(readonly options: WindowOptions) {
     super();
+  }
+
+  async createView(options: ViewOptions): Promise<RecordingView> {
+    const view = new RecordingView(options);
+    this.views.push(view);
+    return view;
   }
 
   isDestroyed(): boolean {
@@ -262,6 +272,32 @@ export class RecordingWindow extends EventEmitter<WindowEvents> implements Shell
     this.contents.destroy();
     this.emit('closed');
     return true;
+  }
+}
+
+/** Notes each operation with its argument. */
+export class RecordingView implements ShellView {
+  readonly calls: [operation: keyof ShellView, argument?: unknown][] = [];
+
+  constructor(readonly options: ViewOptions) {}
+
+  show(bounds?: ViewBounds): void {
+    this.calls.push(['show', bounds]);
+  }
+  hide(): void {
+    this.calls.push(['hide']);
+  }
+  setBounds(bounds: ViewBounds): void {
+    this.calls.push(['setBounds', bounds]);
+  }
+  reload(ignoreCache: boolean): void {
+    this.calls.push(['reload', ignoreCache]);
+  }
+  async picture(): Promise<string> {
+    return 'data:,';
+  }
+  async destroy(): Promise<void> {
+    this.calls.push(['destroy']);
   }
 }
 

@@ -3,6 +3,7 @@
  * runtime takes its place by implementing these interfaces in a folder beside `browser`.
  */
 import type { EventEmitter } from 'node:events';
+import type { Duplex } from 'node:stream';
 
 export interface Shell extends EventEmitter<ShellEvents> {
   readonly facts: ShellFacts;
@@ -127,6 +128,40 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   focus(): void;
   /** Asks the window to close, as its close button does. */
   close(): void;
+  /** Opens a site of somebody else's, out of sight until it is shown over this window's page. It goes on loading. */
+  createView(options: ViewOptions): Promise<ShellView>;
+}
+
+export interface ViewOptions {
+  /** No other view ever has it. */
+  key: string;
+  address: string;
+  /** The one way from the view to any network. */
+  dial: Dial;
+}
+
+/** Gives a connection that is ready for the first byte: with `isSecure`, TLS stands and its certificate is good. */
+export type Dial = (target: { host: string; port: number; isSecure: boolean }) => Promise<Duplex>;
+
+/** A rectangle of the window, in its page's own pixels. */
+export interface ViewBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** A site in a window of ours. It knows nothing of the program, and what it stores ends with it. */
+export interface ShellView {
+  /** Without bounds where it was last. */
+  show(bounds?: ViewBounds): void;
+  /** The site goes on. */
+  hide(): void;
+  setBounds(bounds: ViewBounds): void;
+  reload(ignoreCache: boolean): void;
+  /** What it shows now, as a data address. */
+  picture(): Promise<string>;
+  destroy(): Promise<void>;
 }
 
 export interface WindowEvents {

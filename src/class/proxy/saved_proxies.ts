@@ -5,10 +5,11 @@ import { AiProviderEntity } from '../../entity/ai_provider';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { HostRoute } from '../../types/saved_host';
-import type { ProxyFields, ProxyRecord } from '../../types/saved_proxy';
+import { type ProxyFields, ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
 import { addQueue } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
+import type { ProxyServer } from './proxy_socket';
 
 /**
  * Two proxies of one address are a mistake when a person enters them. A file or another device may bring
@@ -58,6 +59,19 @@ export function readProxy(database: Transaction, id: string): ProxyRecord {
   const proxy = findRow(database, SavedProxy, id);
   if (!proxy) throw new Refusal('代理不存在');
   return proxy;
+}
+
+const TYPES: Record<number, ProxyServer['type']> = {
+  [ProxyProtocol.http]: 'http',
+  [ProxyProtocol.https]: 'https',
+  [ProxyProtocol.socks5]: 'socks5',
+};
+
+/** As connections are made through it. */
+export function toServer({ protocol, host, port, user, pass }: ProxyRecord): ProxyServer {
+  const type = TYPES[protocol];
+  if (!type) throw new Refusal('代理协议错误');
+  return { type, host, port, username: user, password: pass };
 }
 
 function requireAddress({ name, host, port }: ProxyFields): void {

@@ -2,25 +2,19 @@ import { get } from 'node:https';
 import tls from 'node:tls';
 import { buildSettings } from '../../common/build_settings';
 import { messageOf, Refusal } from '../../common/errors';
-import { ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
+import type { ProxyRecord } from '../../types/saved_proxy';
 import { createProxySocket, type ProxyServer } from './proxy_socket';
+import { toServer } from './saved_proxies';
 
 /** From the first packet to the page's answer. */
 const TIME_LIMIT_MS = 3000;
 
-const TYPES: Record<number, ProxyServer['type']> = {
-  [ProxyProtocol.http]: 'http',
-  [ProxyProtocol.https]: 'https',
-  [ProxyProtocol.socks5]: 'socks5',
-};
-
 /** Fetches a public page the way connections go through this proxy, so that what works here works there. */
-export async function tryProxy({ protocol, host, port, user, pass }: ProxyRecord): Promise<void> {
-  const type = TYPES[protocol];
-  if (!type) throw new Refusal('代理协议错误');
+export async function tryProxy(proxy: ProxyRecord): Promise<void> {
+  const server = toServer(proxy);
   let status: number;
   try {
-    status = await fetchStatus({ type, host, port, username: user, password: pass });
+    status = await fetchStatus(server);
   } catch (error) {
     throw new Refusal(`操作失败: ${messageOf(error)}`);
   }

@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events';
 import type { GripMove } from '../../bridge/window_grip';
+import { Refusal } from '../../common/errors';
 import type { Closable } from '../quit_road';
 import type { SystemWindow, WindowState } from '../system/window';
-import { CancelableEvent, type ShellWindow, type WindowEvents } from '../types';
+import { CancelableEvent, type ShellView, type ShellWindow, type WindowEvents } from '../types';
 import { BrowserContents, type PageHost } from './contents';
 import type { PageSocket } from './page_socket';
 
@@ -95,6 +96,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   close(): void {
     void this.askToClose();
+  }
+
+  async createView(): Promise<ShellView> {
+    throw new Refusal('无法在窗口中打开网页');
   }
 
   async askToClose(): Promise<boolean> {

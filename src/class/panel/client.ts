@@ -1,0 +1,110 @@
+import { Refusal } from '../../common/errors';
+import type { CertificateMemory } from './certificate';
+import { PanelRequestError } from './errors';
+import { askPanel, type Endpoint, type PanelCredentials } from './request';
+
+/**
+ * Talks to one panel. A panel lets in only the addresses that it knows; when it no longer knows ours, the client
+ * binds it once by itself, for everybody who is asking, and asks again.
+ */
+export class PanelClient {
+  private readonly credentials: PanelCredentials;
+  private readonly lifetime = new AbortController();
+  private binding: Promise<void> | undefined;
+  /** Counts the bindings that have succeeded: a refusal from before the last one says nothing any more. */
+  private bindingVersion = 0;
+  /** The one binding that the client may try by itself, until the panel has let us in again. */
+  private recoveryAttempted = false;
+
+  constructor(
+    { url, secretKey, token }: PanelCredentials,
+    private readonly certificates: CertificateMemory,
+  ) {
+    this.credentials = { url, secretKey, token };
+  }
+
+  matches({ url, secretKey, token }: PanelCredentials): boolean {
+    const own = this.credentials;
+    return url === own.url && secretKey === own.secretKey && token === own.token;
+  }
+
+  /** Ends whatever is being asked. */
+  dispose(): void {
+    this.lifetime.abort(new Refusal('面板已更改或删除，请求已取消'));
+  }
+
+  /** Everybody who wants to bind shares one request. */
+  rebind(): Promise<void> {
+    if (this.lifetime.signal.aborted) return Promise.reject(this.lifetime.signal.reason);
+    if (this.binding) return this.binding;
+    this.recoveryAttempted = true;
+    this.binding = this.post('bind')
+      .then(() => {
+        this.bindingVersion += 1;
+      })
+      .finally(() => {
+        this.binding = undefined;
+      });
+    return this.binding;
+  }
+
+  async request(endpoint: Exclude<Endpoint, 'bind'>, signal?: AbortSignal): Promise<unknown> {
+    const version = this.bindingVersion;
+    try {
+      return await this.ask(endpoint, signal);
+    } catch (error) {
+      this.throwIfCanceled(signal);
+      if (!isUnbound(error)) throw error;
+      if (this.binding || version === this.bindingVersion) {
+        if (!this.binding && this.recoveryAttempted) throw error;
+        await this.recover(signal);
+      }
+    }
+    return this.ask(endpoint, signal);
+  }
+
+  /** An answer shows that the panel knows us, unless a binding has come between. */
+  private async ask(endpoint: Endpoint, signal?: AbortSignal): Promise<unknown> {
+    const version = this.bindingVersion;
+    const data = await this.post(endpoint, signal);
+    if (!this.binding && version === this.bindingVersion) this.recoveryAttempted = false;
+    return data;
+  }
+
+  private async recover(signal?: AbortSignal): Promise<void> {
+    try {
+      await unlessCanceled(this.rebind(), signal);
+    } catch (error) {
+      this.throwIfCanceled(signal);
+      const reason = error instanceof PanelRequestError ? error.message : '请求失败';
+      throw new PanelRequestError(`IP 地址未绑定，重新绑定失败：${reason}`, 'PANEL_IP_NOT_BOUND');
+    }
+  }
+
+  private post(endpoint: Endpoint, signal?: AbortSignal): Promise<unknown> {
+    const canceled = signal ? AbortSignal.any([signal, this.lifetime.signal]) : this.lifetime.signal;
+    return askPanel(this.credentials, endpoint, this.certificates, canceled);
+  }
+
+  private throwIfCanceled(signal?: AbortSignal): void {
+    signal?.throwIfAborted();
+    this.lifetime.signal.throwIfAborted();
+  }
+}
+
+const isUnbound = (error: unknown) =>
+  error instanceof PanelRequestError && error.code === 'PANEL_IP_NOT_BOUND';
+
+/** One who gives up waiting takes nothing from the others. */
+async function unlessCanceled(work: Promise<void>, signal?: AbortSignal): Promise<void> {
+  if (!signal) return work;
+  const given = new AbortController();
+  const canceled = new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { signal: given.signal });
+  });
+  try {
+    await Promise.race([work, canceled]);
+  } finally {
+    given.abort();
+  }
+}

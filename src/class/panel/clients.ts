@@ -1,0 +1,61 @@
+/** One client for each saved panel, so that all who ask it share its binding. */
+import { eq } from 'drizzle-orm';
+import { requireHandle } from '../../common/common';
+import { Panel } from '../../entity/panel';
+import type { CertificateMemory } from './certificate';
+import { PanelClient } from './client';
+import type { PanelCredentials } from './request';
+
+const clients = new Map<string, PanelClient>();
+
+/** Whatever was being asked at an address or with a key of earlier ends. */
+export function clientOf(panel: PanelCredentials & { id: string }): PanelClient {
+  const cached = clients.get(panel.id);
+  if (cached?.matches(panel)) return cached;
+  cached?.dispose();
+  const client = new PanelClient(panel, savedCertificate(panel.id));
+  clients.set(panel.id, client);
+  return client;
+}
+
+export function forgetClients(ids: string[]): void {
+  for (const id of ids) {
+    clients.get(id)?.dispose();
+    clients.delete(id);
+  }
+}
+
+/** Asks a panel to let this machine in, and gives the certificate that it showed; whichever that is, it is taken. */
+export async function bindAnew(credentials: PanelCredentials): Promise<string> {
+  let certificate = '';
+  const client = new PanelClient(credentials, {
+    known: () => certificate,
+    remember: (shown) => {
+      certificate = shown;
+    },
+  });
+  try {
+    await client.rebind();
+    return certificate;
+  } finally {
+    client.dispose();
+  }
+}
+
+export function savedCertificate(id: string): CertificateMemory {
+  return {
+    known() {
+      const { certificate } = Panel;
+      const row = requireHandle('dataSource')
+        .select({ certificate })
+        .from(Panel)
+        .where(eq(Panel.id, id))
+        .get();
+      return row?.certificate ?? '';
+    },
+    // Nobody has changed the panel, so that its times stay.
+    remember(certificate) {
+      requireHandle('dataSource').update(Panel).set({ certificate }).where(eq(Panel.id, id)).run();
+    },
+  };
+}

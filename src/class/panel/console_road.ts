@@ -1,0 +1,55 @@
+import { once } from 'node:events';
+import { BlockList, connect, isIP, type Socket } from 'node:net';
+import { Refusal } from '../../common/errors';
+import type { Dial } from '../../shell/types';
+import type { ProxyRecord } from '../../types/saved_proxy';
+import { createProxySocket } from '../proxy/proxy_socket';
+import { toServer } from '../proxy/saved_proxies';
+import { openSecurely, VOUCHED_FOR } from './certificate';
+
+/** Whatever listens here, this program too, takes what comes for its own machine's. */
+const OWN_MACHINE = new BlockList();
+OWN_MACHINE.addSubnet('127.0.0.0', 8, 'ipv4');
+OWN_MACHINE.addAddress('0.0.0.0', 'ipv4');
+OWN_MACHINE.addAddress('::1', 'ipv6');
+OWN_MACHINE.addAddress('::', 'ipv6');
+
+/**
+ * How a panel's web console reaches its panel, and whatever else its pages name: through the saved proxy, if there
+ * is one, or not at all. Nothing of this machine is in reach but the panel itself, should it run here.
+ */
+export function consoleRoad(panel: URL, certificate: string, proxy: ProxyRecord | undefined): Dial {
+  const server = proxy && toServer(proxy);
+  const panelHost = hostOf(panel);
+  const panelPort = Number(panel.port || (panel.protocol === 'https:' ? 443 : 80));
+
+  return async ({ host, port, isSecure }) => {
+    const isPanel = host === panelHost && port === panelPort;
+    if (!isPanel && isOwnMachine(host)) throw refused(host, port);
+    const socket = server ? await createProxySocket(server, host, port) : await connectDirectly(host, port);
+    if (!server && !isPanel && isOwnMachine(socket.remoteAddress ?? '')) {
+      socket.destroy();
+      throw refused(host, port);
+    }
+    if (!isSecure) return socket;
+    // A panel without TLS has shown none; where it leads to one of its own, that is as good as the panel itself.
+    const known = certificate || (host === panelHost ? '' : VOUCHED_FOR);
+    return (await openSecurely({ host, port, socket }, known)).socket;
+  };
+}
+
+const refused = (host: string, port: number) => new Refusal(`${host}:${port} 不对面板开放`);
+
+const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
+
+function isOwnMachine(host: string): boolean {
+  const family = isIP(host);
+  if (family === 0) return /(^|\.)localhost\.?$/i.test(host);
+  return OWN_MACHINE.check(host, family === 6 ? 'ipv6' : 'ipv4');
+}
+
+async function connectDirectly(host: string, port: number): Promise<Socket> {
+  const socket = connect({ host, port, noDelay: true });
+  await once(socket, 'connect');
+  return socket.on('error', () => {});
+}

@@ -1,0 +1,76 @@
+import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import type { ShellView, ViewOptions } from '../../shell/types';
+import type { ConsoleBounds } from '../../types/panel';
+import { onLocalIpcInvalidated } from '../local/caller';
+
+/** The open web consoles. At most one is on screen; the others go on unseen. */
+export class PanelConsoles {
+  private readonly views = new Map<string, ShellView>();
+  private shown: string | undefined;
+  private bounds: ConsoleBounds | undefined;
+
+  async open(options: ViewOptions, bounds: ConsoleBounds | undefined): Promise<void> {
+    const view = await requireHandle('mainWindow').createView(options);
+    this.views.set(options.key, view);
+    this.bounds = bounds;
+    this.show(options.key);
+  }
+
+  show(key: string): void {
+    const view = this.require(key);
+    if (this.shown === key) return;
+    if (this.shown) this.hide(this.shown);
+    view.show(this.bounds);
+    this.shown = key;
+  }
+
+  hide(key: string): void {
+    const view = this.require(key);
+    if (this.shown !== key) return;
+    view.hide();
+    this.shown = undefined;
+  }
+
+  setBounds(bounds: ConsoleBounds): void {
+    this.bounds = bounds;
+    if (!this.shown) throw new Refusal('没有活动的面板');
+    this.require(this.shown).setBounds(bounds);
+  }
+
+  reload(key: string, ignoreCache: boolean): void {
+    this.require(key).reload(ignoreCache);
+  }
+
+  picture(key: string): Promise<string> {
+    return this.require(key).picture();
+  }
+
+  /** Whatever the console has kept, its login first of all, goes with it. */
+  async destroy(key: string): Promise<void> {
+    const view = this.require(key);
+    if (this.shown === key) this.shown = undefined;
+    this.views.delete(key);
+    await view.destroy();
+  }
+
+  async destroyAll(): Promise<void> {
+    await Promise.all([...this.views.keys()].map((key) => this.destroy(key)));
+  }
+
+  private require(key: string): ShellView {
+    const view = this.views.get(key);
+    if (!view) throw new Refusal('视图不存在');
+    return view;
+  }
+}
+
+export const panelConsoles = lazy(() => {
+  const consoles = new PanelConsoles();
+  // Their tabs have gone with the page.
+  onLocalIpcInvalidated(() => consoles.destroyAll());
+  onQuit(() => consoles.destroyAll());
+  return consoles;
+});

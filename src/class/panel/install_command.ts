@@ -1,0 +1,24 @@
+import { buildSettings, isConfigured } from '../../common/build_settings';
+import { Refusal } from '../../common/errors';
+
+/**
+ * Runs under any login shell, with the script's address and digest as its arguments. Nobody can type a password
+ * while it runs, so `sudo` must do without one.
+ */
+const SCRIPT = [
+  'url=$1 digest=$2',
+  'if [ "$(id -u)" = 0 ]; then set --; else set -- sudo -n; fi',
+  'cd "$(mktemp -d)" || exit',
+  'if command -v curl >/dev/null 2>&1; then "$@" curl -fsSLo install.sh "$url"; else "$@" wget -O install.sh "$url"; fi &&' +
+    ' echo "$digest  install.sh" | sha256sum -c - &&' +
+    ' "$@" bash install.sh -y --init-term-key',
+].join('; ');
+
+/** One line for a server's shell. It installs the panel and then ends the session, however that went. */
+export function installCommand(): string {
+  const { panelInstallScriptUrl: url, panelInstallScriptDigest: digest } = buildSettings;
+  if (!isConfigured(url)) throw new Refusal('尚未配置面板安装脚本的下载地址');
+  return `sh -c ${quote(SCRIPT)} install ${quote(url)} ${quote(digest)}; exit\n`;
+}
+
+const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;

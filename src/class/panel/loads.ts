@@ -1,0 +1,47 @@
+import { sendToPage } from '../../common/common';
+import { messageOf, Refusal } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import type { SavedPanel } from '../../types/panel';
+import { onLocalIpcInvalidated } from '../local/caller';
+import { clientOf } from './clients';
+import { PanelRequestError } from './errors';
+import { MonitorScheduler, type PollTarget } from './load_rounds';
+import { findPanels, getPanel } from './panels';
+
+const scheduler = lazy(() => {
+  const rounds = new MonitorScheduler();
+  // The cards that wanted to know have gone.
+  onLocalIpcInvalidated(() => rounds.stop());
+  onQuit(() => rounds.stop());
+  return rounds;
+});
+
+/** Tells the page the loads of these panels, and of no others, until it is stopped. */
+export function watchLoads(ids: string[]): void {
+  scheduler().stop();
+  if (ids.length === 0) throw new Refusal('必须选择至少一个面板');
+  const panels = findPanels(ids);
+  if (panels.length === 0) throw new Refusal('没有找到面板');
+  scheduler().start(panels.map(toTarget), (loads) => sendToPage('panel_loads', loads));
+}
+
+export function stopWatchingLoads(): void {
+  scheduler().stop();
+}
+
+/** Read anew in each round, so that a change or a deletion takes effect with the next. */
+function toTarget({ id }: SavedPanel): PollTarget {
+  return {
+    id,
+    fetch: async (signal) => clientOf(readNow(id)).request('sysloads', signal),
+  };
+}
+
+function readNow(id: string): SavedPanel {
+  try {
+    return getPanel(id);
+  } catch (error) {
+    throw new PanelRequestError(messageOf(error));
+  }
+}

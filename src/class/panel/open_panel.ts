@@ -1,0 +1,22 @@
+import { newId, requireHandle } from '../../common/common';
+import type { ConsoleBounds, OpenedPanel } from '../../types/panel';
+import { readProxy } from '../proxy/saved_proxies';
+import { clientOf, savedCertificate } from './clients';
+import { consoleRoad } from './console_road';
+import { panelConsoles } from './consoles';
+import { PanelRequestError } from './errors';
+import { getPanel } from './panels';
+
+/** Has the panel log the person in, once, and shows what it then shows. */
+export async function openPanel(id: string, bounds: ConsoleBounds | undefined): Promise<OpenedPanel> {
+  const panel = getPanel(id);
+  const path = await clientOf(panel).request('tmpUrl');
+  if (typeof path !== 'string' || !path.startsWith('/'))
+    throw new PanelRequestError('面板登录地址无效', 'PANEL_INVALID_RESPONSE');
+  const url = panel.url + path;
+  const proxy = panel.proxyId ? readProxy(requireHandle('dataSource'), panel.proxyId) : undefined;
+  const key = newId();
+  const dial = consoleRoad(new URL(url), savedCertificate(id).known(), proxy);
+  await panelConsoles().open({ key, address: url, dial }, bounds);
+  return { id, key, url };
+}

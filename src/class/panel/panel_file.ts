@@ -1,0 +1,42 @@
+/** The file that carries the saved panels, with their groups and proxies, to another installation. */
+import pLimit from 'p-limit';
+import { Refusal, tellFailure } from '../../common/errors';
+import type { ImportedPanel } from '../../types/panel';
+import { importProxies } from '../proxy/imported_proxies';
+import { listProxies } from '../proxy/saved_proxies';
+import { addEach, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
+import { addPanelGroup, listPanelGroups } from './groups';
+import { addPanel, listAllPanels } from './panels';
+
+/** Each is bound before it is saved, and a dead one takes its time. */
+const PANELS_AT_ONCE = 5;
+
+export function exportPanels(): Promise<void> {
+  return exportRecords('panel', () => ({
+    proxies: listProxies(),
+    groups: listPanelGroups(),
+    panels: listAllPanels(),
+  }));
+}
+
+/** Only the panels are reported one by one, in the order of the file. */
+export async function importPanels(): Promise<ImportedPanel[]> {
+  const lists = await importRecords();
+  if (lists.isEmpty('panels')) throw new Refusal('至少要导入一个面板');
+  await importProxies(lists.get('proxies'));
+  await addEach(lists.get('groups'), (group) => addPanelGroup(group.text('name'), group.text('id')));
+  const limit = pLimit(PANELS_AT_ONCE);
+  return Promise.all(lists.get('panels').map((panel) => limit(() => importPanel(panel))));
+}
+
+async function importPanel(panel: FileRecord): Promise<ImportedPanel> {
+  const [title, url] = [panel.text('title'), panel.text('url')];
+  const secretKey = panel.text('secretKey');
+  const references = { groupId: panel.text('groupId'), proxyId: panel.text('proxyId') };
+  try {
+    await addPanel({ title, url, secretKey, ...references }, panel.text('id'));
+    return { title, url, status: true, message: '' };
+  } catch (error) {
+    return { title, url, status: false, message: tellFailure(error) };
+  }
+}

@@ -1,0 +1,144 @@
+import { and, count, eq, getTableColumns, inArray, like, max, or } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { Panel } from '../../entity/panel';
+import type { PanelFields, PanelList, SavedPanel } from '../../types/panel';
+import type { Transaction } from '../database/open';
+import { saveRow, updateRow } from '../database/rows';
+import { readProxy } from '../proxy/saved_proxies';
+import { bindAnew, clientOf, forgetClients, savedCertificate } from './clients';
+import { readConnectionKey } from './connection_key';
+import { readPanelGroup } from './groups';
+import type { PanelCredentials } from './request';
+
+/** Of a panel, everybody but its client may see all but the certificate. */
+const { certificate: _, ...visible } = getTableColumns(Panel);
+
+/** A panel is saved once it has let this machine in. One of the given id is replaced. */
+export async function addPanel(fields: PanelFields, givenId?: string): Promise<void> {
+  const database = requireHandle('dataSource');
+  requireFields(database, fields);
+  const credentials = readCredentials(fields);
+  requireNewAddress(database, credentials.url);
+  // No transaction waits for a network: whatever else is saved meanwhile would be lost with it.
+  const certificate = await bindAnew(credentials);
+  const id = givenId || newId();
+  const groupId = fields.groupId || '';
+  database.transaction((tx) => {
+    requireFields(tx, fields);
+    requireNewAddress(tx, credentials.url);
+    const last = tx
+      .select({ sort: max(Panel.sort) })
+      .from(Panel)
+      .where(eq(Panel.groupId, groupId))
+      .get();
+    const sort = (last?.sort ?? 0) + 1;
+    saveRow(tx, Panel, { id, ...ownFields(fields), ...credentials, certificate, sort });
+  });
+  clientOf({ id, ...credentials });
+}
+
+/** How the panel is reached follows from its key alone: without a new one its address stays. */
+export async function updatePanel(id: string, fields: PanelFields): Promise<void> {
+  const database = requireHandle('dataSource');
+  requireId(id);
+  requireFields(database, fields);
+  const isNewKey = fields.secretKey !== readPanel(database, id).secretKey;
+  const credentials = isNewKey ? readCredentials(fields) : null;
+  const access = credentials && { ...credentials, certificate: await bindAnew(credentials) };
+  const saved = database.transaction((tx) => {
+    requireFields(tx, fields);
+    readPanel(tx, id);
+    updateRow(tx, Panel, id, { ...ownFields(fields), ...access });
+    return readPanel(tx, id);
+  });
+  clientOf(saved);
+}
+
+export function getPanel(id: string): SavedPanel {
+  requireId(id);
+  return readPanel(requireHandle('dataSource'), id);
+}
+
+/** In the order in which they were saved; pages count from 1. */
+export function listPanels(groupId = '', page = 1, pageSize = 10, search = ''): PanelList {
+  const database = requireHandle('dataSource');
+  const text = `%${search}%`;
+  const wanted = and(
+    groupId ? eq(Panel.groupId, groupId) : undefined,
+    search ? or(like(Panel.title, text), like(Panel.url, text)) : undefined,
+  );
+  const panels = database.select(visible).from(Panel).where(wanted);
+  return {
+    panels: panels
+      .limit(pageSize)
+      .offset((page - 1) * pageSize)
+      .all(),
+    total: database.select({ total: count() }).from(Panel).where(wanted).get()?.total ?? 0,
+  };
+}
+
+/** Those of the ids that are saved. */
+export function findPanels(ids: string[]): SavedPanel[] {
+  return requireHandle('dataSource').select(visible).from(Panel).where(inArray(Panel.id, ids)).all();
+}
+
+export function listAllPanels(): SavedPanel[] {
+  return requireHandle('dataSource').select(visible).from(Panel).all();
+}
+
+export function deletePanel(id: string): void {
+  requireId(id);
+  deletePanels([id]);
+}
+
+export function deletePanels(ids: string[]): void {
+  if (!Array.isArray(ids) || ids.length === 0) throw new Refusal('面板ID列表不可为空');
+  requireHandle('dataSource').delete(Panel).where(inArray(Panel.id, ids)).run();
+  forgetClients(ids);
+}
+
+/**
+ * Has the panel let this machine in again. Only a person can say that a certificate which has changed is the
+ * panel's own; then the one that it shows now is kept.
+ */
+export async function rebindPanel(id: string, acceptsNewCertificate: boolean): Promise<void> {
+  const panel = getPanel(id);
+  if (acceptsNewCertificate) savedCertificate(id).remember(await bindAnew(panel));
+  else await clientOf(panel).rebind();
+}
+
+function readPanel(tx: Transaction, id: string): SavedPanel {
+  const panel = tx.select(visible).from(Panel).where(eq(Panel.id, id)).get();
+  if (!panel) throw new Refusal('面板不存在');
+  return panel;
+}
+
+function requireId(id: unknown): void {
+  if (typeof id !== 'string' || id.trim() === '') throw new Refusal('面板ID不可为空');
+}
+
+function requireFields(tx: Transaction, { title, secretKey, groupId, proxyId }: PanelFields): void {
+  if (!title) throw new Refusal('面板名称不可为空');
+  if (!secretKey) throw new Refusal('密钥不可为空');
+  if (groupId) readPanelGroup(tx, groupId);
+  if (proxyId) readProxy(tx, proxyId);
+}
+
+function readCredentials({ secretKey, url }: PanelFields): PanelCredentials {
+  const key = readConnectionKey(secretKey);
+  if (!key.url) throw new Refusal('解析url失败');
+  if (!key.token) throw new Refusal('解析token失败');
+  return { url: url || key.url, secretKey, token: key.token };
+}
+
+function requireNewAddress(tx: Transaction, url: string): void {
+  if (tx.select({ id: Panel.id }).from(Panel).where(eq(Panel.url, url)).get())
+    throw new Refusal('面板已存在');
+}
+
+const ownFields = ({ title, groupId, proxyId }: PanelFields) => ({
+  title,
+  groupId: groupId || '',
+  proxyId: proxyId || '',
+});

@@ -1,0 +1,178 @@
+import { createCipheriv, createHash, randomBytes } from 'node:crypto';
+import { request as httpRequest } from 'node:http';
+import { connect, type Socket } from 'node:net';
+import { buildSettings } from '../../common/build_settings';
+import { isPlainRecord } from '../../rules/records';
+import { type CertificateMemory, openSecurely, UnknownCertificate } from './certificate';
+import { PanelRequestError } from './errors';
+
+export interface PanelCredentials {
+  url: string;
+  secretKey: string;
+  token: string;
+}
+
+export type Endpoint = 'bind' | 'tmpUrl' | 'sysloads';
+
+/** For one exchange as a whole. */
+const LIMIT_MS = 15_000;
+/** Far above any answer of a panel; what goes on beyond it is none. */
+const LONGEST_ANSWER = 4 * 1024 * 1024;
+const KEY_LENGTH = 32;
+const VECTOR_BYTES = 12;
+const LONGEST_MESSAGE = 500;
+
+/** Asks one endpoint of a panel, over a connection of its own, and gives the data of the answer. */
+export async function askPanel(
+  { url, secretKey, token }: PanelCredentials,
+  endpoint: Endpoint,
+  certificates: CertificateMemory,
+  canceled: AbortSignal,
+): Promise<unknown> {
+  canceled.throwIfAborted();
+  const address = addressOf(url, endpoint);
+  const tokenCrypt = createTokenCrypt(token);
+  const body = JSON.stringify({ ...(endpoint === 'bind' && { secretKey }), tokenCrypt });
+  const { status, text, certificate } = await exchange(address, body, certificates.known(), canceled);
+  if (status !== 200) throw new PanelRequestError(`面板请求失败（HTTP ${status}）`);
+  const data = readEnvelope(text, [secretKey, token, tokenCrypt]);
+  if (certificate && !certificates.known()) certificates.remember(certificate);
+  return data;
+}
+
+/** Checked before anything secret is made for it. */
+function addressOf(url: string, endpoint: Endpoint): URL {
+  const address = URL.canParse(url) ? new URL(url) : null;
+  const isUsable =
+    address !== null &&
+    /^https?:$/.test(address.protocol) &&
+    !address.username &&
+    !address.password &&
+    !address.search &&
+    !address.hash;
+  if (!isUsable) throw new PanelRequestError('面板地址无效', 'PANEL_INVALID_URL');
+  // An empty query or fragment counts as none, but would swallow the path.
+  return new URL(
+    `${url
+      .trim()
+      .replace(/[?#]+$/, '')
+      .replace(/\/$/, '')}/kvTerm/${endpoint}`,
+  );
+}
+
+/** Proves that the request comes from whoever holds the token, which never travels itself. */
+export function createTokenCrypt(token: string): string {
+  const key = Buffer.from(String(token).slice(0, KEY_LENGTH));
+  // A letter outside ASCII takes more bytes than its place in the key has.
+  if (typeof token !== 'string' || key.length !== KEY_LENGTH)
+    throw new PanelRequestError('面板密钥无效，请重新配置', 'PANEL_INVALID_CREDENTIALS');
+  const digest = createHash('md5')
+    .update(token + buildSettings.panelSharedWord)
+    .digest('hex');
+  const vector = randomBytes(VECTOR_BYTES);
+  const cipher = createCipheriv('aes-256-gcm', key, vector);
+  const sealed = [cipher.update(digest, 'utf8'), cipher.final()];
+  return Buffer.concat([vector, ...sealed, cipher.getAuthTag()]).toString('base64');
+}
+
+interface Answer {
+  status: number;
+  text: string;
+  /** What the panel showed; undefined without TLS. */
+  certificate: string | undefined;
+}
+
+async function exchange(address: URL, body: string, known: string, canceled: AbortSignal): Promise<Answer> {
+  const limit = AbortSignal.timeout(LIMIT_MS);
+  const signal = AbortSignal.any([canceled, limit]);
+  try {
+    const { socket, certificate } = await open(address, known, signal);
+    const answer = await post(address, body, socket, signal);
+    canceled.throwIfAborted();
+    return { ...answer, certificate };
+  } catch (error) {
+    canceled.throwIfAborted();
+    if (error instanceof UnknownCertificate) {
+      const message = '面板的证书与绑定时不同，已停止连接。确认无误后可重新绑定。';
+      throw new PanelRequestError(message, 'PANEL_CERTIFICATE_CHANGED');
+    }
+    if (limit.aborted || isTimeout(error))
+      throw new PanelRequestError('面板请求超时，请稍后重试', 'PANEL_REQUEST_TIMEOUT');
+    // The transport's own words may name what the person should not have to read.
+    throw new PanelRequestError('无法连接面板，请检查网络和面板地址');
+  }
+}
+
+async function open({ protocol, hostname, port }: URL, known: string, signal: AbortSignal) {
+  const host = hostname.replace(/^\[|\]$/g, '');
+  if (protocol === 'https:') return openSecurely({ host, port: Number(port || 443) }, known, signal);
+  return { socket: connect({ host, port: Number(port || 80) }), certificate: undefined };
+}
+
+/** Redirects are not followed: the key must not travel to another address. */
+function post({ host, pathname }: URL, body: string, socket: Socket, signal: AbortSignal) {
+  return new Promise<{ status: number; text: string }>((resolve, reject) => {
+    const request = httpRequest({
+      method: 'POST',
+      path: pathname,
+      headers: {
+        Host: host,
+        'Content-Type': 'application/json',
+        'Content-Length': Buffer.byteLength(body),
+      },
+      createConnection: () => socket,
+      signal,
+    });
+    request.on('error', reject).on('response', (response) => {
+      readWhole(response).then(
+        (text) => resolve({ status: response.statusCode ?? 0, text }),
+        (error) => {
+          request.destroy();
+          reject(error);
+        },
+      );
+    });
+    request.end(body);
+  });
+}
+
+async function readWhole(answer: AsyncIterable<Buffer>): Promise<string> {
+  const parts: Buffer[] = [];
+  let length = 0;
+  for await (const part of answer) {
+    parts.push(part);
+    length += part.length;
+    if (length > LONGEST_ANSWER) throw new Error('The answer has no end.');
+  }
+  return Buffer.concat(parts).toString('utf8');
+}
+
+const isTimeout = (error: unknown) =>
+  error instanceof Error && 'code' in error && ['ETIMEDOUT', 'ECONNABORTED'].includes(String(error.code));
+
+/** Gives the data of a success. A refusal is told in the panel's words, without any secret that it repeats. */
+function readEnvelope(text: string, secrets: string[]): unknown {
+  const envelope = parse(text);
+  if (!isPlainRecord(envelope) || !['number', 'string'].includes(typeof envelope.code))
+    throw new PanelRequestError('面板响应格式错误', 'PANEL_INVALID_RESPONSE');
+  const { code, message, data } = envelope;
+  if (code === 1000 || code === '1000') return data;
+  if (typeof message !== 'string') throw new PanelRequestError('面板接口返回错误');
+  const isUnbound = message.replace(/\s/g, '').toLowerCase() === 'ip地址未绑定';
+  const clean = secrets.reduce(
+    (rest, secret) => (secret ? rest.replaceAll(secret, '[已隐藏]') : rest),
+    message,
+  );
+  throw new PanelRequestError(
+    clean.slice(0, LONGEST_MESSAGE),
+    isUnbound ? 'PANEL_IP_NOT_BOUND' : 'PANEL_REQUEST_FAILED',
+  );
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,94 @@
+/** A panel server as people enter it. */
+export interface PanelFields {
+  title: string;
+  /** The connection key, which holds the panel's address and its token. */
+  secretKey: string;
+  /** Takes the place of the key's address. */
+  url?: string;
+  /** Empty for none. */
+  groupId: string;
+  /** The saved proxy that its web console goes through; empty for none. */
+  proxyId: string;
+}
+
+export interface SavedPanel {
+  id: string;
+  createdTime: string;
+  updatedTime: string;
+  title: string;
+  url: string;
+  secretKey: string;
+  token: string;
+  groupId: string;
+  proxyId: string;
+  sort: number;
+}
+
+export interface PanelList {
+  panels: SavedPanel[];
+  /** Of all pages. */
+  total: number;
+}
+
+export interface PanelGroup {
+  id: string;
+  createdTime: string;
+  updatedTime: string;
+  name: string;
+  sort: number;
+}
+
+/** What became of one panel of a file. */
+export interface ImportedPanel {
+  title: string;
+  url: string;
+  /** True when it was added. */
+  status: boolean;
+  /** Why it was not. */
+  message: string;
+}
+
+export type PanelErrorCode =
+  | 'PANEL_REQUEST_FAILED'
+  /** The panel lets only known addresses in, and this machine's is not one of them: binding helps. */
+  | 'PANEL_IP_NOT_BOUND'
+  /**
+   * Another server may stand in the panel's place. Nothing has been sent to it; ask the person, then call
+   * `panel.rebind(id, true)`.
+   */
+  | 'PANEL_CERTIFICATE_CHANGED'
+  | 'PANEL_INVALID_CREDENTIALS'
+  | 'PANEL_INVALID_URL'
+  | 'PANEL_INVALID_RESPONSE'
+  | 'PANEL_REQUEST_TIMEOUT';
+
+/** As the panel sends them; any of them may be missing. Sizes are in GB. */
+export interface PanelFigures {
+  cpu?: { usedPct?: number; cores?: number; GHz?: number };
+  mem?: { used?: number; total?: number; usedPct?: number };
+  disk?: { used?: number; total?: number; usedPct?: number };
+  network?: { txBytes?: number; rxBytes?: number };
+  loads?: number[];
+  /** `runtime` is in days. */
+  sys?: { platform?: string; platformVersion?: string; kernel?: string; runtime?: number; publicIp?: string };
+}
+
+/** What one panel answered in a round. */
+export type PanelLoads =
+  | { id: string; status: 'success'; data?: PanelFigures; message: string }
+  | { id: string; status: 'error'; message: string; code: PanelErrorCode };
+
+/** Where a console lies in the window, in the page's own pixels. */
+export interface ConsoleBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface OpenedPanel {
+  id: string;
+  /** Names the console from now on. */
+  key: string;
+  url: string;
+}
