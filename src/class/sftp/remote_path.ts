@@ -4,8 +4,11 @@ import { Refusal } from '../../common/errors';
 
 export type EscapePath = (path: string) => string;
 
-/** One word for the server's shell, which reads nothing between single quotes. */
-export const escapePath: EscapePath = (path) => `'${path.replaceAll("'", "'\\''")}'`;
+/**
+ * One word for the login's shell, which reads nothing between single quotes; fish alone knows a backslash
+ * there, so that stands outside.
+ */
+export const escapePath: EscapePath = (path) => `'${path.replace(/['\\]/g, "'\\$&'")}'`;
 
 /** Blanks alone are no path, though a name may begin and end with them. */
 export function requirePath(path: unknown, message: string): asserts path is string {
