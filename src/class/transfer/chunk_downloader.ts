@@ -7,6 +7,10 @@ import { openTransferHandle, transferStat, transferTimeout } from './bounded_wai
 import { SftpTransferError } from './errors';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
+/** Servers give no more of such a file at once. */
+const PART_BYTES = 32 * 1024;
+const READ_LIMIT_MS = 10_000;
+
 /** Fetches a file, or a folder as an archive that the server packs. */
 export class SftpChunkDownloader extends SftpTransferExecution {
   protected async transfer(): Promise<void> {
@@ -57,13 +61,27 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     const from = await openTransferHandle(this.files, remotePath, 'read');
     this.held.remoteFile = from;
     this.checkCanceled();
+    const size = source.size || (await this.measure(from));
     const to = await this.held.openLocal(localPath, mayReplace ? 'w' : 'wx', 0o600);
     this.enter('transferring');
-    await this.moveBytes(source.size, (offset, length, limits) =>
+    await this.moveBytes(size, (offset, length, limits) =>
       this.client.call('download', [from, to.id, offset, length], limits),
     );
     await this.client.call('syncLocalFile', [to.id]);
     await this.held.closeFiles();
     await this.checkpoint();
+  }
+
+  /** Files of the system say that they are empty, and hold something. */
+  private async measure(file: Buffer): Promise<number> {
+    for (let size = 0; ; ) {
+      const part = await transferTimeout(this.files.read(file, size, PART_BYTES), READ_LIMIT_MS);
+      this.checkCanceled();
+      if (part.length === 0) {
+        this.update({ totalBytes: size });
+        return size;
+      }
+      size += part.length;
+    }
   }
 }

@@ -150,6 +150,11 @@ test.each([0, 9 * 1024 * 1024 + 1])(
   },
 );
 
+test('a file that says it is empty comes with what it holds', async () => {
+  expect(await transfer('download', '/proc/version', join(local, 'version'))).toEqual(DONE);
+  expect(readFileSync(join(local, 'version'), 'utf8')).toBe(readFileSync('/proc/version', 'utf8'));
+});
+
 /** Somebody else is quicker, after the last look at the target. */
 test.each<[TransferDirection, 'file' | 'folder']>([
   ['upload', 'file'],
