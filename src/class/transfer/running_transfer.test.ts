@@ -284,6 +284,23 @@ test('canceled while the server packs a folder, a transfer ends the packing', as
   expect(packing()).toBe(false);
 });
 
+test('an archive that a lost line leaves on the server goes with the next transfer', async () => {
+  const folder = join(local, 'folder');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'large'), randomBytes(30_000_000));
+  const other = await openFileSession(server);
+  const { run } = await order('upload', folder, join(remote, 'folder'), { session: other });
+  const ended = run.start();
+  await until(() => expect(readdirSync(remote)).toHaveLength(1));
+  other.disconnect();
+  await ended;
+  expect(endOf(run)).toMatchObject({ errorCode: 'SFTP_TRANSFER_DISCONNECTED' });
+  expect(readdirSync(remote)).toHaveLength(1);
+  writeFileSync(join(local, 'file'), '');
+  expect(await transfer('upload', join(local, 'file'), join(remote, 'file'))).toEqual(DONE);
+  await until(() => expect(readdirSync(remote)).toEqual(['file']));
+});
+
 test('a file that the server opens too late is closed again', async () => {
   const { files } = session;
   if (!files) throw new Error('The session has ended.');

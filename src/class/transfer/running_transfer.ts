@@ -62,7 +62,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
     // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
     this.files = files;
     this.client = client;
-    this.held = new HeldFiles(files, client);
+    this.held = new HeldFiles(files, client, order.session.endpoint);
     this.task = { ...order.task };
   }
 
@@ -211,6 +211,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
       this.checkCanceled();
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
       this.lastReport.at = performance.now();
+      this.held.tidyUp();
       await this.transfer();
       this.checkCanceled();
     } catch (error) {
