@@ -1,8 +1,10 @@
 /** Whole remote files: texts for the editor, and pictures. */
+import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import type { RemoteFiles } from './remote_files';
-import { requirePath } from './remote_path';
+import { escapePath, requirePath } from './remote_path';
+import type { SftpSession } from './session';
 import { inSession } from './sessions';
 
 /** What is larger doesn't belong in an editor, and would have to fit into memory several times. */
@@ -39,11 +41,11 @@ export async function readText(termId: string, path: string): Promise<RemoteText
 /** The text takes the place of the old one within the same file, which keeps its owner, rights and links. */
 export async function writeText(termId: string, path: string, text: string): Promise<void> {
   requirePath(path, '文件路径不能为空');
-  await inSession(termId, async (files) => {
+  await inSession(termId, async (files, session) => {
     const found = await files.find(path);
     if (!found) throw new Refusal('写入的文件不存在');
     if (!found.isFile()) throw new Refusal('路径不是文件');
-    await replaceContent(files, path, Buffer.from(text));
+    await replaceContent(files, session, path, found.size, Buffer.from(text));
   });
 }
 
@@ -96,28 +98,74 @@ function requireSmall(size: number): void {
 }
 
 /**
- * Begins with what needs new room, so that a full disk costs nothing of the old text, and cuts off what is
- * left of a longer one last.
+ * Puts the file $1 in the place of what is in the file $2, whose size is $3; the new one is $4. Begins with
+ * what needs new room, so that a full disk costs nothing of the old text, and cuts off what is left of a
+ * longer one last.
  */
-async function replaceContent(files: RemoteFiles, path: string, content: Buffer): Promise<void> {
+const REPLACE_CONTENT = [
+  'exec 2>/dev/null',
+  '[ -f "$1" ] && [ -f "$2" ] || exit 1',
+  'tail -c +$(($3 + 1)) "$1" >> "$2" || { dd if=/dev/null of="$2" bs=1 seek="$3"; exit 1; }',
+  '[ "$3" -eq 0 ] || dd if="$1" of="$2" conv=notrunc bs=65536 || exit 1',
+  'dd if=/dev/null of="$2" bs=1 seek="$4"',
+].join('; ');
+
+/**
+ * The text first arrives beside all others' temporary files, and the server copies it over. So the old one
+ * stays whole when the line is lost on the way.
+ */
+async function replaceContent(
+  files: RemoteFiles,
+  session: SftpSession,
+  path: string,
+  oldSize: number,
+  content: Buffer,
+): Promise<void> {
+  const arrived = `/tmp/kv-sftp-${randomUUID()}`;
+  const paths = [REPLACE_CONTENT, 'sh', arrived, path].map(escapePath);
+  try {
+    const file = await files.open(arrived, 'create', 0o600);
+    try {
+      await writePart(files, file, content, 0, content.length);
+    } finally {
+      await files.close(file);
+    }
+    await session.run(`sh -c ${paths.join(' ')} ${oldSize} ${content.length}`);
+  } catch {
+    // Some logins may run no commands. Whatever else speaks against it, this finds out too.
+    await replaceDirectly(files, path, content);
+  } finally {
+    files.remove(arrived).catch(() => {});
+  }
+}
+
+/** In the same order, piece by piece. */
+async function replaceDirectly(files: RemoteFiles, path: string, content: Buffer): Promise<void> {
   await files.withFile(path, 'write', async (file) => {
     const oldSize = await files.sizeOf(file);
-    const write = async (from: number, to: number) => {
-      const starts = Array.from(
-        { length: Math.ceil((to - from) / PIECE_BYTES) },
-        (_, at) => from + at * PIECE_BYTES,
-      );
-      await Promise.all(
-        starts.map((at) => files.write(file, at, content.subarray(at, Math.min(at + PIECE_BYTES, to)))),
-      );
-    };
     try {
-      await write(oldSize, content.length);
+      await writePart(files, file, content, oldSize, content.length);
     } catch (error) {
       await files.setSize(file, oldSize);
       throw error;
     }
-    await write(0, Math.min(oldSize, content.length));
+    await writePart(files, file, content, 0, Math.min(oldSize, content.length));
     if (oldSize > content.length) await files.setSize(file, content.length);
   });
+}
+
+async function writePart(
+  files: RemoteFiles,
+  file: Buffer,
+  content: Buffer,
+  from: number,
+  to: number,
+): Promise<void> {
+  const starts = Array.from(
+    { length: Math.ceil((to - from) / PIECE_BYTES) },
+    (_, at) => from + at * PIECE_BYTES,
+  );
+  await Promise.all(
+    starts.map((at) => files.write(file, at, content.subarray(at, Math.min(at + PIECE_BYTES, to)))),
+  );
 }

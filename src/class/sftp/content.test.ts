@@ -1,0 +1,65 @@
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSlowLine } from '../../../test/peers/slow_line';
+import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+import { knownHosts } from '../host_key/known_hosts';
+import { writeText } from './content';
+import type { RemoteFiles } from './remote_files';
+import { sftpSessions } from './sessions';
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterAll(async () => {
+  await sftpSessions().quit();
+  handles.close();
+});
+
+async function open(server: SshServer, port = server.port): Promise<string> {
+  const [hostKey = ''] = server.hostKeys;
+  knownHosts().add({ host: server.host, port }, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  const { id } = await sftpSessions().open({ ...accessByKey(server), port });
+  await until(() => expect(sftpSessions().get(id)).toBeDefined());
+  return id;
+}
+
+/** Anybody may write to it. */
+function write(server: SshServer, text: string): string {
+  const file = join(server.home, 'file');
+  writeFileSync(file, text);
+  chmodSync(file, 0o666);
+  return file;
+}
+
+test('a line that is lost while a text is saved leaves the old one whole', async () => {
+  const server = await startSshServer();
+  const line = await startSlowLine(server.port, 1_000_000);
+  const old = 'old '.repeat(100_000);
+  const file = write(server, old);
+  const id = await open(server, line.port);
+  const files = sftpSessions().get(id)?.files as RemoteFiles;
+  const send = files.write.bind(files);
+  vi.spyOn(files, 'write').mockImplementation(async (...part) => {
+    await send(...part);
+    line.cut();
+  });
+  await expect(writeText(id, file, 'new '.repeat(100_000))).rejects.toThrow();
+  expect(readFileSync(file, 'utf8') === old).toBe(true);
+  line.close();
+  await server.stop();
+});
+
+test('a login that may run no commands can save all the same', async () => {
+  const server = await startSshServer({ config: ['ForceCommand internal-sftp'] });
+  const file = write(server, 'a longer old text');
+  const id = await open(server);
+  for (const text of ['new', 'new and longer than before']) {
+    await writeText(id, file, text);
+    expect(readFileSync(file, 'utf8')).toBe(text);
+  }
+  await server.stop();
+});
