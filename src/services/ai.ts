@@ -1,4 +1,26 @@
+import { syncAccountProviderModels } from '../class/ai/account_model';
+import { discoverModels } from '../class/ai/discovery';
+import {
+  addModel,
+  deleteModelOf,
+  listModels,
+  selectModels,
+  setDefaultModel,
+  updateModelOf,
+} from '../class/ai/models';
+import {
+  activateProvider,
+  addProvider,
+  deactivateProvider,
+  deleteProvider,
+  getProvider,
+  listConfiguredProviders,
+  listProviders,
+  updateProvider,
+} from '../class/ai/providers';
 import { listTemplates } from '../class/ai/templates';
+import { migrateLegacyProviders } from '../class/ai/upkeep';
+import type { AiModelFields, AiModelPick, AiProviderFields } from '../types/ai_provider';
 import { answer, ServiceBase } from './base';
 
 /** The saved AI providers and their models. No key ever leaves the main process. */
@@ -6,5 +28,78 @@ export class AiProvider extends ServiceBase {
   /** What the program knows of vendors and their models. */
   static templates() {
     return answer(listTemplates);
+  }
+
+  static list() {
+    return answer(listProviders);
+  }
+
+  /** Those that the agent could work with, each with the models that are switched on. */
+  static configuredList() {
+    return answer(listConfiguredProviders);
+  }
+
+  static get(id: string) {
+    return answer(() => getProvider(id));
+  }
+
+  static add(fields: AiProviderFields) {
+    return answer(() => addProvider(fields));
+  }
+
+  static update(id: string, fields: AiProviderFields) {
+    return answer(() => updateProvider(id, fields));
+  }
+
+  static delete(id: string) {
+    return answer(() => deleteProvider(id));
+  }
+
+  /** Makes it the current provider, in place of any other. */
+  static activate(id: string) {
+    return answer(() => activateProvider(id));
+  }
+
+  static deactivate(id: string) {
+    return answer(() => deactivateProvider(id));
+  }
+
+  static modelList(providerId: string) {
+    return answer(() => listModels(providerId));
+  }
+
+  /** Proposes models and saves none. */
+  static modelDiscover(providerId: string) {
+    return answer(() => discoverModels(providerId));
+  }
+
+  /** Switches exactly these models on. */
+  static modelSelect(providerId: string, models: AiModelPick[]) {
+    return answer(() => selectModels(providerId, models));
+  }
+
+  static modelSetDefault(providerId: string, modelId: string) {
+    return answer(() => setDefaultModel(providerId, modelId));
+  }
+
+  static modelAdd(providerId: string, fields: AiModelFields) {
+    return answer(() => addModel({ ...fields, providerId }));
+  }
+
+  static modelUpdate(providerId: string, modelId: string, fields: AiModelFields) {
+    return answer(() => updateModelOf(providerId, modelId, fields));
+  }
+
+  static modelDelete(providerId: string, modelId: string) {
+    return answer(() => deleteModelOf(providerId, modelId));
+  }
+
+  /** Fails with the code 1004 when nobody is signed in. */
+  static syncAccountProviderModels(force = false) {
+    return answer(() => syncAccountProviderModels(force));
+  }
+
+  static migrateLegacyProviders() {
+    return answer(migrateLegacyProviders);
   }
 }

@@ -56,45 +56,30 @@ export function getModelTemplate(vendor: string, model: string): AiModelTemplate
 export const getAgentAdapterForProvider = (vendor: string): AiAgentAdapter | undefined =>
   getVendorTemplate(vendor)?.agentAdapter;
 
-type Addresses = Pick<
-  AiProviderRow,
-  'endpointMode' | 'baseUrl' | 'fullUrl' | 'chatCompletionsUrl' | 'modelsUrl'
->;
-
-/** The vendor's own addresses, with the one that was chosen. */
-export function officialAddresses(template: AiVendorTemplate, endpointOptionId: string): Addresses {
-  return {
-    endpointMode: template.endpointMode,
-    baseUrl: resolveVendorBaseUrl(template, endpointOptionId),
-    fullUrl: Number(template.endpointMode === 'full_url'),
-    chatCompletionsUrl: template.officialChatCompletionsUrl ?? '',
-    modelsUrl: template.officialModelsUrl ?? '',
-  };
-}
-
 /**
  * A row of an earlier version as it is read: whatever belongs to the vendor comes from its template, and the
  * rest is the person's. Other rows are given back as they are.
  */
-export function withBuiltinProviderTemplate<T extends AiProviderRow>(provider: T): T {
+export function withBuiltinProviderTemplate(provider: AiProviderRow): AiProviderRow {
   const template = provider.builtin === 1 ? getVendorTemplate(provider.vendor) : undefined;
   if (!template) return provider;
-  return {
+  const { name, description, adapter, endpointMode } = template;
+  const merged: AiProviderRow = {
     ...provider,
-    ...ownedByTemplate(template),
-    remark: template.description,
-    deletable: 0,
-    ...(provider.endpointSource !== 'custom' && officialAddresses(template, provider.endpointOptionId)),
-  };
-}
-
-export const ownedByTemplate = ({ name, description, adapter }: AiVendorTemplate) =>
-  ({
-    name,
-    description,
+    ...{ name, description, adapter, remark: description },
     source: 'official',
     relayTemplateId: '',
-    adapter,
     protocol: getProtocolForAdapter(adapter),
     supportedModels: '',
-  }) as const;
+    deletable: 0,
+  };
+  if (provider.endpointSource === 'custom') return merged;
+  return {
+    ...merged,
+    endpointMode,
+    baseUrl: resolveVendorBaseUrl(template, provider.endpointOptionId),
+    fullUrl: Number(endpointMode === 'full_url'),
+    chatCompletionsUrl: template.officialChatCompletionsUrl ?? '',
+    modelsUrl: template.officialModelsUrl ?? '',
+  };
+}

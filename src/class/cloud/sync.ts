@@ -227,6 +227,7 @@ export class RecordSync {
       this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       await new Promise((turn) => setImmediate(turn));
     }
+    for (const [, kind] of syncedKinds) kind.settle?.();
     forgetSent();
   }
 }

@@ -15,6 +15,8 @@ export interface SyncedKind {
    * told not to send it back. An action that is missing is passed over.
    */
   restore: Partial<Record<SyncAction, Restore>>;
+  /** Runs once all changes of a sync are in place. */
+  settle?(): void;
 }
 
 /** The value has come from one of our own programs; each function checks what it stores. */

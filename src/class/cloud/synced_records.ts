@@ -1,4 +1,5 @@
 import { requireHandle } from '../../common/common';
+import { syncedAiModels, syncedAiProviders } from '../ai/synced_ai';
 import { syncedCommandGroups, syncedCommands } from '../commands/synced_commands';
 import { findRow } from '../database/rows';
 import { syncedFtpConnections, syncedFtpGroups } from '../ftp/synced_ftp';
@@ -22,6 +23,8 @@ const KINDS = {
   terminal: syncedHosts,
   ftp_group: syncedFtpGroups,
   ftp_connection: syncedFtpConnections,
+  ai_provider: syncedAiProviders,
+  ai_model: syncedAiModels,
 } satisfies Record<string, SyncedKind>;
 
 export type SyncedTable = keyof typeof KINDS;

@@ -54,6 +54,9 @@ export function queueUnknown(): void {
     };
     for (const { value } of waiting) addMissing(namedRecords(JSON.parse(value)));
     if (missing.length === 0) return;
+    // An AI provider and its default model name each other.
+    const order = syncedKinds.map(([table]) => table);
+    missing.sort((one, other) => order.indexOf(one.table) - order.indexOf(other.table));
     for (const { table, value } of missing) queueChange(tx, table, 'insert', value);
     let seq = queuedChanges().at(-1)?.seq ?? 0;
     for (const { id } of waiting) {

@@ -1,0 +1,125 @@
+/** Which models a provider has. */
+import { requireHandle } from '../../common/common';
+import { isPlainRecord } from '../../rules/records';
+import type {
+  AiModelCandidate,
+  AiModelDiscovery,
+  AiProviderRow,
+  AiVendorTemplate,
+} from '../../types/ai_provider';
+import { Aes } from '../aes';
+import { AiClient, type AiRequest } from './client';
+import { resolveAiEndpoint } from './endpoints';
+import { parseStringArray } from './lists';
+import { type NormalizedAiError, normalizeAiError, safeProviderUrl } from './provider_error';
+import { getModelRetirementMessage } from './retirement';
+import { readProvider } from './saved_rows';
+import { getModelTemplate, getVendorTemplate, modelsOf } from './templates';
+import { migrateLegacyProviders } from './upkeep';
+
+export const AI_MODEL_DISCOVERY_TIMEOUT_MS = 30_000;
+
+/** After these the next try may well succeed. */
+const TRANSIENT_CODES = [
+  ...['ECONNABORTED', 'ETIMEDOUT', 'ECONNRESET', 'EHOSTUNREACH', 'ENETUNREACH', 'EPIPE'],
+  ...['EAI_AGAIN', 'ENODATA'],
+];
+
+/** Proposes models and saves none: the provider's own list, or the built-in ones when that can't be had. */
+export async function discoverModels(providerId: string): Promise<AiModelDiscovery> {
+  migrateLegacyProviders();
+  const provider = readProvider(requireHandle('dataSource'), providerId);
+  const url = provider.modelsUrl.trim() || resolveAiEndpoint(provider.baseUrl, 'models');
+  const key = Aes.decrypt(provider.apiKey);
+  const fallback = { models: fallbackCandidates(provider), source: 'fallback', fetched: false } as const;
+  if (!url || !key) return fallback;
+  const started = Date.now();
+  const log = (event: string, details: Partial<NormalizedAiError>) => {
+    const { name, vendor, source } = provider;
+    const elapsedMs = Date.now() - started;
+    console.warn(`[AI_MODEL] discovery ${event}`, {
+      ...{ name, vendor, source, url: safeProviderUrl(url) },
+      ...{ ...details, elapsedMs },
+    });
+  };
+  try {
+    const items = await fetchModelList(
+      provider,
+      { url, headers: headersFor(provider, key), secret: key },
+      log,
+    );
+    if (items.length === 0) throw new Error('服务商未返回模型');
+    const models = mapDiscoveredModels(provider.vendor, items).filter(
+      ({ model }) => !getModelRetirementMessage(provider, model),
+    );
+    if (models.length === 0) return { ...fallback, fetchError: '远端模型列表中没有可用的模型 ID。' };
+    const verifiedCount = models.filter(({ capabilitySource }) => capabilitySource === 'remote').length;
+    const unverifiedCount = models.length - verifiedCount;
+    return { models, source: 'remote', fetched: true, filtered: 0, verifiedCount, unverifiedCount };
+  } catch (error) {
+    const { status, code, type, message, providerMessage } = normalizeAiError(error);
+    log('failed', { status, code, type, message, providerMessage });
+    return { ...fallback, fetchError: message };
+  }
+}
+
+async function fetchModelList(
+  provider: AiProviderRow,
+  request: AiRequest,
+  log: (event: string, details: Partial<NormalizedAiError>) => void,
+): Promise<unknown[]> {
+  const client = new AiClient(provider);
+  const read = () => client.read({ ...request, signal: AbortSignal.timeout(AI_MODEL_DISCOVERY_TIMEOUT_MS) });
+  try {
+    const answer = await read().catch((error) => {
+      const { code } = normalizeAiError(error);
+      if (!TRANSIENT_CODES.includes(code.toUpperCase())) throw error;
+      log('retry', { code });
+      return read();
+    });
+    const { data, models } = isPlainRecord(answer) ? answer : {};
+    const items = data ?? models ?? answer;
+    return Array.isArray(items) ? items : [];
+  } finally {
+    await client.close();
+  }
+}
+
+const AUTH_HEADERS: Record<AiVendorTemplate['modelsAuth'], (key: string) => Record<string, string>> = {
+  bearer: (key) => ({ authorization: `Bearer ${key}` }),
+  'x-api-key': (key) => ({ 'x-api-key': key, 'anthropic-version': '2023-06-01' }),
+  'x-goog-api-key': (key) => ({ 'x-goog-api-key': key }),
+};
+
+/** A gateway takes the key as the vendor does that it relays to. */
+const headersFor = ({ vendor }: AiProviderRow, key: string) =>
+  AUTH_HEADERS[getVendorTemplate(vendor)?.modelsAuth ?? 'bearer'](key);
+
+/** A gateway may name the models that it has; what the agent can't work with is not offered. */
+function fallbackCandidates({ vendor, supportedModels }: AiProviderRow): AiModelCandidate[] {
+  const known = modelsOf(vendor);
+  const configured = parseStringArray(supportedModels);
+  const models = configured.flatMap((id) => known.find(({ model }) => model === id) ?? []);
+  return (configured.length > 0 ? models : known).map(({ name, model }) => ({
+    ...{ name, model },
+    capabilitySource: 'fallback',
+  }));
+}
+
+/** A provider's list as candidates: the models that the program knows first, in its own order. */
+export function mapDiscoveredModels(vendor: string, remoteModels: unknown[]): AiModelCandidate[] {
+  const order = modelsOf(vendor).map(({ model }) => model);
+  const place = ({ model }: AiModelCandidate) =>
+    order.includes(model) ? order.indexOf(model) : order.length;
+  const found = new Map<string, AiModelCandidate>();
+  for (const entry of remoteModels.filter(isPlainRecord)) {
+    const model = String(entry.id || entry.name || '')
+      .replace(/^models\//, '')
+      .trim();
+    if (!model || found.has(model)) continue;
+    const template = getModelTemplate(vendor, model);
+    const name = template?.name ?? String(entry.display_name || entry.displayName || model);
+    found.set(model, { name, model, capabilitySource: template ? 'remote' : 'remote_unverified' });
+  }
+  return [...found.values()].toSorted((one, other) => place(one) - place(other));
+}

@@ -1,0 +1,213 @@
+import { eq } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
+import type {
+  AiCapabilitySource,
+  AiModelFields,
+  AiModelPick,
+  AiModelRecord,
+  AiModelTemplate,
+  AiProviderRow,
+} from '../../types/ai_provider';
+import { addQueue } from '../cloud/queue';
+import type { Transaction } from '../database/open';
+import { findRow, saveRow, updateRow } from '../database/rows';
+import { parseReasoningEfforts } from './lists';
+import { getModelRetirementMessage } from './retirement';
+import {
+  assertMutable,
+  modelOf,
+  modelsOfProvider,
+  nextModelSort,
+  queueModel,
+  queueProvider,
+  readProvider,
+  repairDefaultModel,
+} from './saved_rows';
+import { getModelTemplate } from './templates';
+import { migrateLegacyProviders } from './upkeep';
+import { AI_VENDORS } from './vendor_catalogue';
+
+const DEFAULT_EFFORTS = ['medium'];
+
+export function listModels(providerId: string): AiModelRecord[] {
+  migrateLegacyProviders();
+  const database = requireHandle('dataSource');
+  return modelsOfProvider(database, readProvider(database, providerId).id);
+}
+
+/** Exactly the picked models are switched on from now; the others stay saved, for whatever refers to them. */
+export function selectModels(providerId: string, picks: AiModelPick[]): AiModelRecord[] {
+  migrateLegacyProviders();
+  return requireHandle('dataSource').transaction((tx) => {
+    const provider = readProvider(tx, providerId);
+    const picked = new Map<string, AiModelPick>();
+    for (const pick of Array.isArray(picks) ? picks : []) {
+      const model = pick.model?.trim();
+      if (model) picked.set(model, pick);
+    }
+    for (const model of picked.keys()) refuseRetired(provider, model);
+    const saved = modelsOfProvider(tx, providerId);
+    for (const { id, model, enabled } of saved) {
+      if (enabled === 0 || picked.has(model)) continue;
+      updateRow(tx, AiModelEntity, id, { enabled: 0 });
+      queueModel(tx, 'update', id);
+    }
+    const ids = [...picked].map(([model, pick]) =>
+      pickModel(
+        tx,
+        provider,
+        { ...pick, model },
+        saved.find((one) => one.model === model),
+      ),
+    );
+    repairDefaultModel(tx, providerId);
+    return ids.map((id) => readModel(tx, id));
+  });
+}
+
+function pickModel(
+  tx: Transaction,
+  { id: providerId, vendor }: AiProviderRow,
+  { model, name, capabilitySource }: AiModelPick,
+  saved: AiModelRecord | undefined,
+): string {
+  const template = getModelTemplate(vendor, model);
+  const unverified = capabilitySource === 'remote_unverified' ? capabilitySource : 'manual_unverified';
+  const id = saved?.id ?? newId();
+  saveRow(tx, AiModelEntity, {
+    ...{ id, providerId, vendor, model },
+    name: name?.trim() || saved?.name || template?.name || model,
+    enabled: 1,
+    remark: saved?.remark ?? '',
+    sort: saved?.sort ?? nextModelSort(tx, providerId),
+    ...capabilitiesOf(template, { ...saved, supportStream: 1 }),
+    reasoningEfforts: JSON.stringify(template?.reasoningEfforts ?? DEFAULT_EFFORTS),
+    capabilitySource: template ? capabilitySource || saved?.capabilitySource || 'manual' : unverified,
+  });
+  queueModel(tx, saved ? 'update' : 'insert', id);
+  return id;
+}
+
+/** What the program knows of a model stands over what anybody says; only models that call tools are of use. */
+export function capabilitiesOf(template: AiModelTemplate | undefined, said: AiModelFields) {
+  const known = template ?? said;
+  return {
+    contextWindow: known.contextWindow ?? 0,
+    maxOutputTokens: known.maxOutputTokens ?? 0,
+    supportStream: known.supportStream ?? 1,
+    supportTools: 1,
+    supportVision: known.supportVision ?? 0,
+    supportJsonMode: known.supportJsonMode ?? 0,
+    supportReasoning: 1,
+    defaultTemperature: known.defaultTemperature ?? 0,
+    defaultTopP: known.defaultTopP ?? 1,
+  };
+}
+
+export function addModel(fields: AiModelFields, givenId?: string, restore = false): AiModelRecord {
+  migrateLegacyProviders();
+  return requireHandle('dataSource').transaction((tx) => {
+    if (!fields.providerId) throw new Refusal('服务商 ID 不能为空');
+    const provider = readProvider(tx, fields.providerId);
+    if (!restore && fields.enabled !== 0) refuseRetired(provider, fields.model);
+    const id = givenId || newId();
+    const sort = findRow(tx, AiModelEntity, id)?.sort ?? nextModelSort(tx, provider.id);
+    saveRow(tx, AiModelEntity, { ...fillModel(fields, provider), id, sort });
+    if (!restore) queueModel(tx, 'insert', id);
+    return readModel(tx, id);
+  });
+}
+
+/** A model that has been retired can always be switched off. */
+export function updateModel(id: string, fields: AiModelFields, restore = false): AiModelRecord {
+  migrateLegacyProviders();
+  return requireHandle('dataSource').transaction((tx) => {
+    const saved = readModel(tx, id);
+    const provider = readProvider(tx, fields.providerId || saved.providerId);
+    if (!restore && fields.enabled !== 0) refuseRetired(provider, fields.model);
+    updateRow(tx, AiModelEntity, id, fillModel(fields, provider, saved));
+    if (!restore) queueModel(tx, 'update', id);
+    return readModel(tx, id);
+  });
+}
+
+export function deleteModel(id: string, restore = false): void {
+  requireHandle('dataSource').transaction((tx) => {
+    readModel(tx, id);
+    tx.delete(AiModelEntity).where(eq(AiModelEntity.id, id)).run();
+    if (!restore) addQueue('ai_model', 'delete', { id }, tx);
+  });
+}
+
+function fillModel(fields: AiModelFields, provider: AiProviderRow, saved?: AiModelRecord) {
+  const { id: providerId, vendor } = provider;
+  const { name, model } = fields;
+  if (!AI_VENDORS.includes(vendor)) throw new Refusal('服务商类型错误');
+  if (!name) throw new Refusal('模型名称不能为空');
+  if (!model) throw new Refusal('模型ID不能为空');
+  const template = getModelTemplate(vendor, model);
+  const efforts = template?.reasoningEfforts ?? parseReasoningEfforts(fields.reasoningEfforts);
+  const capabilitySource: AiCapabilitySource = template
+    ? fields.capabilitySource || 'manual'
+    : 'manual_unverified';
+  return {
+    ...{ providerId, vendor, name, model, capabilitySource },
+    enabled: fields.enabled ?? saved?.enabled ?? 1,
+    remark: fields.remark ?? '',
+    ...capabilitiesOf(template, fields),
+    reasoningEfforts: JSON.stringify(efforts.length > 0 ? efforts : DEFAULT_EFFORTS),
+  };
+}
+
+function readModel(tx: Transaction, id: string): AiModelRecord {
+  const model = findRow(tx, AiModelEntity, id);
+  if (!model) throw new Refusal('AI模型配置不存在');
+  return model;
+}
+
+function refuseRetired(provider: AiProviderRow, model = ''): void {
+  const message = getModelRetirementMessage(provider, model);
+  if (message) throw new Refusal(message);
+}
+
+function requireModelOf(tx: Transaction, providerId: string, modelId: string): AiModelRecord {
+  const model = modelOf(tx, providerId, modelId);
+  if (!model) throw new Refusal('当前服务商下不存在该模型');
+  return model;
+}
+
+/** Changes one of a provider's models; its default follows when it can't stay. */
+export function updateModelOf(providerId: string, modelId: string, fields: AiModelFields): AiModelRecord {
+  return requireHandle('dataSource').transaction((tx) => {
+    requireModelOf(tx, providerId, modelId);
+    const model = updateModel(modelId, { ...fields, providerId });
+    repairDefaultModel(tx, providerId);
+    return model;
+  });
+}
+
+export function deleteModelOf(providerId: string, modelId: string): void {
+  requireHandle('dataSource').transaction((tx) => {
+    requireModelOf(tx, providerId, modelId);
+    deleteModel(modelId);
+    repairDefaultModel(tx, providerId);
+  });
+}
+
+/** The agent begins with it; it calls tools, so the model has to. */
+export function setDefaultModel(providerId: string, modelId: string): AiModelRecord {
+  migrateLegacyProviders();
+  return requireHandle('dataSource').transaction((tx) => {
+    const provider = readProvider(tx, providerId);
+    assertMutable(provider, '修改默认模型');
+    const model = requireModelOf(tx, providerId, modelId);
+    if (model.enabled !== 1) throw new Refusal('默认模型必须处于启用状态');
+    if (model.supportTools === 0) throw new Refusal('默认模型必须支持 Agent 工具调用');
+    refuseRetired(provider, model.model);
+    updateRow(tx, AiProviderEntity, providerId, { defaultModelId: modelId });
+    queueProvider(tx, 'update', providerId);
+    return model;
+  });
+}

@@ -1,0 +1,185 @@
+import { isPlainRecord } from '../../rules/records';
+
+const MAX_PROVIDER_ERROR_CHARS = 4096;
+const MAX_PROVIDER_MESSAGE_CHARS = 500;
+const MAX_RAW_CHARS = 1000;
+const MAX_PROVIDER_RETRY_DELAY_MS = 60_000;
+
+export type AiHeaders = Record<string, string | string[] | undefined>;
+
+/** Whatever is known of a request that failed. */
+export interface AiFailure {
+  /** 0 or missing when no answer came. */
+  status?: number;
+  statusText?: string;
+  headers?: AiHeaders;
+  /** The answer: a JSON value, or text that is none. */
+  body?: unknown;
+  url?: string;
+  /** Of the network, such as ECONNRESET. */
+  code?: unknown;
+  message?: string;
+}
+
+/**
+ * A failed request as the program goes on with it. The message shows what the provider has said and guesses no
+ * cause: a status can mean anything behind a gateway.
+ */
+export interface NormalizedAiError {
+  status: number;
+  code: string;
+  type: string;
+  message: string;
+  providerMessage: string;
+  /** How long the provider asks to wait; only for a rate limit. */
+  retryAfterMs?: number;
+  /** The answer for the program to read, never to be shown: its secrets are not masked. */
+  raw: unknown;
+}
+
+/** For failures of which nothing else is known. */
+const AI_NETWORK_ERROR_MESSAGES: Record<string, string> = {
+  ECONNREFUSED: '无法连接服务商，请检查 API 地址',
+  ENOTFOUND: '无法解析服务商地址，请检查网络或域名',
+  EAI_AGAIN: 'DNS 解析暂时失败，请稍后重试',
+  ENODATA: 'DNS 未返回可用地址，请检查域名或解析服务',
+  ETIMEDOUT: '连接服务商超时，请稍后重试',
+  ECONNABORTED: '连接服务商超时，请稍后重试',
+  ECONNRESET: '服务商连接已中断，请重试',
+  DEPTH_ZERO_SELF_SIGNED_CERT: '服务商 HTTPS 证书不受信任',
+  CERT_HAS_EXPIRED: '服务商 HTTPS 证书已过期',
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: '无法验证服务商 HTTPS 证书',
+};
+
+export function normalizeAiError(error: unknown): NormalizedAiError {
+  const failure: AiFailure = error instanceof Object ? error : { message: textOf(error) };
+  const status = Number(failure.status ?? 0);
+  const networkCode = textOf(failure.code);
+  const networkMessage = AI_NETWORK_ERROR_MESSAGES[networkCode];
+  const provider = readProviderError(failure.body);
+  const retryAfterMs =
+    status === 429 ? getProviderRetryDelayMs(failure.headers ?? {}, provider.raw) : undefined;
+  return {
+    status,
+    code: provider.code || networkCode.toLowerCase(),
+    type: provider.type || (networkMessage ? 'network_error' : 'unknown_error'),
+    message:
+      formatProviderError(failure, status, provider.message) ||
+      redactProviderText((failure.message ?? '').trim()) ||
+      networkMessage ||
+      'AI 请求失败',
+    providerMessage: provider.message,
+    ...(retryAfterMs !== undefined && { retryAfterMs }),
+    raw: provider.raw,
+  };
+}
+
+function formatProviderError(
+  { statusText = '', body, url = '', headers = {} }: AiFailure,
+  status: number,
+  providerMessage: string,
+): string {
+  const requestId = ['cf-ray', 'x-request-id', 'request-id'].map((name) => readHeader(headers, name));
+  const address = safeProviderUrl(url);
+  return [
+    status !== 0 && `请求失败：HTTP ${status} ${statusText}`.trim(),
+    providerRawText(body) || providerMessage,
+    address && `url: ${address}`,
+    requestId.find(Boolean) && `request-id: ${requestId.find(Boolean)}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** Vendors agree on no form; gateways put their own around it. */
+function readProviderError(body: unknown): { code: string; type: string; message: string; raw: unknown } {
+  if (!body) return { code: '', type: '', message: '', raw: body };
+  const value = typeof body === 'string' ? parseJson(body) : body;
+  if (value === undefined) {
+    const text = textOf(body).trim();
+    const message = redactProviderText(text).slice(0, MAX_PROVIDER_MESSAGE_CHARS);
+    return { code: '', type: '', message, raw: text.slice(0, MAX_RAW_CHARS) };
+  }
+  const part = (isPlainRecord(value) ? value.error : undefined) ?? value;
+  const fields = isPlainRecord(part) ? part : {};
+  const plain = typeof part === 'string' || typeof part === 'number' ? part : undefined;
+  const message = textOf(fields.message ?? fields.msg ?? fields.error_description ?? plain);
+  return {
+    code: textOf(fields.code),
+    type: textOf(fields.type),
+    message: redactProviderText(message).slice(0, MAX_PROVIDER_MESSAGE_CHARS),
+    raw: typeof value === 'object' ? value : textOf(value).slice(0, MAX_RAW_CHARS),
+  };
+}
+
+/** Undefined for what is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function providerRawText(body: unknown): string {
+  if (body === undefined || body === null) return '';
+  return redactProviderText(typeof body === 'string' ? body.trim() : JSON.stringify(body));
+}
+
+const TOKEN = /(authorization\s*[:=]\s*bearer\s+)[^\s,"'}]+/gi;
+const SECRET = /((?:api[_-]?key|access[_-]?token|secret|password)\s*(?:["']\s*)?[:=]\s*["']?)[^\s,"'}]+/gi;
+
+export function redactProviderText(text: string): string {
+  return text.replace(TOKEN, '$1****').replace(SECRET, '$1****').slice(0, MAX_PROVIDER_ERROR_CHARS);
+}
+
+const SECRET_PARAMETER = /key|token|secret|auth|signature|password/i;
+
+/** An address for logs and messages, without what only the provider may read. */
+export function safeProviderUrl(address: string): string {
+  const text = address.trim();
+  if (!URL.canParse(text)) return redactProviderText(text);
+  const url = new URL(text);
+  if (url.username) url.username = '****';
+  if (url.password) url.password = '****';
+  for (const name of new Set(url.searchParams.keys())) {
+    if (SECRET_PARAMETER.test(name)) url.searchParams.set(name, '****');
+  }
+  return url.href;
+}
+
+const readHeader = (headers: AiHeaders, name: string) => textOf([headers[name]].flat()[0]).trim();
+
+function getProviderRetryDelayMs(headers: AiHeaders, raw: unknown): number | undefined {
+  const milliseconds = Number(readHeader(headers, 'retry-after-ms'));
+  const answer = isPlainRecord(raw) ? raw : {};
+  const { details } = isPlainRecord(answer.error) ? answer.error : answer;
+  const hints = Array.isArray(details) ? details.filter(isPlainRecord) : [];
+  const delay = Math.max(
+    Number.isFinite(milliseconds) ? milliseconds : 0,
+    parseRetryAfterMs(readHeader(headers, 'retry-after')),
+    parseDurationMs(readHeader(headers, 'x-ratelimit-reset-requests')),
+    parseDurationMs(readHeader(headers, 'x-ratelimit-reset-tokens')),
+    ...hints.map(({ retryDelay }) => parseDurationMs(textOf(retryDelay))),
+  );
+  return delay > 0 ? Math.min(Math.ceil(delay), MAX_PROVIDER_RETRY_DELAY_MS) : undefined;
+}
+
+/** Seconds, or the time when the wait is over. */
+export function parseRetryAfterMs(text: string): number {
+  if (/^\d+(\.\d+)?$/.test(text)) return Number(text) * 1000;
+  return Math.max(0, Date.parse(text) - Date.now() || 0);
+}
+
+const UNIT_MS: Record<string, number> = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 };
+
+/** Such as "1m30s"; 0 for whatever is no duration. */
+export function parseDurationMs(text: string): number {
+  const compact = text.toLowerCase().replace(/\s/g, '');
+  if (!/^(\d+(\.\d+)?(ms|s|m|h))+$/.test(compact)) return 0;
+  const parts = [...compact.matchAll(/([\d.]+)([a-z]+)/g)];
+  const sum = parts.reduce((total, [, count, unit = '']) => total + Number(count) * (UNIT_MS[unit] ?? 0), 0);
+  return Number.isFinite(sum) ? sum : 0;
+}
+
+const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));

@@ -1,0 +1,256 @@
+/** What a form, or another device, says of a provider, and the row that comes of it. */
+import { Refusal } from '../../common/errors';
+import { SavedProxy } from '../../entity/proxy';
+import {
+  AI_ADAPTERS,
+  AI_ENDPOINT_MODES,
+  AI_ENDPOINT_SOURCES,
+  AI_PROVIDER_SOURCES,
+  type AiEndpointSource,
+  type AiProviderFields,
+  type AiProviderRow,
+  type AiVendorTemplate,
+} from '../../types/ai_provider';
+import { Aes } from '../aes';
+import type { Transaction } from '../database/open';
+import { findRow } from '../database/rows';
+import { getApiKeyPreview, getProtocolForAdapter, resolveProviderCapabilities } from './capabilities';
+import { resolveAiEndpoint, resolveVendorBaseUrl } from './endpoints';
+import { parseStringArray } from './lists';
+import { findAiProxy } from './network';
+import { parseJson } from './provider_error';
+import { getBrandTemplate, getRelayVendorTemplate } from './templates';
+import { AI_RELAY_TEMPLATES, AI_VENDORS, isAccountProviderVendor } from './vendor_catalogue';
+
+/** In characters: the icon travels to other devices with the record. */
+const LONGEST_ICON = 256 * 1024;
+const ICON = new RegExp(
+  `^(builtin:(${AI_VENDORS.join('|')})|data:image/(png|jpeg|webp);base64,[A-Za-z0-9+/]+={0,2})$`,
+);
+
+type Kept = 'id' | 'createdTime' | 'updatedTime' | 'builtin' | 'deletable' | 'sort';
+export type FilledProvider = Omit<AiProviderRow, Kept>;
+
+interface Form {
+  fields: AiProviderFields;
+  /** Missing for a new provider. */
+  saved: AiProviderRow | undefined;
+  template: AiVendorTemplate;
+}
+
+/**
+ * Checks everything and changes nothing. With `restore` the fields are a record of another device, whose key is
+ * encrypted already.
+ */
+export function fillProvider(
+  tx: Transaction,
+  fields: AiProviderFields,
+  saved: AiProviderRow | undefined,
+  restore: boolean,
+): FilledProvider {
+  const template = requireVendor(fields.vendor ?? '');
+  const form = { fields, saved, template };
+  const source = oneOf(AI_PROVIDER_SOURCES, fields.source || saved?.source || 'official', '供应商来源错误');
+  const relayTemplateId = source === 'relay' ? requireRelay(form) : '';
+  const name = fields.name?.trim() || saved?.name || (source === 'official' ? template.name : '');
+  if (!name) throw new Refusal('服务名称不能为空');
+  const adapter = oneOf(AI_ADAPTERS, fields.adapter || template.adapter, '适配器类型错误');
+  const endpointMode = oneOf(
+    AI_ENDPOINT_MODES,
+    fields.endpointMode || saved?.endpointMode || template.endpointMode,
+    '地址模式错误',
+  );
+  const addresses = chooseAddresses(form, source, endpointMode === 'full_url');
+  requireJson(fields.extraHeaders, 'extraHeaders');
+  requireJson(fields.extraBody, 'extraBody');
+  const icon = requireIcon(fields.icon === undefined ? (saved?.icon ?? '') : (fields.icon ?? '').trim());
+  const proxy = chooseProxy(tx, form, restore);
+  const { authMode, kind, managementPolicy, modelMode } = resolveProviderCapabilities({
+    vendor: template.vendor,
+    kind: source === 'relay' ? 'custom' : 'brand',
+  });
+  const filled: FilledProvider = {
+    vendor: template.vendor,
+    name,
+    description: describe(form, relayTemplateId),
+    icon,
+    source,
+    relayTemplateId,
+    adapter,
+    endpointMode,
+    protocol: fields.protocol ?? getProtocolForAdapter(adapter),
+    ...addresses,
+    supportedModels:
+      source === 'relay'
+        ? JSON.stringify(parseStringArray(fields.supportedModels ?? saved?.supportedModels))
+        : '',
+    defaultModelId: (restore ? fields.defaultModelId?.trim() : undefined) ?? saved?.defaultModelId ?? '',
+    ...{ authMode, kind, managementPolicy, modelMode },
+    enabled: fields.enabled ?? saved?.enabled ?? 0,
+    remark: fields.remark ?? saved?.remark ?? '',
+    organization: fields.organization ?? saved?.organization ?? '',
+    project: fields.project ?? saved?.project ?? '',
+    extraHeaders: fields.extraHeaders ?? saved?.extraHeaders ?? '',
+    extraBody: fields.extraBody ?? saved?.extraBody ?? '',
+    ...proxy,
+    ...chooseKey(form, restore),
+  };
+  if (!filled.apiKey) throw new Refusal('API Key不能为空，无法保存服务商');
+  if (filled.enabled === 1) requireComplete(filled);
+  return filled;
+}
+
+/** What a provider needs before it can be the current one. */
+export function requireComplete(provider: FilledProvider): void {
+  const needsKey = resolveProviderCapabilities(provider).authMode === 'api_key';
+  const missing: string[] = [];
+  if (needsKey && !provider.apiKey) missing.push('API Key');
+  if (provider.fullUrl === 1 && !provider.chatCompletionsUrl) missing.push('接口地址');
+  if (provider.fullUrl !== 1 && !provider.baseUrl) missing.push('Base URL');
+  if (missing.length === 0) return;
+  if (missing.join() === 'API Key') {
+    throw new Refusal('当前服务商未配置 API Key，请先完成配置后再启用。');
+  }
+  throw new Refusal(`当前服务商缺少必填配置：${missing.join('、')}，请先完成配置后再启用。`);
+}
+
+/** Nothing of the old vendor may go to the new one, least of all its key. */
+export function assertVendorChangeSnapshot(fields: AiProviderFields): void {
+  if (!fields.apiKey?.trim()) throw new Refusal('更换接口厂商后必须重新填写 API Key');
+  const { adapter, endpointMode, protocol, modelsUrl } = fields;
+  const address = endpointMode === 'full_url' ? fields.chatCompletionsUrl : fields.baseUrl;
+  if (!adapter || !endpointMode || ![protocol, address, modelsUrl].every((text) => text?.trim())) {
+    throw new Refusal('更换接口厂商时必须提交完整的接口协议和地址配置');
+  }
+  if (protocol !== getProtocolForAdapter(adapter)) throw new Refusal('接口协议与接口适配器不一致');
+}
+
+function requireVendor(vendor: string): AiVendorTemplate {
+  if (isAccountProviderVendor(vendor)) {
+    throw new Refusal('该服务商为系统服务商，无法通过常规配置创建或修改。');
+  }
+  const template = getBrandTemplate(vendor);
+  if (!template) throw new Refusal('服务商类型错误');
+  return template;
+}
+
+function oneOf<T>(allowed: readonly T[], value: T, refusal: string): T {
+  if (!allowed.includes(value)) throw new Refusal(refusal);
+  return value;
+}
+
+function requireRelay({ fields, saved, template }: Form): string {
+  const id = fields.relayTemplateId ?? saved?.relayTemplateId ?? '';
+  if (!id) throw new Refusal('中转服务模板不能为空');
+  if (!AI_RELAY_TEMPLATES.some((relay) => relay.id === id)) throw new Refusal('中转服务模板不存在');
+  if (!getRelayVendorTemplate(id, template.vendor)) throw new Refusal('中转服务不支持当前服务商');
+  return id;
+}
+
+function describe({ fields, saved, template }: Form, relayTemplateId: string): string {
+  const relay = AI_RELAY_TEMPLATES.find(({ id }) => id === relayTemplateId);
+  return (
+    fields.description ?? (saved?.description || fields.remark || relay?.description || template.description)
+  );
+}
+
+type Addresses = Pick<
+  AiProviderRow,
+  'baseUrl' | 'fullUrl' | 'chatCompletionsUrl' | 'modelsUrl' | 'endpointSource' | 'endpointOptionId'
+>;
+
+/**
+ * The vendor's own addresses or the person's. An address that is entered is always the person's, also an empty
+ * one; a field that is missing keeps what is saved.
+ */
+function chooseAddresses(form: Form, source: string, isFull: boolean): Addresses {
+  const { fields, saved, template } = form;
+  const endpointSource = fields.endpointSource === undefined ? undefined : requireEndpointSource(fields);
+  const isEntered = (isFull ? fields.chatCompletionsUrl : fields.baseUrl) !== undefined;
+  const wantsPreset = endpointSource ? endpointSource === 'preset' : !!fields.endpointOptionId?.trim();
+  const returnsToPreset = source === 'official' && !isEntered && wantsPreset;
+  const isSavedCustom = (endpointSource ?? saved?.endpointSource) === 'custom';
+  const isCustom = source === 'relay' || isEntered || (!returnsToPreset && isSavedCustom);
+  const endpointOptionId = isCustom ? '' : chooseOption(form);
+
+  const choose = (entered: string | null | undefined, kept: string | undefined, official: string) => {
+    if (entered !== undefined) return (entered ?? '').trim();
+    return ((!returnsToPreset && kept) || official).trim();
+  };
+  const official = template.officialChatCompletionsUrl ?? '';
+  const baseUrl = choose(fields.baseUrl, saved?.baseUrl, resolveVendorBaseUrl(template, endpointOptionId));
+  const chatUrl = choose(fields.chatCompletionsUrl, saved?.chatCompletionsUrl, official);
+  const reference = isFull ? chatUrl : baseUrl;
+
+  const enteredModelsUrl = fields.modelsUrl?.trim();
+  if (enteredModelsUrl && !isSameOrigin(enteredModelsUrl, reference)) {
+    throw new Refusal('模型列表地址必须是与 API 地址同源的有效 HTTP(S) 地址');
+  }
+  const modelsUrl = isCustom
+    ? resolveCustomModelsUrl(reference, fields.modelsUrl === undefined ? saved?.modelsUrl : enteredModelsUrl)
+    : choose(undefined, saved?.modelsUrl, template.officialModelsUrl ?? '') ||
+      resolveAiEndpoint(reference, 'models');
+  requireWebAddress(reference);
+  return {
+    baseUrl,
+    fullUrl: Number(isFull),
+    chatCompletionsUrl: isFull ? chatUrl : '',
+    modelsUrl,
+    endpointSource: isCustom ? 'custom' : 'preset',
+    endpointOptionId,
+  };
+}
+
+function requireEndpointSource({ endpointSource }: AiProviderFields): AiEndpointSource {
+  const given = (endpointSource ?? '').trim() as AiEndpointSource;
+  return oneOf(AI_ENDPOINT_SOURCES, given, '接口地址来源错误');
+}
+
+function chooseOption({ fields, saved, template }: Form): string {
+  const wanted = (fields.endpointOptionId ?? saved?.endpointOptionId ?? '').trim();
+  return template.officialBaseUrlOptions?.some(({ id }) => id === wanted) ? wanted : '';
+}
+
+/** At another origin the key would go to a second service. */
+function resolveCustomModelsUrl(reference: string, requested = ''): string {
+  return isSameOrigin(requested, reference) ? requested.trim() : resolveAiEndpoint(reference, 'models');
+}
+
+const isSameOrigin = (one: string, other: string) =>
+  URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin;
+
+function requireWebAddress(address: string): void {
+  if (!address) throw new Refusal('API地址不能为空');
+  if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol)) {
+    throw new Refusal('API地址必须是以 http:// 或 https:// 开头的有效地址');
+  }
+}
+
+function requireJson(text: string | null | undefined, name: string): void {
+  if (text && parseJson(text) === undefined) throw new Refusal(`${name}必须是合法JSON字符串`);
+}
+
+function requireIcon(icon: string): string {
+  if (icon.length > LONGEST_ICON) throw new Refusal('服务商图标不能超过 256 KB');
+  if (icon && !ICON.test(icon)) throw new Refusal('服务商图标预设或图片格式无效');
+  return icon;
+}
+
+/** A proxy that another device names may have been deleted since, and must not cost the provider. */
+function chooseProxy(tx: Transaction, { fields, saved }: Form, restore: boolean) {
+  const proxyType = fields.proxyType ?? saved?.proxyType ?? 0;
+  const proxyId = fields.proxyId ?? saved?.proxyId ?? '';
+  const direct = { proxyType: 0, proxyId: '' };
+  if (restore && proxyType === 1 && !findRow(tx, SavedProxy, proxyId)) return direct;
+  findAiProxy(tx, proxyType, proxyId);
+  return proxyType === 1 ? { proxyType, proxyId } : direct;
+}
+
+/** A key is replaced, never taken away. */
+function chooseKey({ fields, saved }: Form, restore: boolean) {
+  const given = (fields.apiKey ?? '').trim();
+  const kept = saved?.apiKeyPreview ?? '';
+  if (!given) return { apiKey: saved?.apiKey ?? '', apiKeyPreview: kept };
+  if (restore) return { apiKey: given, apiKeyPreview: fields.apiKeyPreview ?? kept };
+  return { apiKey: Aes.encrypt(given), apiKeyPreview: getApiKeyPreview(given) };
+}

@@ -1,0 +1,144 @@
+import { asc, eq, inArray } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
+import type {
+  AiModelRecord,
+  AiProviderFields,
+  AiProviderRow,
+  AiProviderSource,
+  AiProviderView,
+} from '../../types/ai_provider';
+import { Aes } from '../aes';
+import { addQueue, queueDeletions } from '../cloud/queue';
+import { findRow, saveRow, updateRow } from '../database/rows';
+import { syncAccountProviderModels } from './account_model';
+import { getApiKeyPreview, resolveProviderCapabilities } from './capabilities';
+import { assertVendorChangeSnapshot, fillProvider, requireComplete } from './provider_fields';
+import {
+  assertMutable,
+  isSystemLocked,
+  modelsOfProvider,
+  nextProviderSort,
+  queueModel,
+  queueProvider,
+  readProvider,
+  stopOthers,
+} from './saved_rows';
+import { migrateLegacyProviders } from './upkeep';
+
+/** A provider as the page may see it: the key stays here, and only its ends show which one it is. */
+function viewOf(provider: AiProviderRow, models: AiModelRecord[] = []): AiProviderView {
+  const { apiKey, apiKeyPreview } = provider;
+  return {
+    ...provider,
+    ...resolveProviderCapabilities(provider),
+    apiKey: '',
+    apiKeyPreview: apiKeyPreview || getApiKeyPreview(Aes.decrypt(apiKey)),
+    models,
+  };
+}
+
+/** A given id keeps a record that comes from another device; a saved provider of that id is replaced. */
+export function addProvider(fields: AiProviderFields, givenId?: string, restore = false): AiProviderView {
+  migrateLegacyProviders();
+  return requireHandle('dataSource').transaction((tx) => {
+    const provider = fillProvider(tx, fields, undefined, restore);
+    const id = givenId || newId();
+    const sort = findRow(tx, AiProviderEntity, id)?.sort ?? nextProviderSort(tx);
+    if (provider.enabled === 1) stopOthers(tx, id);
+    saveRow(tx, AiProviderEntity, { ...provider, id, sort });
+    if (!restore) queueProvider(tx, 'insert', id);
+    return viewOf(readProvider(tx, id));
+  });
+}
+
+/** The vendor may change, with everything that belongs to it; a gateway stays one, and so does a vendor's own. */
+export function updateProvider(id: string, given: AiProviderFields, restore = false): AiProviderView {
+  migrateLegacyProviders();
+  return requireHandle('dataSource').transaction((tx) => {
+    const saved = readProvider(tx, id);
+    assertMutable(saved, '修改');
+    const vendor = given.vendor || saved.vendor;
+    const isNewVendor = vendor !== saved.vendor;
+    if (isNewVendor) assertVendorChangeSnapshot(given);
+    const { relayTemplateId } = saved;
+    const source: AiProviderSource = saved.source === 'relay' ? 'relay' : 'official';
+    const fields = restore ? given : { ...given, vendor, source, relayTemplateId };
+    const provider = fillProvider(tx, fields, saved, restore);
+    if (provider.enabled === 1) stopOthers(tx, id);
+    updateRow(tx, AiProviderEntity, id, isNewVendor ? { ...provider, defaultModelId: '' } : provider);
+    for (const model of isNewVendor ? modelsOfProvider(tx, id) : []) {
+      updateRow(tx, AiModelEntity, model.id, { vendor, enabled: 0 });
+      if (!restore) queueModel(tx, 'update', model.id);
+    }
+    if (!restore) queueProvider(tx, 'update', id);
+    return viewOf(readProvider(tx, id));
+  });
+}
+
+export function deleteProvider(id: string, restore = false): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const provider = findRow(tx, AiProviderEntity, id);
+    if (!provider) throw new Refusal('服务商不存在');
+    assertMutable(provider, '删除');
+    const models = modelsOfProvider(tx, id).map((model) => model.id);
+    tx.delete(AiModelEntity).where(inArray(AiModelEntity.id, models)).run();
+    tx.delete(AiProviderEntity).where(eq(AiProviderEntity.id, id)).run();
+    if (restore) return;
+    queueDeletions(tx, 'ai_model', models);
+    addQueue('ai_provider', 'delete', { id }, tx);
+  });
+}
+
+/** Makes it the one that the agent works with. The account's own gets its model now, when it has none. */
+export async function activateProvider(id: string): Promise<AiProviderView> {
+  migrateLegacyProviders();
+  const provider = requireHandle('dataSource').transaction((tx) => {
+    const saved = readProvider(tx, id);
+    requireComplete(saved);
+    stopOthers(tx, id);
+    updateRow(tx, AiProviderEntity, id, { enabled: 1 });
+    queueProvider(tx, 'update', id);
+    return saved;
+  });
+  if (isSystemLocked(provider)) {
+    // Without an account, or a network, it is current all the same.
+    await syncAccountProviderModels().catch(() => {});
+  }
+  return getProvider(id);
+}
+
+export function deactivateProvider(id: string): AiProviderView {
+  migrateLegacyProviders();
+  requireHandle('dataSource').transaction((tx) => {
+    if (readProvider(tx, id).enabled !== 1) return;
+    updateRow(tx, AiProviderEntity, id, { enabled: 0 });
+    queueProvider(tx, 'update', id);
+  });
+  return getProvider(id);
+}
+
+export function getProvider(id: string): AiProviderView {
+  migrateLegacyProviders();
+  const database = requireHandle('dataSource');
+  return viewOf(readProvider(database, id), modelsOfProvider(database, id));
+}
+
+export const listProviders = () => viewsWhere(() => true);
+
+/** Those that the agent could work with, each with the models that are switched on. */
+export const listConfiguredProviders = () =>
+  viewsWhere(({ apiKey, authMode }) => apiKey !== '' || authMode === 'account_token').map((provider) => ({
+    ...provider,
+    models: provider.models.filter(({ enabled }) => enabled === 1),
+  }));
+
+function viewsWhere(isWanted: (provider: AiProviderRow) => boolean): AiProviderView[] {
+  migrateLegacyProviders();
+  const database = requireHandle('dataSource');
+  const providers = database.select().from(AiProviderEntity).orderBy(asc(AiProviderEntity.sort)).all();
+  return providers
+    .filter(isWanted)
+    .map((provider) => viewOf(provider, modelsOfProvider(database, provider.id)));
+}

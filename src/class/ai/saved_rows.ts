@@ -1,0 +1,82 @@
+/** What every change of the saved providers and their models builds on. */
+import { and, asc, eq, max, ne } from 'drizzle-orm';
+import { Refusal } from '../../common/errors';
+import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
+import type { AiModelRecord, AiProviderRow } from '../../types/ai_provider';
+import { addQueue } from '../cloud/queue';
+import type { Transaction } from '../database/open';
+import { findRow, updateRow } from '../database/rows';
+import { resolveProviderCapabilities } from './capabilities';
+
+export function readProvider(tx: Transaction, id: string): AiProviderRow {
+  const provider = findRow(tx, AiProviderEntity, id);
+  if (!provider) throw new Refusal('AI服务配置不存在');
+  return provider;
+}
+
+export const modelsOfProvider = (tx: Transaction, providerId: string): AiModelRecord[] =>
+  tx
+    .select()
+    .from(AiModelEntity)
+    .where(eq(AiModelEntity.providerId, providerId))
+    .orderBy(asc(AiModelEntity.sort))
+    .all();
+
+export function nextProviderSort(tx: Transaction): number {
+  const last = tx
+    .select({ sort: max(AiProviderEntity.sort) })
+    .from(AiProviderEntity)
+    .get();
+  return (last?.sort ?? 0) + 1;
+}
+
+export const nextModelSort = (tx: Transaction, providerId: string) =>
+  Math.max(0, ...modelsOfProvider(tx, providerId).map(({ sort }) => sort)) + 1;
+
+export const isSystemLocked = (provider: AiProviderRow) =>
+  resolveProviderCapabilities(provider).managementPolicy === 'system_locked';
+
+export function assertMutable(provider: AiProviderRow, action: string): void {
+  if (isSystemLocked(provider)) {
+    throw new Refusal(`${provider.name || '该服务商'}为系统服务商，无法${action}。`);
+  }
+}
+
+/** At most one provider is current. The others are no change of the person's, so nothing is queued for them. */
+export function stopOthers(tx: Transaction, id: string): void {
+  tx.update(AiProviderEntity).set({ enabled: 0 }).where(ne(AiProviderEntity.id, id)).run();
+}
+
+/** What belongs to the cloud account's own provider stays on this device. */
+export function queueProvider(tx: Transaction, action: 'insert' | 'update', id: string): void {
+  const provider = readProvider(tx, id);
+  if (!isSystemLocked(provider)) addQueue('ai_provider', action, provider, tx);
+}
+
+export function queueModel(tx: Transaction, action: 'insert' | 'update', id: string): void {
+  const model = findRow(tx, AiModelEntity, id);
+  const provider = model && findRow(tx, AiProviderEntity, model.providerId);
+  if (provider && !isSystemLocked(provider)) addQueue('ai_model', action, model, tx);
+}
+
+/** A default that names no usable model gives way to the first one that is; the agent needs tools. */
+export function repairDefaultModel(tx: Transaction, providerId: string): void {
+  const provider = findRow(tx, AiProviderEntity, providerId);
+  if (!provider) return;
+  const usable = usableModels(tx, providerId);
+  if (usable.some(({ id }) => id === provider.defaultModelId)) return;
+  const defaultModelId = usable[0]?.id ?? '';
+  if (defaultModelId === provider.defaultModelId) return;
+  updateRow(tx, AiProviderEntity, providerId, { defaultModelId });
+  queueProvider(tx, 'update', providerId);
+}
+
+export const usableModels = (tx: Transaction, providerId: string) =>
+  modelsOfProvider(tx, providerId).filter(({ enabled, supportTools }) => enabled === 1 && supportTools !== 0);
+
+export const modelOf = (tx: Transaction, providerId: string, id: string): AiModelRecord | undefined =>
+  tx
+    .select()
+    .from(AiModelEntity)
+    .where(and(eq(AiModelEntity.id, id), eq(AiModelEntity.providerId, providerId)))
+    .get();

@@ -1,0 +1,54 @@
+import { requireHandle } from '../../common/common';
+import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
+import type { AiModelFields, AiModelRecord, AiProviderFields, AiProviderRow } from '../../types/ai_provider';
+import { oldestFirst, type SyncedKind } from '../cloud/synced_kind';
+import type { Transaction } from '../database/open';
+import { findRow } from '../database/rows';
+import { addModel, deleteModel, updateModel } from './models';
+import { addProvider, deleteProvider, updateProvider } from './providers';
+import { migrateLegacyProviders } from './upkeep';
+import { isAccountProviderVendor } from './vendor_catalogue';
+
+/** Every installation makes the account's own provider for itself. */
+const isOwn = (tx: Transaction, providerId: string | undefined) =>
+  isAccountProviderVendor(findRow(tx, AiProviderEntity, providerId ?? '')?.vendor);
+
+const isForeign = (id: string, { vendor }: AiProviderFields) =>
+  !isAccountProviderVendor(vendor) && !isOwn(requireHandle('dataSource'), id);
+
+const hasForeignProvider = ({ providerId }: AiModelFields) => !isOwn(requireHandle('dataSource'), providerId);
+
+export const syncedAiProviders: SyncedKind = {
+  entity: AiProviderEntity,
+  list: (tx) =>
+    (oldestFirst(AiProviderEntity)(tx) as AiProviderRow[]).filter(
+      ({ vendor }) => !isAccountProviderVendor(vendor),
+    ),
+  restore: {
+    insert: (id, fields: AiProviderFields) => {
+      if (isForeign(id, fields)) addProvider(fields, id, true);
+    },
+    update: (id, fields: AiProviderFields) => {
+      if (isForeign(id, fields)) updateProvider(id, fields, true);
+    },
+    delete: (id) => {
+      if (isForeign(id, {})) deleteProvider(id, true);
+    },
+  },
+  settle: migrateLegacyProviders,
+};
+
+export const syncedAiModels: SyncedKind = {
+  entity: AiModelEntity,
+  list: (tx) =>
+    (oldestFirst(AiModelEntity)(tx) as AiModelRecord[]).filter(({ providerId }) => !isOwn(tx, providerId)),
+  restore: {
+    insert: (id, fields: AiModelFields) => {
+      if (hasForeignProvider(fields)) addModel(fields, id, true);
+    },
+    update: (id, fields: AiModelFields) => {
+      if (hasForeignProvider(fields)) updateModel(id, fields, true);
+    },
+    delete: (id) => deleteModel(id, true),
+  },
+};
