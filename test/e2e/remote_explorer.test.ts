@@ -43,7 +43,7 @@ afterAll(async () => {
   await Promise.all([program.stop(), server.stop()]);
 });
 
-const pane = () => page.locator('.file-pane:visible');
+const pane = () => page.locator('.sftp-explorer .file-pane:visible');
 const row = (name: string) =>
   pane()
     .getByRole('row')
@@ -141,6 +141,24 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await localRow('inner').dragTo(row('docs'));
   await until(() => expect(readFileSync(join(folder, 'docs/inner/file'), 'utf8')).toBe('sent'));
   expect(existsSync(join(program.home, 'from desktop/inner/file'))).toBe(true);
+
+  // What is typed and not saved yet would stay behind.
+  await localRow('new.txt').dblclick();
+  const text = page.locator('.ace_content:visible', { hasText: 'old' });
+  await text.waitFor();
+  await page.keyboard.type('unsaved ');
+  const upload = page.getByRole('menuitem', { name: '上传到服务器当前目录' });
+  const tools = local.getByRole('button', { name: '文件操作' });
+  await localRow('new.txt').click();
+  await tools.click();
+  await page.getByRole('menuitem', { name: '请先保存或关闭本机编辑文件后再传输', disabled: true }).waitFor();
+  await press('Escape');
+  await text.click();
+  await press('Control+s');
+  await localRow('new.txt').click();
+  await tools.click();
+  await upload.click();
+  await page.getByRole('dialog', { name: '上传' }).getByRole('button', { name: '取消' }).click();
   await page.getByRole('button', { name: '收起本机文件' }).first().click();
 });
 

@@ -46,7 +46,12 @@ const FILES_MENU = [CUT, COPY, MOVE, DOWNLOAD, REMOVE, RIGHTS, SELECT_ALL] satis
 const FOLDER_MENU = [PASTE, { type: 'divider' }, RIGHTS, SELECT_ALL, ...PROPERTIES] satisfies MenuItem[];
 
 type Choice<Item> = Item extends { value: infer Value } ? Value : never;
-export type ExplorerAction = Choice<(typeof FILE_MENU | typeof FOLDER_MENU)[number]>;
+export type ExplorerAction =
+  | Choice<(typeof FILE_MENU | typeof FOLDER_MENU)[number]>
+  | 'newDirectory'
+  | 'newFile'
+  | 'uploadDirectory'
+  | 'uploadFile';
 
 /** For the selected files, or for the folder that shows when none is. */
 export function explorerMenu(selected: number, isIdle: (action: ExplorerAction) => boolean): MenuItem[] {

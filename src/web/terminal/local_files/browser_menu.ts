@@ -26,7 +26,7 @@ const GROUPS = [
 ] as const satisfies MenuItem[][];
 
 /** What can be done with the files of a folder. */
-export type BrowserAction = (typeof GROUPS)[number][number]['value'];
+export type BrowserAction = (typeof GROUPS)[number][number]['value'] | 'selectAll';
 
 interface Possible {
   /** Whether the program has it at all. */

@@ -17,7 +17,12 @@ export interface BrowserViews {
   /** Shows a file that is no text. */
   preview: { open(entry: LocalFileEntry): void };
   /** Stands beside the files while a text is open. */
-  editor: { isOpen: boolean; open(path: string, line?: number, column?: number): void };
+  editor: {
+    isOpen: boolean;
+    /** A file may not hold what the person takes for its text. */
+    isUnsettled: boolean;
+    open(path: string, line?: number, column?: number): void;
+  };
   /** Asks first. "ask" lets the person choose between the other two. */
   remove: { open(entries: LocalFileEntry[], mode: 'trash' | 'ask' | 'permanent'): void };
   /** Brings what was copied or cut into a folder, once the person has agreed. */

@@ -13,3 +13,12 @@ export function localPathRoot(path: string, platform: LocalPlatform | undefined)
 export function isSameLocalPath(one: string, other: string, platform: LocalPlatform | undefined): boolean {
   return platform === 'win32' ? one.toLowerCase() === other.toLowerCase() : one === other;
 }
+
+/** Whether a path is that of a file or folder, or of something in the folder. */
+export function isPathIn(path: string, root: string, platform: LocalPlatform | undefined): boolean {
+  const separator = platform === 'win32' ? '\\' : '/';
+  const folder = root.endsWith(separator) ? root : root + separator;
+  return (
+    isSameLocalPath(path, root, platform) || isSameLocalPath(path.slice(0, folder.length), folder, platform)
+  );
+}

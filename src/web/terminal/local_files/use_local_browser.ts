@@ -1,7 +1,5 @@
 import { watchDebounced } from '@vueuse/core';
 import { computed, ref, watch } from 'vue';
-import { LocalTransferClient } from '../../files/transfers/local_transfers';
-import { useHeldClient } from '../../files/transfers/use_held_client';
 import { useConfigStore } from '../../stores/config';
 import { isSameLocalPath } from './local_paths';
 import { useLocalDirectory } from './use_local_directory';
@@ -17,9 +15,6 @@ interface Browser {
   /** Where it begins, in place of the folder that was open last. */
   initialPath(): string | undefined;
 }
-
-/** Milliseconds after a transfer has ended. */
-const REFRESH_AFTER = 100;
 
 /** One folder after the other of this machine, each in the view that the person chose for it. */
 export function useLocalBrowser({ isActive, initialPath }: Browser) {
@@ -78,17 +73,6 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
       if (before !== undefined && !reading.isStopped) void refresh();
     },
   );
-
-  // A copy or move that has ended may have changed the folder; several often end together.
-  useHeldClient(() => (isActive() ? LocalTransferClient : undefined));
-  const ENDED = ['completed', 'failed', 'canceled', 'unknown'];
-  const endedTasks = computed(() =>
-    LocalTransferClient.state.tasks
-      .filter(({ state }) => ENDED.includes(state))
-      .map(({ taskId, attempt }) => `${taskId}:${attempt}`)
-      .join(),
-  );
-  watchDebounced(endedTasks, refresh, { debounce: REFRESH_AFTER });
 
   function showRememberedView(): void {
     const { directoryViews = [] } = memory.state.value ?? {};

@@ -1,4 +1,4 @@
-import { reactive } from 'vue';
+import { reactive, shallowReactive } from 'vue';
 import type { LocalTextDocument } from '../../../../types/local_file_editing';
 import type { ServiceFailure, ServiceResult } from '../../../../types/service_result';
 import { failedResult } from '../../../failure';
@@ -51,6 +51,11 @@ class LocalDocument implements EditorDocument {
     return !this.loading && !this.isBusy && !this.isLeaving;
   }
 
+  /** The file may not hold what the person takes for its text. */
+  get isUnsettled(): boolean {
+    return this.dirty || this.isBusy || Boolean(this.session?.recovery);
+  }
+
   /** A stored text that nobody has decided on would be lost to what is typed. */
   get readOnly(): boolean {
     return !this.isFree || !this.session || this.session.readOnly || this.session.recovery !== null;
@@ -58,9 +63,13 @@ class LocalDocument implements EditorDocument {
 }
 
 /** Of every editor of the page. */
-const openDocuments = new Set<LocalDocument>();
+const openDocuments = shallowReactive(new Set<LocalDocument>());
 
 export const isTextOpen = (path: string) => [...openDocuments].some((document) => document.path === path);
+
+/** The files that may not hold what the person takes for their text, in whichever editor that is. */
+export const unsettledTexts = (): string[] =>
+  [...openDocuments].filter(({ isUnsettled }) => isUnsettled).map(({ path }) => path);
 
 const codeOf = ({ code }: ServiceFailure, otherwise: string) => String(code ?? otherwise);
 
