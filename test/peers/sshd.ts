@@ -158,7 +158,10 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
 }
 
 /** A saved host for this server: by its password, or as `changes` say. */
-export function accessTo(server: SshServer, changes: Partial<HostAccess> = {}): HostAccess {
+export function accessTo(
+  server: Pick<SshServer, 'host' | 'port' | 'user' | 'password'>,
+  changes: Partial<HostAccess> = {},
+): HostAccess {
   return {
     host: server.host,
     port: server.port,

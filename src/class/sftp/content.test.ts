@@ -1,12 +1,14 @@
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import ssh2, { type Attributes } from 'ssh2';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { PASSWORD, startScriptedServer } from '../../../test/peers/scripted_ssh';
 import { startSlowLine } from '../../../test/peers/slow_line';
-import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { accessByKey, accessTo, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { knownHosts } from '../host_key/known_hosts';
-import { writeText } from './content';
+import { readText, writeText } from './content';
 import type { RemoteFiles } from './remote_files';
 import { sftpSessions } from './sessions';
 
@@ -62,4 +64,34 @@ test('a login that may run no commands can save all the same', async () => {
     expect(readFileSync(file, 'utf8')).toBe(text);
   }
   await server.stop();
+});
+
+/** It has one file, and says of its size what it likes. */
+function serveText(text: string, size: number | undefined) {
+  return startScriptedServer({
+    session(session) {
+      session.on('sftp', (accept) => {
+        const files = accept();
+        const attributes = { mode: 0o100644, ...(size !== undefined && { size }) } as Attributes;
+        files.on('STAT', (id) => files.attrs(id, attributes));
+        files.on('OPEN', (id) => files.handle(id, Buffer.from('file')));
+        files.on('READ', (id, _, offset, length) => {
+          const part = Buffer.from(text).subarray(offset, offset + length);
+          if (part.length > 0) files.data(id, part);
+          else files.status(id, ssh2.utils.sftp.STATUS_CODE.EOF);
+        });
+        files.on('CLOSE', (id) => files.status(id, ssh2.utils.sftp.STATUS_CODE.OK));
+      });
+    },
+  });
+}
+
+test.each([undefined, 2 ** 63, 3])('a file whose size a server gives as %s is read whole', async (size) => {
+  const server = await serveText('the text', size);
+  knownHosts().add(server, server.hostKey);
+  const { id } = await sftpSessions().open(accessTo({ ...server, user: 'me', password: PASSWORD }));
+  await until(() => expect(sftpSessions().get(id)).toBeDefined());
+  expect(await readText(id, '/file')).toEqual({ text: 'the text', readOnly: false });
+  await sftpSessions().close(id);
+  await server.close();
 });

@@ -24,7 +24,8 @@ export class RemoteStats implements RemoteFacts {
     this.mode = mode;
     this.uid = uid;
     this.gid = gid;
-    this.size = size;
+    // Some servers tell none, or nonsense; as with files of the system, reading shows what there is.
+    this.size = Number.isSafeInteger(size) ? size : 0;
     this.atime = atime;
     this.mtime = mtime;
   }
