@@ -12,6 +12,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -300,6 +301,18 @@ describe('the clipboard', () => {
     expect(twice).toMatchObject([{ ok: true }, { code: 'SFTP_CLIPBOARD_BUSY' }]);
     expect([readdirSync(from), readdirSync(target).length]).toEqual([[], paths.length]);
     expect(await given('readClipboard')).toBeNull();
+  });
+
+  test.runIf(canMount())('what moves to another disk keeps its rights and its times', async () => {
+    const tree = join(folder('moving', { 'tree/file': 'text' }), 'tree');
+    chmodSync(join(tree, 'file'), 0o606);
+    utimesSync(join(tree, 'file'), 1000, 1000);
+    const target = disk?.path ?? '';
+    chmodSync(target, 0o777);
+    await given('writeClipboard', session, 'cut', [tree]);
+    expect(await paste(session, target)).toMatchObject({ ok: true });
+    const { mode, mtimeMs } = statSync(join(target, 'tree/file'));
+    expect([existsSync(tree), mode & 0o777, mtimeMs]).toEqual([false, 0o606, 1_000_000]);
   });
 
   test('what can’t be moved stays on the clipboard', async () => {

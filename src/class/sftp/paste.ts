@@ -103,13 +103,14 @@ async function runSteps(
   { payload, session }: PasteContext,
   steps: Step[],
 ): Promise<Map<string, SftpClipboardTransactionError>> {
+  const { operation } = payload;
   const failures = new Map<string, SftpClipboardTransactionError>();
   // A page that goes away meanwhile leaves no half copies behind.
   const done = session.startWork();
   try {
     for (const step of steps) {
       try {
-        await executeSftpClipboardTransaction({ ...step, operation: payload.operation }, adapterOf(session));
+        await executeSftpClipboardTransaction({ ...step, operation }, adapterOf(session, operation));
       } catch (error) {
         failures.set(step.sourcePath, error as SftpClipboardTransactionError);
       }
@@ -198,7 +199,7 @@ async function lookAt(
   return { sourcePath, targetPath, conflict: Boolean(target) };
 }
 
-function adapterOf(session: SftpSession): TransactionAdapter {
+function adapterOf(session: SftpSession, operation: ClipboardOperation): TransactionAdapter {
   const files = () => {
     if (!session.files) throw new Refusal('目标 SFTP 连接已变化');
     return session.files;
@@ -216,7 +217,9 @@ function adapterOf(session: SftpSession): TransactionAdapter {
       }
       throw new Refusal('无法生成不冲突的 SFTP 临时路径');
     },
-    copyPath: (sourcePath, newPath) => run('cp -r --', sourcePath, newPath),
+    // What moves keeps its owner, its rights and its times, also to another disk.
+    copyPath: (sourcePath, newPath) =>
+      run(operation === 'cut' ? 'cp -a --' : 'cp -r --', sourcePath, newPath),
     renameNoReplace: async (path, newPath) => files().rename(path, newPath),
     pathExists,
     removePath: (path) => run('rm -rf --', path),
