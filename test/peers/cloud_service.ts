@@ -36,6 +36,8 @@ export class CloudService {
   /** The versions that it knows, the current one first, and where the update feed lies. */
   releases: { version: string; createdAt: number; changelog: string }[] = [];
   feed = '';
+  /** What the AI service answers that comes with an account. */
+  aiModels: object = [];
   /** So many changes it hands out in one answer. */
   changesAtOnce = Number.POSITIVE_INFINITY;
   /** Decides over each request before it is answered. */
@@ -108,6 +110,7 @@ export class CloudService {
   }
 
   private accountReply(path: string, body: Body, account: string): object {
+    if (path.startsWith('/kvai/v1/models')) return this.aiModels;
     switch (path) {
       case '/api/getUserInfo':
         return success({ phone: '', mail: `${account}@example.com`, avatar: '' });

@@ -15,12 +15,14 @@ export function createAiNetworkConfig(provider: AiRoute): Dispatcher {
   const proxy = findAiProxy(requireHandle('dataSource'), provider.proxyType, provider.proxyId);
   if (!proxy) return new Agent({ connect: { lookup: createAiLookup(provider) } });
   if (proxy.type !== 'socks5') return openHttpProxy(proxy);
-  const resolver = createCloudflareDohResolver(openSocksProxy(proxy, async (host) => host, nameServiceTls()));
+  const toResolver = socksConnector(proxy, async (host) => host, nameServiceTls());
+  // One question, one connection, since nobody closes it.
+  const resolver = createCloudflareDohResolver(new Agent({ connect: toResolver, pipelining: 0 }));
   const lookup = promisify(createAiLookup(provider, resolver));
   // Any other name is for the proxy to find: it may know more than this machine.
-  return openSocksProxy(proxy, async (host) =>
-    isGuarded(provider, host) ? String(await lookup(host, {})) : host,
-  );
+  const addressFor = async (host: string) =>
+    isGuarded(provider, host) ? String(await lookup(host, {})) : host;
+  return new Agent({ connect: socksConnector(proxy, addressFor) });
 }
 
 /** The proxy that a provider's settings name; undefined for a direct connection. */
@@ -40,23 +42,21 @@ function openHttpProxy({ type, host, port, username, password }: ProxyServer): D
   });
 }
 
-function openSocksProxy(
+function socksConnector(
   proxy: ProxyServer,
   addressFor: (host: string) => Promise<string>,
   tls: buildConnector.BuildOptions = {},
-): Dispatcher {
+): buildConnector.connector {
   const secure = buildConnector(tls);
   const open = async ({ hostname, port, protocol }: buildConnector.Options) =>
     createProxySocket(proxy, await addressFor(hostname), Number(port || (protocol === 'https:' ? 443 : 80)));
-  return new Agent({
-    connect: (options, callback) => {
-      open(options).then(
-        (httpSocket) => {
-          if (options.protocol === 'https:') secure({ ...options, httpSocket }, callback);
-          else callback(null, httpSocket);
-        },
-        (error) => callback(error, null),
-      );
-    },
-  });
+  return (options, callback) => {
+    open(options).then(
+      (httpSocket) => {
+        if (options.protocol === 'https:') secure({ ...options, httpSocket }, callback);
+        else callback(null, httpSocket);
+      },
+      (error) => callback(error, null),
+    );
+  };
 }

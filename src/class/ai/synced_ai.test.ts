@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { CloudService } from '../../../test/peers/cloud_service';
+import { Installation } from '../../../test/peers/installation';
+import { buildSettings } from '../../common/build_settings';
+import { requireHandle } from '../../common/common';
+import { AiProviderEntity } from '../../entity/ai_provider';
+import { Aes } from '../aes';
+import { findRow } from '../database/rows';
+import { addProxy, deleteProxy } from '../proxy/saved_proxies';
+import { selectModels } from './models';
+import { activateProvider, addProvider, deleteProvider, listProviders } from './providers';
+
+let service: CloudService;
+let office: Installation;
+let laptop: Installation;
+
+beforeEach(async () => {
+  service = new CloudService();
+  buildSettings.api = await service.listen();
+  office = new Installation();
+  laptop = new Installation();
+  for (const one of [office, laptop]) {
+    one.do(listProviders);
+    await one.signIn();
+  }
+});
+afterEach(() => {
+  office.close();
+  laptop.close();
+  service.close();
+});
+
+/** The providers as "name way-to-it current-or-not: models", the default one marked. */
+const providers = (one: Installation) =>
+  one.do(() =>
+    listProviders().map(({ name, proxyType, enabled, models, defaultModelId }) => {
+      const texts = models.map(({ id, model }) => (id === defaultModelId ? `${model}!` : model));
+      return `${name} ${proxyType} ${enabled}: ${texts.sort().join(' ')}`;
+    }),
+  );
+
+test('providers and their models reach other devices, and the account’s own stays where it is', async () => {
+  const id = await office.do(async () => {
+    addProxy({ name: 'p', host: 'proxy', port: 1, protocol: 0, user: '', pass: '' }, 'proxy');
+    const fields = { vendor: 'deepseek', apiKey: 'secret key', proxyType: 1, proxyId: 'proxy' };
+    const provider = addProvider(fields);
+    selectModels(provider.id, [{ model: 'deepseek-flash' }, { model: 'deepseek-v4-pro' }]);
+    await activateProvider(provider.id);
+    deleteProxy('proxy');
+    return provider.id;
+  });
+  await office.push();
+  expect(
+    service
+      .changesOf('ada')
+      .map(({ Value }) => Value)
+      .join(),
+  ).not.toMatch(/secret key|kvai/);
+  await laptop.pull();
+  const expected = ['Kelvo AI 0 0: ', 'DeepSeek 0 1: deepseek-flash! deepseek-v4-pro'];
+  expect(providers(laptop)).toEqual(expected);
+  const key = laptop.do(() => findRow(requireHandle('dataSource'), AiProviderEntity, id)?.apiKey);
+  expect(Aes.decrypt(key)).toBe('secret key');
+
+  // Another account knows none of it, until something of it changes.
+  laptop.signOut();
+  await laptop.signIn('eve');
+  laptop.do(() => selectModels(id, [{ model: 'deepseek-v4-pro' }]));
+  await laptop.push();
+  const guest = new Installation();
+  await guest.signIn('eve');
+  await guest.pull();
+  expect(providers(guest)).toEqual(['Kelvo AI 0 0: ', 'DeepSeek 0 1: deepseek-flash deepseek-v4-pro!']);
+  guest.close();
+
+  office.do(() => deleteProvider(id));
+  await office.push();
+  laptop.signOut();
+  await laptop.signIn();
+  await laptop.pull();
+  expect(providers(laptop)).toEqual(expected.slice(0, 1));
+});
+
+test('nothing from elsewhere touches the account’s own provider', async () => {
+  const own = 'builtin_provider_kvai';
+  const change = (TableName: string, Action: string, value: object) =>
+    service.addChange('ada', { TableName, ExtId: own, Action, Value: JSON.stringify({ id: own, ...value }) });
+  const other = { vendor: 'deepseek', name: 'x', apiKey: 'x', baseUrl: 'https://x' };
+  change('ai_provider', 'insert', { ...other, vendor: 'kvai' });
+  for (const action of ['insert', 'update', 'delete']) change('ai_provider', action, other);
+  change('ai_model', 'insert', { id: 'm', providerId: own, name: 'm', model: 'm' });
+  expect(await laptop.pull()).toBe(true);
+  expect(providers(laptop)).toEqual(['Kelvo AI 0 0: ']);
+});
