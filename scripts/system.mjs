@@ -47,6 +47,11 @@ const NEEDS = {
     packages: ['openssh-server', 'openssl', 'procps', 'zsh'],
     isThere: () => existsSync('/usr/sbin/sshd') && ['ssh', 'openssl', 'ps', 'zsh'].every(hasCommand),
   },
+  ftp: {
+    what: 'an FTP server, for sessions under test, and a client to measure against',
+    packages: ['vsftpd', 'lftp', 'curl'],
+    isThere: () => existsSync('/usr/sbin/vsftpd') && ['lftp', 'curl'].every(hasCommand),
+  },
 };
 
 /** Each need is looked into once; a start must not wait for that again. */

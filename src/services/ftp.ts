@@ -6,6 +6,7 @@ import {
   getFtpConnection,
   updateFtpConnection,
 } from '../class/ftp/connections';
+import { chooseDownload, download } from '../class/ftp/downloads';
 import {
   changeFtpMode,
   createFtpDirectory,
@@ -17,15 +18,8 @@ import {
   renameFtp,
   writeFtpText,
 } from '../class/ftp/files';
-import { closeFtp, openFtp, openSavedFtp } from '../class/ftp/sessions';
-import {
-  cancelFtp,
-  checkFtpUpload,
-  chooseFtpDownload,
-  chooseFtpUpload,
-  downloadFtp,
-  uploadFtp,
-} from '../class/ftp/transfers';
+import { ftpSessions, openSavedFtp } from '../class/ftp/sessions';
+import { checkUpload, chooseUpload, upload } from '../class/ftp/uploads';
 import type { FtpRemoteItem } from '../types/ftp_session';
 import type { FtpAccess, FtpFields } from '../types/saved_ftp';
 import { answer, ServiceBase } from './base';
@@ -86,7 +80,7 @@ export class Ftp extends ServiceBase {
 export class FtpOperator extends ServiceBase {
   /** Gives the session's id once the login has succeeded. */
   static connect(access: FtpAccess) {
-    return answer(() => openFtp(access));
+    return answer(() => ftpSessions().open(access));
   }
 
   static connectById(id: string) {
@@ -94,7 +88,7 @@ export class FtpOperator extends ServiceBase {
   }
 
   static disconnect(ftpId: string) {
-    return answer(() => closeFtp(ftpId));
+    return answer(() => ftpSessions().close(ftpId));
   }
 
   /** Links come first, then directories, then files. */
@@ -140,33 +134,33 @@ export class FtpOperator extends ServiceBase {
 
   /** Asks for the folder to download to. */
   static checkDownloadConflict(ftpId: string, remotes: FtpRemoteItem[]) {
-    return answer(() => chooseFtpDownload(ftpId, remotes));
+    return answer(() => chooseDownload(ftpId, remotes));
   }
 
   /** Answers when everything has been moved. Whatever has the name of a file there is replaced. */
   static download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]) {
-    return answer(() => downloadFtp(ftpId, localDir, remotes));
+    return answer(() => download(ftpId, localDir, remotes));
   }
 
   static cancelDownload(ftpId: string) {
-    return answer(() => cancelFtp(ftpId, 'download'));
+    return answer(() => ftpSessions().get(ftpId).cancel('download'));
   }
 
   /** Asks for what to upload; `openType` is one of `FtpUploadSource`. */
   static checkUploadConflict(ftpId: string, remoteDir: string, openType: number) {
-    return answer(() => chooseFtpUpload(ftpId, remoteDir, openType));
+    return answer(() => chooseUpload(ftpId, remoteDir, openType));
   }
 
   static checkUploadConflictForPaths(ftpId: string, remoteDir: string, uploadFiles: string[]) {
-    return answer(() => checkFtpUpload(ftpId, remoteDir, uploadFiles));
+    return answer(() => checkUpload(ftpId, remoteDir, uploadFiles));
   }
 
   /** Answers when everything has been moved. Whatever has the name of a file there is replaced. */
   static upload(ftpId: string, remoteDir: string, uploadFiles: string[], openType: number) {
-    return answer(() => uploadFtp(ftpId, remoteDir, uploadFiles, openType));
+    return answer(() => upload(ftpId, remoteDir, uploadFiles, openType));
   }
 
   static cancelUpload(ftpId: string) {
-    return answer(() => cancelFtp(ftpId, 'upload'));
+    return answer(() => ftpSessions().get(ftpId).cancel('upload'));
   }
 }

@@ -59,6 +59,9 @@ export interface FtpUploadCheck {
   conflicts: { remotePath: string; localPath: string; conflict: boolean }[];
 }
 
+/** What a transfer fails with that the person has ended. */
+export const FTP_CANCELED = 'cancel';
+
 export const FtpTransferStatus = { pending: 0, running: 1, success: 2, failed: 3 } as const;
 
 interface TransferNews {

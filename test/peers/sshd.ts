@@ -1,5 +1,5 @@
 /** A real OpenSSH server for tests, on a loopback port, with host keys, login keys and files of its own. */
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
@@ -14,6 +14,15 @@ import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { type HostAccess, HostAuth, HostRoute } from '../../src/types/saved_host';
 import { freePort } from './free_port';
+import {
+  canHaveOwnUser,
+  endServer,
+  launchServer,
+  launchWithAccount,
+  ownUser,
+  signalAll,
+  writeAccount,
+} from './own_users';
 
 export interface SshServer {
   host: string;
@@ -53,9 +62,6 @@ export interface SshServerOptions {
 
 export const PROMPT = 'tester$ ';
 const PASSPHRASE = 'open sesame';
-const PASSWORD = 'correct horse';
-/** An id that no account of the machine has. */
-const USER_ID = 61_234;
 /** Without users of its own the server logs in whoever runs the tests, but never in their home folder. */
 const OWN_HOME = `#!/bin/bash
 export HOME=$1
@@ -63,9 +69,6 @@ cd
 [ "$SSH_ORIGINAL_COMMAND" ] && exec bash -c "$SSH_ORIGINAL_COMMAND"
 exec -l bash
 `;
-
-/** As root the server gets users of its own, in a mount namespace: nothing on the machine changes. */
-const ownUsers = process.getuid?.() === 0 && succeeds('unshare', ['--mount', 'true']);
 
 export async function startSshServer(options: SshServerOptions = {}): Promise<SshServer> {
   const folder = mkdtempSync(join(tmpdir(), 'kv-sshd-'));
@@ -82,10 +85,10 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   const open = makeKey(join(folder, 'open'), 'ed25519', '');
   const locked = makeKey(join(folder, 'locked'), 'ed25519', PASSPHRASE);
   writeFileSync(join(folder, 'authorized_keys'), [open, locked].map((key) => `${key.public}\n`).join(''));
-  if (ownUsers) {
-    writeAccount(folder, home);
+  if (canHaveOwnUser) {
+    writeAccount(folder, home, 'sshd');
     for (const path of [home, join(home, '.bash_profile'), join(home, '.hushlogin')]) {
-      chownSync(path, USER_ID, USER_ID);
+      chownSync(path, ownUser.id, ownUser.id);
     }
   } else writeFileSync(join(folder, 'session'), OWN_HOME, { mode: 0o755 });
 
@@ -101,8 +104,8 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       `AuthorizedKeysFile ${join(folder, 'authorized_keys')}`,
       `PasswordAuthentication ${passwordBy === 'password' ? 'yes' : 'no'}`,
       `KbdInteractiveAuthentication ${passwordBy === 'keyboard-interactive' ? 'yes' : 'no'}`,
-      `UsePAM ${ownUsers ? 'yes' : 'no'}`,
-      ...(ownUsers ? [] : [`ForceCommand ${join(folder, 'session')} ${home}`]),
+      `UsePAM ${canHaveOwnUser ? 'yes' : 'no'}`,
+      ...(canHaveOwnUser ? [] : [`ForceCommand ${join(folder, 'session')} ${home}`]),
       'StrictModes no',
       'PidFile none',
       'LogLevel VERBOSE',
@@ -130,8 +133,8 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   return {
     host: '127.0.0.1',
     port,
-    user: ownUsers ? 'tester' : userInfo().username,
-    password: ownUsers ? PASSWORD : null,
+    user: canHaveOwnUser ? ownUser.name : userInfo().username,
+    password: canHaveOwnUser ? ownUser.password : null,
     privateKey: readFileSync(open.file, 'utf8'),
     privateKeyFile: open.file,
     lockedKey: { privateKey: readFileSync(locked.file, 'utf8'), passphrase: PASSPHRASE },
@@ -147,11 +150,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     thaw: () => signalAll(server, 'SIGCONT'),
     async stop() {
       process.off('exit', killAll);
-      if (server.exitCode === null && server.signalCode === null) {
-        const ended = new Promise((done) => server.once('exit', done));
-        killAll();
-        await ended;
-      }
+      await endServer(server);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
@@ -182,64 +181,15 @@ export function accessTo(
 export const accessByKey = (server: SshServer): HostAccess =>
   accessTo(server, { auType: HostAuth.privateKey, pass: '', privateKey: server.privateKey });
 
-/** The server ends with the test that started it, however that one ends. */
 function launch(folder: string, args: string[]): ChildProcess {
-  const run = (...command: string[]) =>
-    spawn('setpriv', ['--pdeathsig', 'KILL', ...command, ...args], { stdio: ['ignore', 'ignore', 'pipe'] });
-  if (!ownUsers) {
-    // The folder that the server drops its privileges in; only a system that starts it at boot has one.
-    if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
-    return run('/usr/sbin/sshd');
-  }
-  const script = [
-    'for file in passwd shadow pam.d/sshd; do mount --bind "$0/etc/$file" "/etc/$file" || exit; done',
-    'mount -t tmpfs none /run && mkdir /run/sshd && exec /usr/sbin/sshd "$@"',
-  ].join('\n');
-  return run('unshare', '--mount', 'sh', '-c', script, folder);
-}
-
-function writeAccount(folder: string, home: string): void {
-  mkdirSync(join(folder, 'etc/pam.d'), { recursive: true });
-  const hash = execFileSync('openssl', ['passwd', '-6', PASSWORD], { encoding: 'utf8' }).trim();
-  const add = (file: string, line: string) =>
-    writeFileSync(join(folder, file), `${readFileSync(join('/', file), 'utf8')}${line}\n`);
-  add('etc/passwd', `tester:x:${USER_ID}:${USER_ID}::${home}:/bin/bash`);
-  add('etc/shadow', `tester:${hash}:20000:0:99999:7:::`);
-  writeFileSync(
-    join(folder, 'etc/pam.d/sshd'),
-    'auth required pam_unix.so nodelay\naccount required pam_permit.so\nsession required pam_permit.so\n',
-  );
+  const command = ['/usr/sbin/sshd', ...args];
+  if (canHaveOwnUser) return launchWithAccount(folder, 'sshd', '/run/sshd', command);
+  // The folder that the server drops its privileges in; only a system that starts it at boot has one.
+  if (process.getuid?.() === 0) mkdirSync('/run/sshd', { recursive: true, mode: 0o755 });
+  return launchServer(command);
 }
 
 function makeKey(file: string, type: string, passphrase: string): { file: string; public: string } {
   execFileSync('ssh-keygen', ['-q', '-t', type, '-N', passphrase, '-C', '', '-f', file]);
   return { file, public: readFileSync(`${file}.pub`, 'utf8').trim() };
-}
-
-/** Each session has a process group of its own, so the tree is walked. */
-function signalAll(server: ChildProcess, signal: NodeJS.Signals): void {
-  const children = new Map<number, number[]>();
-  const table = execFileSync('ps', ['-e', '-o', 'pid=,ppid='], { encoding: 'utf8' });
-  for (const line of table.trim().split('\n')) {
-    const [pid = 0, parent = 0] = line.trim().split(/\s+/).map(Number);
-    children.set(parent, [...(children.get(parent) ?? []), pid]);
-  }
-  const send = (pid: number) => {
-    for (const child of children.get(pid) ?? []) send(child);
-    try {
-      process.kill(pid, signal);
-    } catch {
-      // It has just ended by itself.
-    }
-  };
-  if (server.pid) send(server.pid);
-}
-
-function succeeds(command: string, args: string[]): boolean {
-  try {
-    execFileSync(command, args, { stdio: 'ignore' });
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,18 +1,110 @@
-import { Refusal } from '../../common/errors';
+/** What the page does to the files of a session. */
+import { posix } from 'node:path';
+import { Readable } from 'node:stream';
+import { messageOf, Refusal } from '../../common/errors';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
+import { requirePath } from '../sftp/remote_path';
+import { decodeText } from '../storage/decode_text';
+import { listEntries } from './listing';
+import { ftpSessions } from './sessions';
+import { storeFile } from './store_file';
 
-const missing = (): never => {
-  throw new Refusal('此功能尚未完成');
+/** What is larger is held in no memory. */
+const MAX_BYTES = 4 * 1024 * 1024;
+
+const PICTURES: Record<string, string> = {
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.png': 'image/png',
+  '.gif': 'image/gif',
 };
 
-export const listFtp = async (_ftpId: string, _path: string): Promise<FtpEntry[]> => missing();
-export const readFtpText = async (_ftpId: string, _path: string): Promise<FtpText> => missing();
-export const writeFtpText = async (_ftpId: string, _path: string, _text: string): Promise<void> => missing();
-export const createFtpDirectory = async (_ftpId: string, _path: string): Promise<void> => missing();
-export const createFtpFile = async (_ftpId: string, _path: string, _text: string): Promise<void> => missing();
-export const deleteFtp = async (_ftpId: string, _path: string, _isDir: boolean): Promise<void> => missing();
-export const renameFtp = async (_ftpId: string, _oldPath: string, _newPath: string): Promise<void> =>
-  missing();
-export const changeFtpMode = async (_ftpId: string, _path: string, _mode: string): Promise<void> => missing();
-export const previewFtpImage = async (_ftpId: string, _path: string): Promise<{ base64: string }> =>
-  missing();
+/** Whatever the login directory is, the page counts from the root. */
+export const fromRoot = (path: string) => (path.startsWith('/') ? path : `/${path}`);
+
+export async function listFtp(ftpId: string, path: string): Promise<FtpEntry[]> {
+  return listEntries(ftpSessions().get(ftpId), path && fromRoot(path));
+}
+
+export async function readFtpText(ftpId: string, path: string): Promise<FtpText> {
+  const { text, readOnly } = decodeText(await readWhole(ftpId, path));
+  return readOnly ? { content: text, readOnly } : { content: text };
+}
+
+export async function previewFtpImage(ftpId: string, path: string): Promise<{ base64: string }> {
+  const bytes = await readWhole(ftpId, path);
+  const type = PICTURES[posix.extname(path).toLowerCase()] ?? 'application/octet-stream';
+  return { base64: `data:${type};base64,${bytes.toString('base64')}` };
+}
+
+function readWhole(ftpId: string, path: string): Promise<Buffer> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(path, '打开的文件路径不能为空');
+  return session.inTurn((commands) => commands.read(fromRoot(path), MAX_BYTES, '文件过大，请使用下载功能'));
+}
+
+export function writeFtpText(ftpId: string, path: string, text: string): Promise<void> {
+  return write(ftpId, path, text, '保存路径不能为空');
+}
+
+export function createFtpFile(ftpId: string, path: string, text: string): Promise<void> {
+  return write(ftpId, path, text, '路径不能为空');
+}
+
+async function write(ftpId: string, path: string, text: string, refusal: string): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(path, refusal);
+  const target = fromRoot(path);
+  const content = Buffer.from(text);
+  await session.inTurn(async (commands) =>
+    storeFile(commands, target, () => Readable.from([content]), await commands.find(target)),
+  );
+}
+
+export async function createFtpDirectory(ftpId: string, path: string): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(path, '路径不能为空');
+  await session.inTurn((commands) => commands.makeDirectory(fromRoot(path)));
+}
+
+export async function deleteFtp(ftpId: string, path: string, isDir: boolean): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(path, '路径不能为空');
+  const target = fromRoot(path);
+  await named(isDir ? '目录删除失败' : '文件删除失败', () =>
+    session.inTurn(async (commands) => {
+      if (isDir) await commands.removeDirectory(target);
+      else await commands.send(`DELE ${target}`);
+    }),
+  );
+}
+
+/** Many servers would replace a file that has the new name, and report success. */
+export async function renameFtp(ftpId: string, oldPath: string, newPath: string): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(oldPath, '旧路径不能为空');
+  requirePath(newPath, '新路径不能为空');
+  const target = fromRoot(newPath);
+  await named('重命名失败', () =>
+    session.inTurn(async (commands) => {
+      if (await commands.find(target)) throw new Refusal(`${posix.basename(target)} 已存在`);
+      await commands.rename(fromRoot(oldPath), target);
+    }),
+  );
+}
+
+export async function changeFtpMode(ftpId: string, path: string, mode: string): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(path, '路径不能为空');
+  await named('修改权限失败', () =>
+    session.inTurn((commands) => commands.send(`SITE CHMOD ${mode} ${fromRoot(path)}`)),
+  );
+}
+
+async function named(failure: string, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    throw error instanceof Refusal ? new Refusal(`${failure}: ${messageOf(error)}`) : error;
+  }
+}

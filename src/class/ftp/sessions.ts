@@ -1,10 +1,156 @@
+import { newId, requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
-import type { FtpAccess } from '../../types/saved_ftp';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import { FTP_CANCELED, type FtpSessionEvent, FtpSessionStatus } from '../../types/ftp_session';
+import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
+import { onLocalIpcInvalidated } from '../local/caller';
+import type { ProxyServer } from '../proxy/proxy_socket';
+import { readProxy, toServer } from '../proxy/saved_proxies';
+import { checkAccess } from './access_checks';
+import { FtpClient } from './client';
+import type { FtpCommands } from './commands';
+import { getFtpConnection } from './connections';
 
-const missing = (): never => {
-  throw new Refusal('此功能尚未完成');
-};
+/** For whoever leaves it out. */
+const USUAL_TIMEOUT_S = 15;
+/** What servers expect of somebody without a password. */
+const COURTESY_PASSWORD = 'guest';
 
-export const openFtp = async (_access: FtpAccess): Promise<string> => missing();
-export const openSavedFtp = async (_id: string): Promise<string> => missing();
-export const closeFtp = async (_ftpId: string): Promise<void> => missing();
+const SECURITY = {
+  [FtpSecurity.plain]: 'none',
+  [FtpSecurity.explicitTls]: 'explicit TLS',
+  [FtpSecurity.implicitTls]: 'implicit TLS',
+} as const;
+
+const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.ipv6]: 6 };
+
+export type Direction = 'upload' | 'download';
+
+export class FtpSession {
+  readonly id = newId();
+  /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
+  listingOffset: number | undefined;
+  private readonly transfers = new Set<{ direction: Direction; control: AbortController }>();
+  private isAbandoned = false;
+
+  constructor(private readonly client: FtpClient) {}
+
+  inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
+    return this.client.inTurn(work);
+  }
+
+  /** Runs a transfer that `cancel` can end. */
+  async transfer(direction: Direction, run: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const transfer = { direction, control: new AbortController() };
+    this.transfers.add(transfer);
+    try {
+      await run(transfer.control.signal);
+    } finally {
+      this.transfers.delete(transfer);
+      if (this.isAbandoned) this.abandon();
+    }
+  }
+
+  cancel(direction: Direction): void {
+    for (const transfer of this.transfers) {
+      if (transfer.direction === direction) transfer.control.abort(new Refusal(FTP_CANCELED));
+    }
+  }
+
+  /** Nobody will ask for anything any more; what is being moved gets to its end. */
+  abandon(): void {
+    this.isAbandoned = true;
+    if (this.transfers.size === 0) this.client.close();
+  }
+
+  close(): void {
+    this.client.close();
+  }
+}
+
+/** The open sessions, from their login to their end. */
+class FtpSessions {
+  private readonly sessions = new Map<string, FtpSession>();
+  /** Counts the page's documents; a login that began for an earlier one is for nobody. */
+  private document = 0;
+
+  async open(access: FtpAccess): Promise<string> {
+    const { document } = this;
+    const client = await logIn(access);
+    const session = new FtpSession(client);
+    if (document !== this.document) {
+      client.close();
+      throw new Refusal('连接已取消');
+    }
+    this.sessions.set(session.id, session);
+    client.onEnd = (reason) => {
+      // Who closed it here knows already.
+      if (this.sessions.delete(session.id)) sendToPage('ftp', { ftpId: session.id, ...endOf(reason) });
+    };
+    return session.id;
+  }
+
+  get(id: string): FtpSession {
+    const session = this.sessions.get(id);
+    if (!session) throw new Refusal('未找到FTP连接');
+    return session;
+  }
+
+  close(id: string): void {
+    const session = this.get(id);
+    this.sessions.delete(id);
+    session.close();
+  }
+
+  /** The page that knew their ids is gone. */
+  abandonAll(): void {
+    this.document += 1;
+    for (const session of this.sessions.values()) session.abandon();
+  }
+
+  closeAll(): void {
+    this.document += 1;
+    for (const id of this.sessions.keys()) this.close(id);
+  }
+}
+
+export const ftpSessions = lazy(() => {
+  const sessions = new FtpSessions();
+  onLocalIpcInvalidated(() => sessions.abandonAll());
+  onQuit(() => sessions.closeAll());
+  return sessions;
+});
+
+export const openSavedFtp = (id: string) => ftpSessions().open(getFtpConnection(id));
+
+function logIn(access: FtpAccess): Promise<FtpClient> {
+  checkAccess(access);
+  const { host, port, anonymous, secure, keepAlive, keepAliveInterval, ipProtocol } = access;
+  const login =
+    anonymous === FtpLogin.anonymous
+      ? { user: 'anonymous', password: COURTESY_PASSWORD }
+      : { user: access.user, password: access.pass };
+  return FtpClient.open({
+    ...{ host, port, ...login, proxy: proxyOf(access), family: FAMILIES[ipProtocol] },
+    security: SECURITY[secure as keyof typeof SECURITY],
+    timeoutMs: (access.timeout || USUAL_TIMEOUT_S) * 1000,
+    keepAliveMs: keepAlive === 1 ? keepAliveInterval * 1000 : undefined,
+  });
+}
+
+function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
+  if (proxyType !== FtpRoute.proxy) return undefined;
+  return toServer(readProxy(requireHandle('dataSource'), proxyId ?? ''));
+}
+
+/** The client names its reasons in English only. */
+function endOf({ message }: Error): Omit<FtpSessionEvent, 'ftpId'> {
+  if (message.startsWith('Timeout')) return { status: FtpSessionStatus.timeout, message: '链接超时' };
+  if (message.startsWith('Server sent FIN')) {
+    return { status: FtpSessionStatus.closed, message: '服务器主动结束连接' };
+  }
+  const isClosed = message.startsWith('Server closed') || message.startsWith('User closed');
+  if (isClosed) return { status: FtpSessionStatus.closed, message: '连接关闭' };
+  return { status: FtpSessionStatus.error, message };
+}

@@ -13,8 +13,16 @@ export interface ProxyServer {
 
 /** Connecting to the proxy, its login and its way to the target together. */
 const HANDSHAKE_LIMIT_MS = 5000;
+/** How most proxies say that the way is open. */
+const CONNECTION_ESTABLISHED = /\b200\s+connection established/i;
 /** An answer without an end is no answer of a proxy. */
 const LONGEST_ANSWER = 16 * 1024;
+
+interface Handshake {
+  limitMs?: number;
+  /** The answer of an HTTP proxy that opens the way. */
+  success?: RegExp;
+}
 
 /**
  * Opens a byte stream that reaches its target through a proxy server. It is the caller's, and nothing that
@@ -24,14 +32,14 @@ export async function createProxySocket(
   proxy: ProxyServer,
   targetHost: string,
   targetPort: number,
-  limitMs = HANDSHAKE_LIMIT_MS,
+  { limitMs = HANDSHAKE_LIMIT_MS, success = CONNECTION_ESTABLISHED }: Handshake = {},
 ): Promise<Socket> {
   switch (proxy.type) {
     case 'socks5':
       return openSocksTunnel(proxy, targetHost, targetPort, limitMs);
     case 'http':
     case 'https':
-      return openHttpTunnel(proxy, targetHost, targetPort, limitMs);
+      return openHttpTunnel(proxy, targetHost, targetPort, { limitMs, success });
     default:
       throw new Refusal(`Unsupported proxy type: ${proxy.type}`);
   }
@@ -67,7 +75,12 @@ async function holdStill(socket: Socket): Promise<Socket> {
   return socket;
 }
 
-function openHttpTunnel(proxy: ProxyServer, host: string, port: number, limitMs: number): Promise<Socket> {
+function openHttpTunnel(
+  proxy: ProxyServer,
+  host: string,
+  port: number,
+  { limitMs, success }: Required<Handshake>,
+): Promise<Socket> {
   const request = connectRequest(proxy, host, port);
   return new Promise((resolve, reject) => {
     const address = { host: proxy.host, port: proxy.port };
@@ -82,7 +95,7 @@ function openHttpTunnel(proxy: ProxyServer, host: string, port: number, limitMs:
       answer += block.toString('latin1');
       const end = answer.indexOf('\r\n\r\n');
       if (end < 0 && answer.length < LONGEST_ANSWER) return;
-      if (end < 0 || !/\b200\s+connection established/i.test(answer.slice(0, end))) return refuse();
+      if (end < 0 || !success.test(answer.slice(0, end))) return refuse();
       clearTimeout(limit);
       socket.off('data', read).off('end', refuse).off('error', fail).pause();
       const rest = answer.slice(end + 4);

@@ -25,7 +25,9 @@ export async function tryProxy(proxy: ProxyRecord): Promise<void> {
 async function fetchStatus(proxy: ProxyServer): Promise<number> {
   const page = new URL(buildSettings.proxyTestPage);
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);
-  const socket = await createProxySocket(proxy, page.hostname, Number(page.port || 443), TIME_LIMIT_MS);
+  const socket = await createProxySocket(proxy, page.hostname, Number(page.port || 443), {
+    limitMs: TIME_LIMIT_MS,
+  });
   return new Promise((resolve, reject) => {
     const createConnection = () => tls.connect({ socket, servername: page.hostname });
     const request = get(page, { createConnection, signal }, (response) => {

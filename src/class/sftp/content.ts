@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
+import { type DecodedText, decodeText } from '../storage/decode_text';
 import type { RemoteFiles } from './remote_files';
 import { escapePath, requirePath } from './remote_path';
 import type { SftpSession } from './session';
@@ -22,19 +23,13 @@ const PICTURES: Record<string, string> = {
   svg: 'image/svg+xml',
 };
 
-export interface RemoteText {
-  text: string;
-  /** The file is no valid UTF-8, so saving the text would change more than was edited. */
-  readOnly: boolean;
-}
-
-export async function readText(termId: string, path: string): Promise<RemoteText> {
+export async function readText(termId: string, path: string): Promise<DecodedText> {
   requirePath(path, '路径不能为空');
   return inSession(termId, async (files) => {
     const found = await files.find(path);
     if (!found) throw new Refusal('文件或目录不存在');
     if (!found.isFile()) throw new Refusal('请选择文件');
-    return decode(await readWhole(files, path, found.size));
+    return decodeText(await readWhole(files, path, found.size));
   });
 }
 
@@ -59,15 +54,6 @@ export async function readPicture(termId: string, path: string): Promise<string>
     const type = PICTURES[posix.extname(path).slice(1).toLowerCase()] ?? 'application/octet-stream';
     return `data:${type};base64,${bytes.toString('base64')}`;
   });
-}
-
-function decode(bytes: Buffer): RemoteText {
-  const read = (fatal: boolean) => new TextDecoder('utf-8', { fatal, ignoreBOM: true }).decode(bytes);
-  try {
-    return { text: read(true), readOnly: false };
-  } catch {
-    return { text: read(false), readOnly: true };
-  }
 }
 
 /** The size is what to expect: files of the system say 0 and hold something, and others grow. */

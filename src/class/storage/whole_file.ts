@@ -33,7 +33,8 @@ export function writeWholeFile(path: string, text: string): void {
   }
 }
 
-function followLink(path: string): string {
+/** The file that a path leads to, which may not exist yet. */
+export function followLink(path: string): string {
   try {
     return realpathSync(path);
   } catch {

@@ -1,0 +1,64 @@
+import { sendToPage } from '../../common/common';
+import { type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
+import { type TransferOptions, TransferProgress } from './commands';
+import type { Direction, FtpSession } from './sessions';
+
+/** Folders of small files would fill the line to the page. */
+const NEWS_EVERY_MS = 200;
+
+/** A file or folder that has been looked into. */
+export interface PreparedItem {
+  totalBytes: number;
+  move(options: TransferOptions): Promise<void>;
+}
+
+export interface BatchItem {
+  name: string;
+  /** Gives why the item can't be transferred, where it is of such a kind; the others go on. */
+  prepare(signal: AbortSignal): Promise<PreparedItem | string>;
+}
+
+/** Moves one after the other, and tells the page how far each is. The first failure ends it. */
+export function runBatch(session: FtpSession, direction: Direction, items: BatchItem[]): Promise<void> {
+  return session.transfer(direction, async (signal) => {
+    for (const { name, prepare } of items) {
+      signal.throwIfAborted();
+      const about = { ftpId: session.id, name, fileName: name };
+      const send = (event: FtpTransferEvent) => sendToPage(`ftp_${direction}`, event);
+      send({ ...about, status: FtpTransferStatus.pending });
+      const item = await prepare(signal);
+      if (typeof item === 'string') {
+        send({ ...about, status: FtpTransferStatus.failed, error: item });
+        continue;
+      }
+      const { totalBytes: total } = item;
+      const progress = trackProgress(total, (news) =>
+        send({ ...about, ...news, type: direction, total, status: FtpTransferStatus.running }),
+      );
+      await item.move({ signal, progress });
+      send({ ...about, status: FtpTransferStatus.success, total, progress: 100 });
+    }
+  });
+}
+
+interface ProgressNews {
+  fileName: string;
+  progress: number;
+  bytes: number;
+  bytesOverall: number;
+}
+
+/** Only the end itself is told as 100 percent. */
+function trackProgress(total: number, onNews: (news: ProgressNews) => void): TransferProgress {
+  const tracker = new TransferProgress();
+  let last = { time: performance.now() - NEWS_EVERY_MS, bytes: 0 };
+  tracker.reportTo(({ bytesOverall }) => {
+    const time = performance.now();
+    const progress = (bytesOverall / total) * 100;
+    if (time - last.time < NEWS_EVERY_MS || !(progress < 100)) return;
+    const bytes = Math.round(((bytesOverall - last.bytes) * 1000) / (time - last.time));
+    last = { time, bytes: bytesOverall };
+    onNews({ fileName: tracker.fileName, progress, bytes, bytesOverall });
+  });
+  return tracker;
+}

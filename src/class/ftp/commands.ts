@@ -1,0 +1,246 @@
+import { posix } from 'node:path';
+import { type Readable, Writable } from 'node:stream';
+import type { ConnectionOptions } from 'node:tls';
+import { Client, type FileInfo, FTPError, type FTPResponse } from 'basic-ftp';
+import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
+import { downloadTo, uploadFrom } from 'basic-ftp/dist/transfer.js';
+import { Refusal } from '../../common/errors';
+import { openDataConnection } from './connect';
+import type { ControlConnection } from './control_connection';
+
+/** A server that lists without end must not fill the memory. */
+const MAX_LISTING_BYTES = 40 * 1024 * 1024;
+/** The one reply that nothing but a question for the working directory gets. */
+const WORKING_DIRECTORY = 257;
+
+export class TransferProgress extends ProgressTracker {
+  /** What is being moved, as the person knows it: on its way it may have another name. */
+  fileName = '';
+}
+
+export interface TransferOptions {
+  signal?: AbortSignal | undefined;
+  progress?: TransferProgress | undefined;
+}
+
+/**
+ * What a server can be asked for. Nothing here waits for its turn: `FtpClient.inTurn` hands this out to one at
+ * a time. All paths are absolute.
+ */
+export class FtpCommands {
+  /** False once the server has refused to rename a file over another one. */
+  replacesByRename = true;
+  private readonly library: Library;
+
+  constructor(private readonly control: ControlConnection) {
+    this.library = new Library(control);
+  }
+
+  /** Gives the positive reply. */
+  send(command: string): Promise<FTPResponse> {
+    return this.library.send(command);
+  }
+
+  async startTls(options: ConnectionOptions): Promise<void> {
+    await this.library.useTLS(options);
+  }
+
+  /** Fails unless the server says that the login is complete. */
+  async logIn(user: string, password: string): Promise<void> {
+    // Names may need it already; not every server takes it before the login.
+    await this.library.sendIgnoringError('OPTS UTF8 ON');
+    const reply: FTPResponse = await this.library.login(user, password);
+    if (reply.code !== 230) throw new FTPError(reply);
+    await this.library.useDefaultSettings();
+  }
+
+  /** Without a path it lists the working directory. */
+  async list(path = ''): Promise<FileInfo[]> {
+    let refusal: unknown;
+    for (const command of this.library.availableListCommands) {
+      try {
+        const text = await this.readListing(path ? `${command} ${path}` : command);
+        this.library.availableListCommands = [command];
+        const entries = this.library.parseList(text);
+        // Some servers list nothing where there is no directory, and call that a success.
+        if (path && entries.length === 0) await this.enter(path);
+        return entries;
+      } catch (error) {
+        if (!(error instanceof FTPError)) throw error;
+        refusal = error;
+      }
+    }
+    throw refusal;
+  }
+
+  /** What stands under a path, as the listing of its directory has it. */
+  async find(path: string): Promise<FileInfo | undefined> {
+    const name = posix.basename(path);
+    return (await this.list(posix.dirname(path))).find((entry) => entry.name === name);
+  }
+
+  size(path: string): Promise<number> {
+    return this.library.size(path);
+  }
+
+  /** Gives the whole file, or refuses one that is larger. */
+  async read(path: string, maxBytes: number, refusal: string): Promise<Buffer> {
+    if ((await this.size(path)) > maxBytes) throw new Refusal(refusal);
+    const memory = new Memory(maxBytes, refusal);
+    await this.download(path, memory);
+    return memory.content();
+  }
+
+  async download(path: string, destination: Writable, options: TransferOptions = {}): Promise<void> {
+    const command = `RETR ${path}`;
+    await this.transfer(options, (way) =>
+      downloadTo(destination, { ...way, command, remotePath: path, type: 'download' }),
+    );
+  }
+
+  /** Replaces the content of a file that exists. */
+  async upload(source: Readable, path: string, options: TransferOptions = {}): Promise<void> {
+    await this.transfer(options, (way) =>
+      uploadFrom(source, { ...way, command: 'STOR', remotePath: path, type: 'upload' }),
+    );
+  }
+
+  /** Makes the directories above it too. False when it was there already. */
+  async makeDirectory(path: string): Promise<boolean> {
+    try {
+      await this.send(`MKD ${path}`);
+      return true;
+    } catch (error) {
+      if (!(error instanceof FTPError)) throw error;
+      if (await this.isDirectory(path)) return false;
+      const parent = posix.dirname(path);
+      if (parent === path || !(await this.makeDirectory(parent))) throw error;
+      await this.send(`MKD ${path}`);
+      return true;
+    }
+  }
+
+  /** Also true for a link that leads to one. */
+  async isDirectory(path: string): Promise<boolean> {
+    try {
+      await this.enter(path);
+      return true;
+    } catch (error) {
+      if (error instanceof FTPError) return false;
+      throw error;
+    }
+  }
+
+  /** Only to see whether the server lets us, or why not. */
+  private async enter(path: string): Promise<void> {
+    await this.send(`CWD ${path}`);
+    await this.send('CWD /');
+  }
+
+  /** With all that is in it; what links lead to stays. */
+  async removeDirectory(path: string): Promise<void> {
+    for (const { name, isDirectory } of await this.list(path)) {
+      const inner = childPath(path, name);
+      if (isDirectory) await this.removeDirectory(inner);
+      else await this.send(`DELE ${inner}`);
+    }
+    await this.send(`RMD ${path}`);
+  }
+
+  async rename(from: string, to: string): Promise<void> {
+    await this.send(`RNFR ${from}`);
+    await this.send(`RNTO ${to}`);
+  }
+
+  private async readListing(command: string): Promise<string> {
+    const memory = new Memory(MAX_LISTING_BYTES, '目录内容过多，无法显示');
+    const reply = await this.transfer({}, (way) =>
+      downloadTo(memory, { ...way, command, remotePath: '', type: 'list' }),
+    );
+    // Some servers send an empty list in place of a refusal, and say so only here.
+    if (/failed to open directory/i.test(reply.message)) throw new Refusal(reply.message);
+    return memory.content().toString();
+  }
+
+  /** A cancel, or a file of this machine that fails, leaves the session ready for the next command. */
+  private async transfer(
+    { signal, progress: tracker = new TransferProgress() }: TransferOptions,
+    start: (way: { ftp: ControlConnection; tracker: ProgressTracker }) => Promise<FTPResponse>,
+  ): Promise<FTPResponse> {
+    const { control: ftp } = this;
+    signal?.throwIfAborted();
+    await openDataConnection(ftp);
+    const stop = () => ftp.dataSocket?.destroy();
+    signal?.addEventListener('abort', stop);
+    try {
+      signal?.throwIfAborted();
+      const reply = await start({ ftp, tracker }).catch(async (error) => {
+        // After a refusal the server has nothing more to say.
+        if (!(error instanceof FTPError)) await this.endTransfer();
+        throw error;
+      });
+      // The server takes a cut upload for a complete one.
+      signal?.throwIfAborted();
+      return reply;
+    } catch (error) {
+      throw signal?.aborted ? signal.reason : error;
+    } finally {
+      signal?.removeEventListener('abort', stop);
+      if (!ftp.hasEnded) ftp.dataSocket = undefined;
+    }
+  }
+
+  /**
+   * One or two replies are still to come, that of the transfer and that of its end. They are read up to a reply
+   * that can only be the last one, or the next command would take them for its own.
+   */
+  private async endTransfer(): Promise<void> {
+    if (this.control.hasEnded) return;
+    let hasAsked = false;
+    await this.control.handle('ABOR', (reply, task) => {
+      if (reply instanceof Error && !(reply instanceof FTPError)) task.reject(reply);
+      else if (reply.code === WORKING_DIRECTORY) task.resolve(reply);
+      else if (!hasAsked) {
+        hasAsked = true;
+        this.control.send('PWD');
+      }
+    });
+  }
+}
+
+/** The path of an entry, whose name comes from the server and must not lead elsewhere. */
+export function childPath(directory: string, name: string): string {
+  if (name === '' || name === '.' || name === '..' || name.includes('/')) {
+    throw new Refusal(`服务器给出的文件名无效: ${name}`);
+  }
+  return posix.join(directory, name);
+}
+
+/** The library's client, on our own line. */
+class Library extends Client {
+  constructor(override readonly ftp: ControlConnection) {
+    super(ftp.timeout);
+  }
+}
+
+class Memory extends Writable {
+  private readonly pieces: Buffer[] = [];
+  private size = 0;
+
+  constructor(
+    private readonly maxBytes: number,
+    private readonly refusal: string,
+  ) {
+    super();
+  }
+
+  override _write(piece: Buffer, _: BufferEncoding, done: (error?: Error) => void): void {
+    this.size += piece.length;
+    this.pieces.push(piece);
+    done(this.size > this.maxBytes ? new Refusal(this.refusal) : undefined);
+  }
+
+  content(): Buffer {
+    return Buffer.concat(this.pieces);
+  }
+}

@@ -1,0 +1,105 @@
+/** How control and data connections reach their server: directly or through a proxy, and with TLS over either. */
+import { connect as connectTcp, isIP, type Socket } from 'node:net';
+import tls, { type TLSSocket } from 'node:tls';
+import type { FTPResponse } from 'basic-ftp';
+import { messageOf, Refusal } from '../../common/errors';
+import { createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
+import type { ControlConnection, FtpServer } from './control_connection';
+
+/** Whatever words follow. */
+const PROXY_SUCCESS = /^HTTP\/1\.\d 200\b/i;
+
+/** The port that a server names for the next data connection; its address is that of the server in any case. */
+const PORT_READERS = {
+  EPSV: (reply: string) => Number(/([|!])\1\1(\d{1,5})\1/.exec(reply)?.[2]),
+  PASV: (reply: string) => {
+    const [, high, low] = /\d+,\d+,\d+,\d+,(\d+),(\d+)/.exec(reply) ?? [];
+    return Number(high) * 256 + Number(low);
+  },
+};
+
+/** The server must prove that it is the one that was asked for. */
+export const proofOf = (host: string) => ({ host, ...(isIP(host) ? {} : { servername: host }) });
+
+/** A stream to the server's port for commands. Nothing that it sends is lost until somebody reads. */
+export function openControlStream(server: FtpServer, limitMs: number): Promise<Socket> {
+  const { proxy, host, port } = server;
+  return proxy ? openTunnel(proxy, host, port, limitMs) : openStream(server, limitMs, 'control');
+}
+
+/** Asks the server for a data connection and opens it. The way that has worked once is taken from then on. */
+export async function openDataConnection(control: ControlConnection): Promise<FTPResponse> {
+  const { passiveCommand } = control;
+  if (passiveCommand) return enterPassiveMode(control, passiveCommand);
+  try {
+    return await enterPassiveMode(control, 'EPSV');
+  } catch (error) {
+    if (control.hasEnded) throw error;
+    return enterPassiveMode(control, 'PASV');
+  }
+}
+
+async function enterPassiveMode(control: ControlConnection, command: 'EPSV' | 'PASV'): Promise<FTPResponse> {
+  const reply = await control.request(command);
+  const port = PORT_READERS[command](reply.message);
+  if (!port) throw new Refusal(`Can't parse ${command} response: ${reply.message}`);
+  const socket = await reachDataPort(control, port);
+  control.dataSocket = control.isSecure ? secure(control, socket) : socket;
+  control.passiveCommand = command;
+  return reply;
+}
+
+/** A name may stand for several machines, and the connection belongs to the one that answers already. */
+async function reachDataPort({ server, socket, timeout }: ControlConnection, port: number): Promise<Socket> {
+  if (server.proxy) return openTunnel(server.proxy, server.host, port, timeout);
+  const host = socket.remoteAddress;
+  if (!host) throw new Refusal("Control socket is disconnected, can't get remote address.");
+  return openStream({ host, port, family: server.family }, timeout, 'data');
+}
+
+/** Servers demand that it continues the TLS session of the control connection, which nobody else can. */
+function secure(control: ControlConnection, socket: Socket): TLSSocket {
+  const known = control.socket instanceof tls.TLSSocket ? control.socket.getSession() : undefined;
+  const session = control.tlsSessionStore ?? known;
+  const secured = tls.connect({ ...control.tlsOptions, socket, ...(session && { session }) });
+  // Each ticket is good for one connection.
+  secured.on('session', (next) => {
+    control.tlsSessionStore = next;
+  });
+  return secured;
+}
+
+function openTunnel(proxy: ProxyServer, host: string, port: number, limitMs: number): Promise<Socket> {
+  const handshake = proxy.type === 'socks5' ? {} : { limitMs, success: PROXY_SUCCESS };
+  return createProxySocket(proxy, host, port, handshake);
+}
+
+function openStream(
+  { host, port, family }: FtpServer,
+  limitMs: number,
+  purpose: 'control' | 'data',
+): Promise<Socket> {
+  return new Promise((resolve, reject) => {
+    const socket = connectTcp({ host, port, family, noDelay: true });
+    const fail = (message: string) => {
+      clearTimeout(limit);
+      socket.destroy();
+      reject(new Refusal(message));
+    };
+    const refuse = (error: Error) =>
+      fail(
+        purpose === 'data'
+          ? `Can't open data connection in passive mode: ${messageOf(error)}`
+          : messageOf(error),
+      );
+    const limit = setTimeout(
+      () => fail(`Timeout when trying to open ${purpose} connection to ${host}:${port}`),
+      limitMs,
+    );
+    socket.once('error', refuse).once('connect', () => {
+      clearTimeout(limit);
+      socket.off('error', refuse);
+      resolve(socket);
+    });
+  });
+}

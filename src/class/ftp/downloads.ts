@@ -1,0 +1,139 @@
+import { randomUUID } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { chmod, lstat, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { dirname, join, posix } from 'node:path';
+import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
+import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
+import { requirePath } from '../sftp/remote_path';
+import { followLink } from '../storage/whole_file';
+import { type BatchItem, runBatch } from './batch';
+import { childPath, type TransferOptions } from './commands';
+import { fromRoot } from './files';
+import { type FtpSession, ftpSessions } from './sessions';
+
+/** What is written at once: a disk takes few large pieces faster than many small ones. */
+const PIECE_BYTES = 1024 * 1024;
+
+/** Asks for the folder to download to, and says which names are taken there. */
+export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): Promise<FtpDownloadCheck> {
+  ftpSessions().get(ftpId);
+  requireItems(remotes);
+  const [localDir] = await requireHandle('shell').chooseFiles({ title: '选择下载位置', folders: true });
+  if (localDir === undefined) throw new Refusal('选择取消');
+  const conflicts = [];
+  for (const { path, type } of remotes) {
+    conflicts.push({ path, type, conflict: await isTaken(localPath(localDir, posix.basename(path))) });
+  }
+  return { localDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
+}
+
+export async function download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(localDir, '本地路径不能为空');
+  requireItems(remotes);
+  await runBatch(
+    session,
+    'download',
+    remotes.map(({ path, type }) => toItem(session, localDir, fromRoot(path), type)),
+  );
+}
+
+function toItem(session: FtpSession, localDir: string, path: string, type: number): BatchItem {
+  const name = posix.basename(path);
+  return {
+    name,
+    async prepare(signal) {
+      const target = localPath(localDir, name);
+      if (type === FtpFileType.file) {
+        const totalBytes = await session.inTurn((commands) => commands.size(path));
+        return { totalBytes, move: (options) => fetchFile(session, path, target, options) };
+      }
+      if (type !== FtpFileType.directory) return '不支持此文件类型';
+      const folder = await readFolder(session, path, signal);
+      return { totalBytes: folder.bytes, move: (options) => fetchFolder(session, folder, target, options) };
+    },
+  };
+}
+
+interface RemoteFolder {
+  path: string;
+  files: string[];
+  folders: RemoteFolder[];
+  bytes: number;
+}
+
+/** Links are left out: they may lead out of the folder, or round in circles. */
+async function readFolder(session: FtpSession, path: string, signal: AbortSignal): Promise<RemoteFolder> {
+  signal.throwIfAborted();
+  const folder: RemoteFolder = { path, files: [], folders: [], bytes: 0 };
+  for (const { name, isFile, isDirectory, size } of await session.inTurn((commands) => commands.list(path))) {
+    if (isFile) {
+      folder.files.push(childPath(path, name));
+      folder.bytes += size;
+    } else if (isDirectory) {
+      const inner = await readFolder(session, childPath(path, name), signal);
+      folder.folders.push(inner);
+      folder.bytes += inner.bytes;
+    }
+  }
+  return folder;
+}
+
+async function fetchFolder(
+  session: FtpSession,
+  { files, folders }: RemoteFolder,
+  target: string,
+  options: TransferOptions,
+): Promise<void> {
+  await mkdir(target, { recursive: true });
+  for (const path of files) await fetchFile(session, path, localPath(target, posix.basename(path)), options);
+  for (const folder of folders) {
+    await fetchFolder(session, folder, localPath(target, posix.basename(folder.path)), options);
+  }
+}
+
+/** The file that is here stays as it is until the new one is whole, and gives it its rights. */
+async function fetchFile(
+  session: FtpSession,
+  path: string,
+  target: string,
+  options: TransferOptions,
+): Promise<void> {
+  options.signal?.throwIfAborted();
+  if (options.progress) options.progress.fileName = path;
+  const file = followLink(target);
+  const beside = join(dirname(file), `.kv-ftp-${randomUUID()}`);
+  const stream = createWriteStream(beside, { flags: 'wx', highWaterMark: PIECE_BYTES });
+  try {
+    await session.inTurn((commands) => commands.download(path, stream, options));
+    const replaced = await stat(file).catch(() => undefined);
+    if (replaced) await chmod(beside, replaced.mode);
+    await rename(beside, file);
+  } catch (error) {
+    stream.destroy();
+    await rm(beside, { force: true });
+    throw error;
+  }
+}
+
+/** The name comes from the server, and must not lead out of the folder that the person has chosen. */
+function localPath(folder: string, name: string): string {
+  if (!isSafePathName(name)) throw new Refusal(`文件名在本机无效: ${name}`);
+  return join(folder, name);
+}
+
+async function isTaken(path: string): Promise<boolean> {
+  try {
+    await lstat(path);
+    return true;
+  } catch {
+    // Whatever can't be looked at is told by the download itself.
+    return false;
+  }
+}
+
+function requireItems(remotes: unknown): void {
+  if (!Array.isArray(remotes) || remotes.length === 0) throw new Refusal('远程路径不能为空');
+}

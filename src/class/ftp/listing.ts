@@ -1,0 +1,105 @@
+/** Directory listings as the page shows them: in its order, with times of this machine. */
+import { posix } from 'node:path';
+import { type FileInfo, FTPError } from 'basic-ftp';
+import { localTime } from '../../entity/base';
+import type { FtpEntry } from '../../types/ftp_session';
+import type { FtpCommands } from './commands';
+import type { FtpSession } from './sessions';
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
+/** No place on earth is further from UTC. */
+const MAX_OFFSET_MINUTES = 14 * 60;
+/** The last 29 February may lie so far back. */
+const MAX_YEARS_BACK = 8;
+
+const { compare } = new Intl.Collator('zh', { sensitivity: 'base' });
+const CHINESE = /[\u4e00-\u9fa5]/;
+
+export async function listEntries(session: FtpSession, path: string): Promise<FtpEntry[]> {
+  return session.inTurn(async (commands) => {
+    const found = await commands.list(path);
+    session.listingOffset ??= await findOffset(commands, path, found);
+    const offset = session.listingOffset ?? 0;
+    return inOrder(found.map((info) => toEntry(info, offset)));
+  });
+}
+
+function toEntry(info: FileInfo, offset: number): FtpEntry {
+  const { name, type, size, permissions, user, group, link, rawModifiedAt, modifiedAt } = info;
+  const isExact = modifiedAt !== undefined && !Number.isNaN(modifiedAt.getTime());
+  const updateTime = isExact ? localTime(modifiedAt) : listedTime(rawModifiedAt, offset);
+  return { name, type, size, permissions, user, group, link, rawModifiedAt, modifiedAt, updateTime };
+}
+
+/** Links, directories, files; Chinese names after the others. What is equal stays as the server has it. */
+export function inOrder<T extends { name: string; type: number }>(entries: T[]): T[] {
+  const chinese = new Set(entries.filter(({ name }) => CHINESE.test(name)));
+  return entries.toSorted(
+    (one, other) =>
+      other.type - one.type ||
+      Number(chinese.has(one)) - Number(chinese.has(other)) ||
+      compare(one.name, other.name),
+  );
+}
+
+/**
+ * Servers list the times of their own place, and tell of one file only what it is in UTC. Undefined as long as
+ * no file with a time of day was listed; whatever else goes wrong counts as UTC.
+ */
+async function findOffset(
+  commands: FtpCommands,
+  directory: string,
+  entries: FileInfo[],
+): Promise<number | undefined> {
+  const sample = entries.find(
+    (entry) => entry.isFile && !entry.modifiedAt && /\d:\d/.test(entry.rawModifiedAt),
+  );
+  if (!sample) return undefined;
+  try {
+    const reply = await commands.send(`MDTM ${posix.join(directory, sample.name)}`);
+    return offsetBetween(sample.rawModifiedAt, reply.message.slice(4));
+  } catch (error) {
+    if (error instanceof FTPError) return 0;
+    throw error;
+  }
+}
+
+/** From the date of a listing to the same one as "YYYYMMDDHHmmss" in UTC. */
+export function offsetBetween(listed: string, exact: string): number {
+  const [, year, month, day, hour, minute, second] =
+    /^\s*(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)/.exec(exact)?.map(Number) ?? [];
+  if (year === undefined) return 0;
+  const time = Date.UTC(year, Number(month) - 1, day, hour, minute, second);
+  // Around New Year the listing may be a year further, or behind.
+  const offsets = [year - 1, year, year + 1]
+    .map((one) => Math.trunc((readDate(listed, one) - time) / MINUTE_MS))
+    .filter((offset) => Math.abs(offset) <= MAX_OFFSET_MINUTES);
+  return offsets[0] ?? 0;
+}
+
+/** The date of a listing, whose server runs ahead of UTC by `offset` minutes; null when it can't be read. */
+export function listedTime(listed: string, offset: number, now = Date.now()): string | null {
+  const thisYear = new Date(now).getUTCFullYear();
+  // Without a year it is the last such day; clocks that differ make no file a year older.
+  for (let year = thisYear + 1; year >= thisYear - MAX_YEARS_BACK; year -= 1) {
+    const time = readDate(listed, year) - offset * MINUTE_MS;
+    const isLater = time > now + DAY_MS && listed.includes(':');
+    if (isLater || Number.isNaN(time)) continue;
+    const text = localTime(new Date(time));
+    return listed.includes(':') ? text : text.slice(0, 'YYYY-MM-DD'.length);
+  }
+  return null;
+}
+
+/** "Mar 3 14:05" of the given year, or "Mar 3 2019", as if it were UTC; NaN for any other text. */
+function readDate(listed: string, year: number): number {
+  const parts = /^\s*([A-Z][a-z]{2})\s+(\d{1,2})\s+(?:(\d{1,2}):(\d{2})|(\d{4}))/.exec(listed);
+  const month = MONTHS.indexOf(parts?.[1] ?? '');
+  if (!parts || month < 0) return Number.NaN;
+  const [, , day, hour = 0, minute = 0, ownYear = year] = parts;
+  const date = new Date(Date.UTC(Number(ownYear), month, Number(day), Number(hour), Number(minute)));
+  // Not every year has a 29 February.
+  return date.getUTCMonth() === month ? date.getTime() : Number.NaN;
+}

@@ -1,0 +1,252 @@
+import {
+  chmodSync,
+  chownSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import tls from 'node:tls';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import {
+  makeCertificate,
+  startHttpProxy,
+  startHttpsProxy,
+  startSocksProxy,
+  type TestProxy,
+} from '../../../test/peers/proxies';
+import { until } from '../../../test/peers/until';
+import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../test/peers/vsftpd';
+import { FtpOperator } from '../../services/ftp';
+import { Proxy as Proxies } from '../../services/proxy';
+import type { ServiceResult } from '../../types/service_result';
+
+let data: Handles;
+const ends: (() => unknown)[] = [];
+beforeEach(() => {
+  data = openHandles();
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const end of ends.splice(0)) await end();
+  data.close();
+});
+
+async function start(config?: string[], tlsFiles?: { key: string; certificate: string }): Promise<FtpServer> {
+  const server = await startFtpServer(config, tlsFiles);
+  ends.push(() => server.stop());
+  return server;
+}
+
+/** What a call gives, or its error. */
+async function told<T>(result: Promise<ServiceResult<T>>): Promise<T | string> {
+  const answer = await result;
+  return answer.ok ? answer.data : answer.error;
+}
+
+async function given<T>(result: Promise<ServiceResult<T>>): Promise<T> {
+  const answer = await result;
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.data;
+}
+
+async function open(access: Parameters<typeof FtpOperator.connect>[0]): Promise<string> {
+  const id = await given(FtpOperator.connect(access));
+  ends.unshift(() => FtpOperator.disconnect(id));
+  return id;
+}
+
+const names = async (id: string, path: string) =>
+  (await given(FtpOperator.list(id, path))).map(({ name }) => name);
+
+describe.skipIf(!canRunFtpServer)('a real server', () => {
+  test('every kind of encryption works on every way, and nothing goes round the proxy', async () => {
+    const login = { username: 'user', password: 'pass' };
+    const names = { 'ftp.test': '127.0.0.1' };
+    const secureProxy = await startHttpsProxy({ login, names });
+    const proxies: TestProxy[] = [
+      await startHttpProxy({ login, names }),
+      secureProxy,
+      await startSocksProxy({ login, names }),
+    ];
+    ends.push(...proxies.map((proxy) => () => proxy.close()));
+    const pair = makeCertificate();
+    const connect = tls.connect;
+    vi.spyOn(tls, 'connect').mockImplementation(((options: tls.ConnectionOptions, ready: () => void) =>
+      connect({ ...options, ca: [pair.certificate, secureProxy.certificate] }, ready)) as typeof connect);
+    const servers = [
+      await start(),
+      await start(['force_local_logins_ssl=YES', 'force_local_data_ssl=YES', 'require_ssl_reuse=YES'], pair),
+      await start(['implicit_ssl=YES', 'require_ssl_reuse=YES'], pair),
+    ];
+    for (const [protocol, { host, port }] of proxies.entries()) {
+      await Proxies.add('p', host, port, protocol, login.username, login.password, `proxy${protocol}`);
+    }
+    for (const [secure, server] of servers.entries()) {
+      const there = server.write('there.txt', 'kept');
+      for (const protocol of [null, 0, 1, 2]) {
+        const way = protocol === null ? {} : { proxyType: 1, proxyId: `proxy${protocol}` };
+        const before = server.log().length;
+        const id = await open(accessToFtp(server, { secure, ...way }));
+        const file = join(server.home, `new ${protocol}.txt`);
+        expect(await told(FtpOperator.createFile(id, file, 'new'))).toBe(null);
+        expect(readFileSync(file, 'utf8')).toBe('new');
+        expect(await told(FtpOperator.readFileText(id, there))).toEqual({ content: 'kept' });
+        if (protocol === null) continue;
+        const connections = server
+          .log()
+          .slice(before)
+          .split('FTP command: Client "127.0.0.1", "EPSV"').length;
+        const { targets = [] } = proxies[protocol] ?? {};
+        expect(targets.filter((target) => target.startsWith('localhost:'))).toHaveLength(connections);
+        targets.length = 0;
+      }
+    }
+  });
+
+  test('a cancel leaves nothing half done here or there, and the session at once ready', async () => {
+    const server = await start(['local_max_rate=4000000']);
+    const big = Buffer.alloc(12_000_000, 'new');
+    const local = join(data.userData, 'local');
+    mkdirSync(local);
+    writeFileSync(join(local, 'big'), 'old');
+    const remote = server.write('big', big);
+    const foreign = server.write('foreign/big', big);
+    chownSync(foreign, 0, 0);
+    chmodSync(foreign, 0o666);
+    server.write('empty/.hidden', '');
+    const sent = join(data.userData, 'big');
+    writeFileSync(sent, big);
+    const id = await open(accessToFtp(server));
+    const running = (channel: 'ftp_download' | 'ftp_upload') => {
+      const earlier = data.events(channel).length;
+      const isRunning = { status: 1, total: big.length };
+      return until(() => expect(data.events(channel).slice(earlier).at(-1)).toMatchObject(isRunning));
+    };
+
+    const begun = running('ftp_download');
+    const download = told(FtpOperator.download(id, local, [{ path: remote, type: 1 }]));
+    await begun;
+    await FtpOperator.cancelDownload(id);
+    expect(await names(id, server.home)).toEqual(['empty', 'foreign', 'big']);
+    expect(await download).toBe('cancel');
+    expect(readdirSync(local)).toEqual(['big']);
+    expect(readFileSync(join(local, 'big'), 'utf8')).toBe('old');
+
+    const uploads: [directory: string, result: string, left: string[]][] = [
+      ['empty', 'cancel', ['.hidden']],
+      ['.', 'cancel', ['empty', 'foreign', 'big']],
+      // Nothing can take the place of a file that belongs to somebody else.
+      ['foreign', `远程文件 ${foreign} 只写入了一部分: cancel`, ['big']],
+    ];
+    for (const [directory, result, left] of uploads) {
+      const begun = running('ftp_upload');
+      const sending = told(FtpOperator.upload(id, join(server.home, directory), [sent], 0));
+      await begun;
+      await FtpOperator.cancelUpload(id);
+      expect(await names(id, join(server.home, directory))).toEqual(left);
+      expect(await sending).toBe(result);
+    }
+    expect(statSync(remote).size).toBe(big.length);
+    expect(data.events('ftp')).toEqual([]);
+  });
+
+  test('folders arrive whole, with what they replace keeping its rights, and without what links lead to', async () => {
+    const server = await start();
+    const tree = join(data.userData, 'tree');
+    mkdirSync(join(tree, 'inner'), { recursive: true });
+    writeFileSync(join(tree, 'a b.sh'), 'new');
+    writeFileSync(join(tree, 'inner/空.txt'), '');
+    symlinkSync('/etc', join(tree, 'inner/link'));
+    const script = server.write('tree/a b.sh', 'old', 0o755);
+    const id = await open(accessToFtp(server));
+    expect(await given(FtpOperator.checkUploadConflictForPaths(id, server.home, [tree, '/none']))).toEqual({
+      remoteDir: server.home,
+      inConflict: true,
+      conflicts: [
+        { localPath: tree, remotePath: join(server.home, 'tree'), conflict: true },
+        { localPath: '/none', remotePath: join(server.home, 'none'), conflict: false },
+      ],
+    });
+    expect(await told(FtpOperator.upload(id, server.home, ['/none', tree], 2))).toBe(null);
+    expect(data.events('ftp_upload')).toMatchObject([
+      { status: 0, name: 'none' },
+      { status: 3, name: 'none', error: '本地路径不存在' },
+      { status: 0, name: 'tree' },
+      { status: 1, fileName: script, type: 'upload', total: 3 },
+      { status: 2, name: 'tree', total: 3, progress: 100 },
+    ]);
+    expect(readFileSync(script, 'utf8')).toBe('new');
+    expect(statSync(script).mode & 0o777).toBe(0o755);
+    expect(readdirSync(join(server.home, 'tree')).toSorted()).toEqual(['a b.sh', 'inner']);
+    expect(readdirSync(join(server.home, 'tree/inner'))).toEqual(['空.txt']);
+
+    symlinkSync('/etc', join(server.home, 'tree/inner/link'));
+    const back = join(data.userData, 'back');
+    mkdirSync(back);
+    const remotes = [
+      { path: join(server.home, 'link'), type: 3 },
+      { path: join(server.home, 'tree'), type: 2 },
+    ];
+    expect(await told(FtpOperator.download(id, back, remotes))).toBe(null);
+    expect(data.events('ftp_download')[1]).toMatchObject({ status: 3, error: '不支持此文件类型' });
+    expect(readFileSync(join(back, 'tree/a b.sh'), 'utf8')).toBe('new');
+    expect(readdirSync(join(back, 'tree/inner'))).toEqual(['空.txt']);
+  });
+
+  test('files change only as asked, counted from the root of the server', async () => {
+    const server = await start();
+    const id = await open(accessToFtp(server));
+    const file = server.write('a.txt', 'a');
+    const other = server.write('b.txt', 'b');
+    const fromRoot = (path: string) => path.slice(1);
+    const at = (name: string) => join(server.home, name);
+    const steps: [step: Promise<ServiceResult<unknown>>, result: unknown][] = [
+      [FtpOperator.rename(id, fromRoot(file), fromRoot(other)), '重命名失败: b.txt 已存在'],
+      [FtpOperator.createDir(id, fromRoot(at('x/y'))), null],
+      [FtpOperator.rename(id, fromRoot(file), fromRoot(at('x/y/c.txt'))), null],
+      [FtpOperator.chmod(id, at('x/y/c.txt'), '640'), null],
+      [
+        FtpOperator.chmod(id, at('x/y/c.txt'), '640\r\nDELE b.txt'),
+        expect.stringContaining('修改权限失败: '),
+      ],
+      [FtpOperator.writeFileText(id, at('x/y/c.txt'), '新'), null],
+      [FtpOperator.readFileText(id, at('x/y/c.txt')), { content: '新' }],
+      [FtpOperator.delete(id, at('x'), false), expect.stringMatching(/^文件删除失败: 550/)],
+      [FtpOperator.list(id, at('none')), expect.stringMatching(/^550 /)],
+      [FtpOperator.readFileText(id, ' '), '打开的文件路径不能为空'],
+    ];
+    for (const [step, result] of steps) expect(await told(step)).toEqual(result);
+    expect(readFileSync(other, 'utf8')).toBe('b');
+    expect(statSync(at('x/y/c.txt')).mode & 0o777).toBe(0o640);
+    expect(await told(FtpOperator.delete(id, at('x'), true))).toBe(null);
+    server.write('binary', Buffer.from([0xff, 0x41]));
+    expect(await told(FtpOperator.readFileText(id, at('binary')))).toEqual({
+      content: '\ufffdA',
+      readOnly: true,
+    });
+    server.write('photo.JPEG', 'x');
+    expect(await told(FtpOperator.previewImage(id, at('photo.JPEG')))).toEqual({
+      base64: 'data:image/jpeg;base64,eA==',
+    });
+    server.write('large', Buffer.alloc(4 * 1024 * 1024 + 1));
+    expect(await told(FtpOperator.previewImage(id, at('large')))).toBe('文件过大，请使用下载功能');
+  });
+
+  test('the page hears when a session ends, and its id answers no more', async () => {
+    const server = await start(['idle_session_timeout=1']);
+    expect(await told(FtpOperator.connect(accessToFtp(server, { pass: 'wrong' })))).toMatch(/^530 /);
+    const id = await open(accessToFtp(server));
+    await until(() => expect(data.events('ftp')).toHaveLength(1));
+    expect(data.events('ftp')).toEqual([{ ftpId: id, status: 2, message: '服务器主动结束连接' }]);
+    expect(await told(FtpOperator.list(id))).toBe('未找到FTP连接');
+    const closed = await open(accessToFtp(server, { anonymous: 1, user: '', pass: '' }));
+    expect(await told(FtpOperator.disconnect(closed))).toBe(null);
+    expect(await told(FtpOperator.disconnect(closed))).toBe('未找到FTP连接');
+    expect(data.events('ftp')).toHaveLength(1);
+  });
+});

@@ -1,0 +1,92 @@
+import { randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
+import type { Readable } from 'node:stream';
+import { type FileInfo, FTPError } from 'basic-ftp';
+import { messageOf, Refusal } from '../../common/errors';
+import type { FtpCommands, TransferOptions } from './commands';
+
+/**
+ * Writes a file whole or not at all. `existing` is what stands under its name; where the server lets nothing be
+ * put in its place, it is written over, and a part that remains is called so.
+ */
+export async function storeFile(
+  commands: FtpCommands,
+  path: string,
+  open: () => Readable,
+  existing: FileInfo | undefined,
+  options: TransferOptions = {},
+): Promise<void> {
+  if (!existing) return createFile(commands, path, open(), options);
+  if (existing.isFile && (await swapFile(commands, path, open, existing, options))) return;
+  const source = open();
+  try {
+    await commands.upload(source, path, options);
+  } catch (error) {
+    if (!hasBegun(source)) throw error;
+    throw new Refusal(`远程文件 ${path} 只写入了一部分: ${messageOf(error)}`);
+  }
+}
+
+async function createFile(
+  commands: FtpCommands,
+  path: string,
+  source: Readable,
+  options: TransferOptions,
+): Promise<void> {
+  try {
+    await commands.upload(source, path, options);
+  } catch (error) {
+    // A refused name may be that of a file that the server doesn't list.
+    if (hasBegun(source) || !(error instanceof FTPError)) await discard(commands, path);
+    throw error;
+  }
+}
+
+/** False where the server refuses a step of it; the file is then as it was. */
+async function swapFile(
+  commands: FtpCommands,
+  path: string,
+  open: () => Readable,
+  { permissions }: FileInfo,
+  options: TransferOptions,
+): Promise<boolean> {
+  if (!commands.replacesByRename) return false;
+  const mode = permissions && `${permissions.user}${permissions.group}${permissions.world}`;
+  const setMode = (file: string) => isTaken(mode ? commands.send(`SITE CHMOD ${mode} ${file}`) : undefined);
+  // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
+  if (!(await setMode(path))) return false;
+  const beside = posix.join(posix.dirname(path), `.kv-ftp-${randomUUID()}`);
+  const source = open();
+  try {
+    await commands.upload(source, beside, options);
+  } catch (error) {
+    if (error instanceof FTPError && !hasBegun(source)) return false;
+    await discard(commands, beside);
+    throw error;
+  }
+  if ((await setMode(beside)) && (await isTaken(commands.rename(beside, path)))) return true;
+  commands.replacesByRename = false;
+  await discard(commands, beside);
+  return false;
+}
+
+async function isTaken(step: Promise<unknown> | undefined): Promise<boolean> {
+  try {
+    await step;
+    return true;
+  } catch (error) {
+    if (error instanceof FTPError) return false;
+    throw error;
+  }
+}
+
+/** Whether the server has begun to take what the source holds. */
+const hasBegun = (source: Readable) => source.readableFlowing !== null;
+
+async function discard(commands: FtpCommands, path: string): Promise<void> {
+  try {
+    await commands.send(`DELE ${path}`);
+  } catch {
+    // It was never made, or the line is gone; the first failure is the one to tell.
+  }
+}

@@ -1,0 +1,172 @@
+import { createReadStream } from 'node:fs';
+import { lstat, readdir, stat } from 'node:fs/promises';
+import { basename, join, posix } from 'node:path';
+import type { FileInfo } from 'basic-ftp';
+import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
+import { requirePath } from '../sftp/remote_path';
+import { type BatchItem, runBatch } from './batch';
+import { FtpRefusal } from './client';
+import type { TransferOptions } from './commands';
+import { fromRoot } from './files';
+import { type FtpSession, ftpSessions } from './sessions';
+import { storeFile } from './store_file';
+
+/** What is read at once: few large pieces keep a fast line busy. */
+const PIECE_BYTES = 1024 * 1024;
+const NO_SUCH_DIRECTORY = 550;
+
+/** Asks for what to upload, and says which names are taken there. */
+export async function chooseUpload(
+  ftpId: string,
+  remoteDir: string,
+  source: number,
+): Promise<FtpUploadCheck> {
+  ftpSessions().get(ftpId);
+  requirePath(remoteDir, '远程路径不能为空');
+  const folders = source !== FtpUploadSource.files;
+  const title = folders ? '选择上传文件夹' : '选择上传文件';
+  return checkUpload(
+    ftpId,
+    remoteDir,
+    await requireHandle('shell').chooseFiles({ title, folders, several: true }),
+  );
+}
+
+export async function checkUpload(
+  ftpId: string,
+  remoteDir: string,
+  paths: string[],
+): Promise<FtpUploadCheck> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(remoteDir, '远程路径不能为空');
+  requirePaths(paths);
+  const taken = await namesIn(session, fromRoot(remoteDir));
+  const conflicts = [];
+  for (const localPath of paths) {
+    const name = basename(localPath);
+    const found = taken.get(name);
+    const local = found && (await stat(localPath).catch(() => undefined));
+    // What has the name but is of another kind stands in the way, and is not replaced.
+    const conflict = Boolean(local && (found.isSymbolicLink || found.isDirectory === local.isDirectory()));
+    conflicts.push({ remotePath: posix.join(remoteDir, name), localPath, conflict });
+  }
+  return { remoteDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
+}
+
+export async function upload(
+  ftpId: string,
+  remoteDir: string,
+  paths: string[],
+  source: number,
+): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(remoteDir, '远程路径不能为空');
+  if (!Object.values(FtpUploadSource).some((one) => one === source)) throw new Refusal('上传类型错误');
+  requirePaths(paths);
+  const directory = fromRoot(remoteDir);
+  // Within the batch, so that a cancel is heard from the beginning.
+  const taken = lazy(() => namesIn(session, directory));
+  await runBatch(
+    session,
+    'upload',
+    paths.map((path) => toItem(session, path, directory, taken)),
+  );
+}
+
+function toItem(
+  session: FtpSession,
+  path: string,
+  directory: string,
+  taken: () => Promise<Map<string, FileInfo>>,
+): BatchItem {
+  const name = basename(path);
+  return {
+    name,
+    async prepare(signal) {
+      const found = await stat(path).catch(() => undefined);
+      if (!found) return '本地路径不存在';
+      const target = posix.join(directory, name);
+      if (found.isFile()) {
+        const existing = (await taken()).get(name);
+        const move = (options: TransferOptions) => storeLocal(session, path, target, existing, options);
+        return { totalBytes: found.size, move };
+      }
+      if (!found.isDirectory()) return '不支持的本地类型';
+      const folder = await readFolder(path, signal);
+      return { totalBytes: folder.bytes, move: (options) => storeFolder(session, folder, target, options) };
+    },
+  };
+}
+
+interface LocalFolder {
+  path: string;
+  files: string[];
+  folders: LocalFolder[];
+  bytes: number;
+}
+
+/** Links are left out: they may lead out of the folder, or round in circles. */
+async function readFolder(path: string, signal: AbortSignal): Promise<LocalFolder> {
+  signal.throwIfAborted();
+  const folder: LocalFolder = { path, files: [], folders: [], bytes: 0 };
+  for (const entry of await readdir(path, { withFileTypes: true })) {
+    const inner = join(path, entry.name);
+    if (entry.isFile()) {
+      folder.files.push(inner);
+      folder.bytes += (await lstat(inner)).size;
+    } else if (entry.isDirectory()) {
+      const below = await readFolder(inner, signal);
+      folder.folders.push(below);
+      folder.bytes += below.bytes;
+    }
+  }
+  return folder;
+}
+
+async function storeFolder(
+  session: FtpSession,
+  { files, folders }: LocalFolder,
+  target: string,
+  options: TransferOptions,
+): Promise<void> {
+  options.signal?.throwIfAborted();
+  const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
+  const taken = isNew ? undefined : await namesIn(session, target);
+  for (const path of files) {
+    const name = basename(path);
+    await storeLocal(session, path, posix.join(target, name), taken?.get(name), options);
+  }
+  for (const folder of folders) {
+    await storeFolder(session, folder, posix.join(target, basename(folder.path)), options);
+  }
+}
+
+function storeLocal(
+  session: FtpSession,
+  path: string,
+  target: string,
+  existing: FileInfo | undefined,
+  options: TransferOptions,
+): Promise<void> {
+  const open = () => createReadStream(path, { highWaterMark: PIECE_BYTES });
+  if (options.progress) options.progress.fileName = target;
+  return session.inTurn((commands) => storeFile(commands, target, open, existing, options));
+}
+
+/** What a directory holds; nothing where there is none yet. */
+async function namesIn(session: FtpSession, directory: string): Promise<Map<string, FileInfo>> {
+  try {
+    const entries = await session.inTurn((commands) => commands.list(directory));
+    return new Map(entries.map((entry) => [entry.name, entry]));
+  } catch (error) {
+    if (error instanceof FtpRefusal && error.code === NO_SUCH_DIRECTORY) return new Map();
+    throw error;
+  }
+}
+
+function requirePaths(paths: unknown): void {
+  if (!Array.isArray(paths) || paths.length === 0) throw new Refusal('最少需要一个文件');
+}

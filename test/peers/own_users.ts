@@ -1,0 +1,80 @@
+/**
+ * A server that logs people in needs an account for them. As root a test gives it one in a mount namespace, and
+ * nothing on the machine changes.
+ */
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export const ownUser = { name: 'tester', password: 'correct horse', id: 61_234 };
+
+export const canHaveOwnUser = process.getuid?.() === 0 && succeeds('unshare', ['--mount', 'true']);
+
+/** Writes the account's files below `folder`; `service` is how the server calls itself when it asks for logins. */
+export function writeAccount(folder: string, home: string, service: string): void {
+  mkdirSync(join(folder, 'etc/pam.d'), { recursive: true });
+  const { name, password, id } = ownUser;
+  const hash = execFileSync('openssl', ['passwd', '-6', password], { encoding: 'utf8' }).trim();
+  const add = (file: string, line: string) =>
+    writeFileSync(join(folder, file), `${readFileSync(join('/', file), 'utf8')}${line}\n`);
+  add('etc/passwd', `${name}:x:${id}:${id}::${home}:/bin/bash`);
+  add('etc/shadow', `${name}:${hash}:20000:0:99999:7:::`);
+  writeFileSync(
+    join(folder, 'etc/pam.d', service),
+    'auth required pam_unix.so nodelay\naccount required pam_permit.so\nsession required pam_permit.so\n',
+  );
+}
+
+/** Runs a server with the account of `folder` and an empty `/run`, where it finds its folder `runFolder`. */
+export function launchWithAccount(
+  folder: string,
+  service: string,
+  runFolder: string,
+  command: string[],
+): ChildProcess {
+  const script = [
+    `for file in passwd shadow pam.d/${service}; do mount --bind "$0/etc/$file" "/etc/$file" || exit; done`,
+    `mount -t tmpfs none /run && mkdir -p ${runFolder} && exec "$@"`,
+  ].join('\n');
+  return launchServer(['unshare', '--mount', 'sh', '-c', script, folder, ...command]);
+}
+
+/** The server ends with the test that started it, however that one ends. */
+export const launchServer = (command: string[]): ChildProcess =>
+  spawn('setpriv', ['--pdeathsig', 'KILL', ...command], { stdio: ['ignore', 'ignore', 'pipe'] });
+
+/** Each session has a process group of its own, so the tree is walked. */
+export function signalAll(server: ChildProcess, signal: NodeJS.Signals): void {
+  const children = new Map<number, number[]>();
+  const table = execFileSync('ps', ['-e', '-o', 'pid=,ppid='], { encoding: 'utf8' });
+  for (const line of table.trim().split('\n')) {
+    const [pid = 0, parent = 0] = line.trim().split(/\s+/).map(Number);
+    children.set(parent, [...(children.get(parent) ?? []), pid]);
+  }
+  const send = (pid: number) => {
+    for (const child of children.get(pid) ?? []) send(child);
+    try {
+      process.kill(pid, signal);
+    } catch {
+      // It has just ended by itself.
+    }
+  };
+  if (server.pid) send(server.pid);
+}
+
+/** Kills the server with all its sessions, and waits for its end. */
+export async function endServer(server: ChildProcess): Promise<void> {
+  if (server.exitCode !== null || server.signalCode !== null) return;
+  const ended = new Promise((done) => server.once('exit', done));
+  signalAll(server, 'SIGKILL');
+  await ended;
+}
+
+function succeeds(command: string, args: string[]): boolean {
+  try {
+    execFileSync(command, args, { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}

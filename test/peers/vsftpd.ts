@@ -1,0 +1,98 @@
+/** A real FTP server for tests, on a loopback port. It needs root, for an account of its own. */
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { FtpAccess } from '../../src/types/saved_ftp';
+import { freePort } from './free_port';
+import { canHaveOwnUser, endServer, launchWithAccount, ownUser, signalAll, writeAccount } from './own_users';
+import { until } from './until';
+
+export const canRunFtpServer = canHaveOwnUser;
+
+export interface FtpServer {
+  port: number;
+  /** Where a login lands; the paths of a session count from the root of the machine. */
+  home: string;
+  /** Puts a file there that belongs to the login. */
+  write(name: string, content: string | Buffer, mode?: number): string;
+  /** All commands and replies so far. */
+  log(): string;
+  stop(): Promise<void>;
+}
+
+/** `config` are more lines for its configuration; a `certificate` with its key turns TLS on. */
+export async function startFtpServer(
+  config: string[] = [],
+  tls?: { key: string; certificate: string },
+): Promise<FtpServer> {
+  const folder = mkdtempSync(join(tmpdir(), 'kv-vsftpd-'));
+  chmodSync(folder, 0o755);
+  const home = join(folder, 'home');
+  const open = join(folder, 'open');
+  mkdirSync(home);
+  mkdirSync(open);
+  chownSync(home, ownUser.id, ownUser.id);
+  writeAccount(folder, home, 'vsftpd');
+  const port = await freePort();
+  const [file, log, pem] = ['vsftpd.conf', 'log', 'server.pem'].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  if (tls) writeFileSync(pem, tls.key + tls.certificate);
+  const lines = [
+    ...['listen=YES', 'listen_address=127.0.0.1', `listen_port=${port}`, 'background=NO'],
+    ...['local_enable=YES', 'write_enable=YES', 'local_umask=022', 'pam_service_name=vsftpd'],
+    ...['anonymous_enable=YES', `ftp_username=${ownUser.name}`, `anon_root=${open}`],
+    ...['xferlog_enable=YES', 'log_ftp_protocol=YES', `vsftpd_log_file=${log}`, 'seccomp_sandbox=NO'],
+    ...(tls ? ['ssl_enable=YES', `rsa_cert_file=${pem}`, 'allow_anon_ssl=YES', 'ssl_ciphers=HIGH'] : []),
+    ...config,
+  ];
+  writeFileSync(file, `${lines.join('\n')}\n`);
+  const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', ['/usr/sbin/vsftpd', file]);
+  const killAll = () => signalAll(server, 'SIGKILL');
+  process.once('exit', killAll);
+  await until(() => reach(port));
+  return {
+    port,
+    home,
+    write(name, content, mode = 0o644) {
+      const path = join(home, name);
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, content, { mode });
+      for (const one of [path, dirname(path)]) chownSync(one, ownUser.id, ownUser.id);
+      return path;
+    },
+    log: () => readFileSync(log, 'utf8'),
+    async stop() {
+      process.off('exit', killAll);
+      await endServer(server);
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+/** A direct, plain login with a password, or as `changes` say. */
+export const accessToFtp = (server: { port: number }, changes: Partial<FtpAccess> = {}): FtpAccess => ({
+  ...{ host: 'localhost', port: server.port, user: ownUser.name, pass: ownUser.password, anonymous: 0 },
+  ...{
+    secure: 0,
+    timeout: 5,
+    keepAlive: 1,
+    keepAliveInterval: 15,
+    ipProtocol: 0,
+    proxyType: 0,
+    proxyId: null,
+  },
+  ...changes,
+});
+
+function reach(port: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const socket = connect(port, '127.0.0.1', () => {
+      socket.destroy();
+      resolve();
+    }).on('error', reject);
+  });
+}
