@@ -2,6 +2,7 @@ import { and, asc, eq, gt, like, max, notExists } from 'drizzle-orm';
 import { alias } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
+import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import type { SyncedTable } from './synced_records';
@@ -48,10 +49,12 @@ export function queueChange<T extends { id: string }>(
       .where(action === 'delete' ? sameRecord : replaced)
       .run();
   }
-  const last = tx
-    .select({ seq: max(CloudSync.seq) })
-    .from(CloudSync)
-    .get();
+  const findLast = madeOnce(tx, 'last queued change', () =>
+    tx
+      .select({ seq: max(CloudSync.seq) })
+      .from(CloudSync)
+      .prepare(),
+  );
   insertRow(tx, CloudSync, {
     id: newId(),
     tableName: table,
@@ -59,7 +62,7 @@ export function queueChange<T extends { id: string }>(
     action,
     value: JSON.stringify(value),
     synced: SyncState.Pending,
-    seq: (last?.seq ?? 0) + 1,
+    seq: (findLast.get()?.seq ?? 0) + 1,
   });
 }
 

@@ -5,11 +5,13 @@ import { requireHandle } from '../../common/common';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup } from '../hosts/groups';
 import { addHost, deleteHost } from '../hosts/hosts';
+import { addEach } from '../storage/record_file';
 import { watchRecords } from './record_changes';
 
 let data: Handles;
 const onChange = vi.fn();
 beforeEach(() => {
+  onChange.mockClear();
   data = openHandles();
   watchRecords(requireHandle('dataSource').$client, onChange);
 });
@@ -18,14 +20,13 @@ afterEach(() => data.close());
 const login = { name: 'shared', auType: 0, user: 'root', pass: 'secret', privateKey: '', passphrase: '' };
 const host = { name: 'a', host: 'a', port: 22, osType: 0, auType: 2, credentialId: 'shared', proxyType: 0 };
 
-test('the page hears once a turn that its hosts have changed, also when only something they use was', async () => {
+test('the page hears once that its hosts have changed, also when only something they use was', async () => {
   /** How often it hears of them. */
   const after = async (change: () => unknown) => {
     onChange.mockClear();
     change();
     expect(onChange).not.toHaveBeenCalled();
-    await setImmediate();
-    await setImmediate();
+    for (let turn = 0; turn < 3; turn++) await setImmediate();
     return onChange.mock.calls;
   };
   const once = [[['hosts']]];
@@ -40,4 +41,11 @@ test('the page hears once a turn that its hosts have changed, also when only som
   expect(await after(() => deleteCredential('shared', true))).toEqual(once);
   expect(await after(() => deleteHost('a', true))).toEqual(once);
   expect(await after(() => deleteGroup('group'))).toEqual(once);
+});
+
+test('an import of many hosts is told when it is through, so that nobody reads them all after each step', async () => {
+  const addresses = Array.from({ length: 200 }, (_, index) => `h${index}`);
+  await addEach(addresses, (address) => void addHost({ ...host, host: address }));
+  expect(onChange).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledOnce());
 });

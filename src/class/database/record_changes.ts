@@ -13,12 +13,20 @@ const TABLES: Record<RecordList, SQLiteTable[]> = {
 };
 
 /**
- * Says which lists have changed, once for all changes of a turn, whoever made them: a person here, a sync, or
- * the database itself. The triggers belong to this connection and leave no trace in the file.
+ * Says which lists have changed, once for all changes that follow each other, whoever made them: a person here, a
+ * sync, an import of thousands, or the database itself. The triggers belong to this connection and leave no trace
+ * in the file.
  */
 export function watchRecords(client: Database, onChange: (lists: RecordList[]) => void): void {
   const changed = new Set<RecordList>();
+  let isGoingOn = false;
   const tell = () => {
+    // An import goes on in the next turn. Whoever reads the whole list after each step holds it up.
+    if (isGoingOn) {
+      isGoingOn = false;
+      setImmediate(tell);
+      return;
+    }
     const lists = [...changed];
     changed.clear();
     onChange(lists);
@@ -27,6 +35,7 @@ export function watchRecords(client: Database, onChange: (lists: RecordList[]) =
     // By the next turn the transaction has ended.
     if (changed.size === 0) setImmediate(tell);
     changed.add(list);
+    isGoingOn = true;
     return null;
   });
   for (const [list, tables] of Object.entries(TABLES)) {

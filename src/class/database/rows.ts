@@ -1,6 +1,14 @@
-import { eq, type GetColumnData, getTableColumns, type InferInsertModel, sql } from 'drizzle-orm';
+import {
+  eq,
+  type GetColumnData,
+  getTableColumns,
+  getTableName,
+  type InferInsertModel,
+  sql,
+} from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { localTime } from '../../entity/base';
+import { madeOnce } from './made_once';
 import type { Transaction } from './open';
 
 export type Entity = SQLiteTable & { id: SQLiteColumn; createdTime: SQLiteColumn; updatedTime: SQLiteColumn };
@@ -12,10 +20,7 @@ export function insertRow<T extends Entity>(
   entity: T,
   row: Omit<InferInsertModel<T>, Times>,
 ): void {
-  const now = localTime();
-  tx.insert(entity)
-    .values({ ...row, createdTime: now, updatedTime: now } as never)
-    .run();
+  putRow(tx, entity, row, 'insert');
 }
 
 /** Changes the given fields of one row and its time of change. */
@@ -37,16 +42,30 @@ export function saveRow<T extends Entity>(
   entity: T,
   row: Omit<InferInsertModel<T>, Times>,
 ): void {
+  putRow(tx, entity, row, 'replace');
+}
+
+function putRow(tx: Transaction, entity: Entity, row: object, mode: 'insert' | 'replace'): void {
   const now = localTime();
+  const fields = Object.entries({ ...row, createdTime: now, updatedTime: now });
+  // What is missing takes its default, which is part of the statement.
+  const given = fields.filter(([, value]) => value !== undefined);
+  const names = given.map(([name]) => name);
+  const put = madeOnce(tx, `${mode} ${getTableName(entity)} ${names}`, () => {
+    const places = names.map((name) => [name, sql.placeholder(name)]);
+    const insert = tx.insert(entity).values(Object.fromEntries(places));
+    return (mode === 'insert' ? insert : insert.onConflictDoUpdate(replacement(entity))).prepare();
+  });
+  put.run(Object.fromEntries(given));
+}
+
+function replacement(entity: Entity) {
   const { id, createdTime, ...others } = getTableColumns(entity);
   const given = Object.entries(others).map(([key, column]) => [
     key,
     sql`excluded.${sql.identifier(column.name)}`,
   ]);
-  tx.insert(entity)
-    .values({ ...row, createdTime: now, updatedTime: now } as never)
-    .onConflictDoUpdate({ target: entity.id, set: Object.fromEntries(given) })
-    .run();
+  return { target: entity.id, set: Object.fromEntries(given) };
 }
 
 export function findRow<T extends Entity>(
@@ -54,7 +73,14 @@ export function findRow<T extends Entity>(
   entity: T,
   id: string,
 ): T['$inferSelect'] | undefined {
-  return database.select().from(entity).where(eq(entity.id, id)).get();
+  const find = madeOnce(database, `find ${getTableName(entity)}`, () =>
+    database
+      .select()
+      .from(entity)
+      .where(eq(entity.id, sql.placeholder('id')))
+      .prepare(),
+  );
+  return find.get({ id });
 }
 
 /** A row under the names of its columns, as some lists and files carry it. */

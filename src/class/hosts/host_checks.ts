@@ -1,9 +1,10 @@
 /** What a saved host must hold. Each check throws what the person has to mend first. */
-import { and, eq } from 'drizzle-orm';
+import { and, eq, sql } from 'drizzle-orm';
 import { Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { ProxyProtocol } from '../../types/saved_proxy';
+import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import { readProxy } from '../proxy/saved_proxies';
@@ -43,8 +44,15 @@ const isSameLogin = ({ host, port, user }: HostFields, saved?: SavedHost) =>
   host === saved?.host && port === saved.port && user === saved.user;
 
 function isKnown(tx: Transaction, { host, port }: HostFields, user: string): boolean {
-  const same = and(eq(Terminal.host, host), eq(Terminal.port, port), eq(Terminal.user, user));
-  return tx.select({ id: Terminal.id }).from(Terminal).where(same).get() !== undefined;
+  const find = madeOnce(tx, 'host of a login', () => {
+    const same = and(
+      eq(Terminal.host, sql.placeholder('host')),
+      eq(Terminal.port, sql.placeholder('port')),
+      eq(Terminal.user, sql.placeholder('user')),
+    );
+    return tx.select({ id: Terminal.id }).from(Terminal).where(same).prepare();
+  });
+  return find.get({ host, port, user }) !== undefined;
 }
 
 /** A jump host that is yet to come, as in an import, can't be looked up. */

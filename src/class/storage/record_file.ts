@@ -97,7 +97,16 @@ function withCamelKeys(value: unknown): Record<string, unknown> {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [camelCase(name), member]));
 }
 
-const camelCase = (name: string) => name.replace(/_+([a-z0-9])/gi, (_, first: string) => first.toUpperCase());
+/** Thousands of entries share a few names. */
+const camelNames = new Map<string, string>();
+
+function camelCase(name: string): string {
+  const known = camelNames.get(name);
+  if (known !== undefined) return known;
+  const camel = name.replace(/_+([a-z0-9])/gi, (_, first: string) => first.toUpperCase());
+  camelNames.set(name, camel);
+  return camel;
+}
 
 /**
  * Adds records in their order, each whole or not at all, and gives for each why it was refused, or the

@@ -1,0 +1,16 @@
+import type { Transaction } from './open';
+
+const statements = new WeakMap<object, Map<string, unknown>>();
+
+/**
+ * The connection's statement of this name. With thousands of records, making statements takes several times as
+ * long as running them.
+ */
+export function madeOnce<Statement>(database: Transaction, name: string, make: () => Statement): Statement {
+  // A connection shares it with all its transactions.
+  const { session } = database as unknown as { session: object };
+  const made = statements.get(session) ?? new Map<string, unknown>();
+  statements.set(session, made);
+  if (!made.has(name)) made.set(name, make());
+  return made.get(name) as Statement;
+}
