@@ -21,6 +21,9 @@ const EDITING_KEYS_WITH_SHIFT = new Set([
   'end',
 ]);
 
+/** What a site that is shown in the window may leave to the browser: to search, reload, zoom and go back in it. */
+const SITE_KEYS = new Set(['f', 'g', 'r', 'f3', 'f5', '0', '+', '-', '=']);
+
 export interface Habits {
   accelerators: string[];
   runAccelerator(accelerator: string): void;
@@ -44,6 +47,14 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
   afterPage('dragover', refuseDrop);
   afterPage('drop', refuseDrop);
   openLinksOutside(openOutside);
+}
+
+/** For a site that is shown in the window: without this, its browser keys open windows of the browser. */
+export function guardKeys(): void {
+  afterPage('keydown', (event) => {
+    const isSiteKey = SITE_KEYS.has(event.key.toLowerCase()) || (event.altKey && !event.ctrlKey);
+    if (isBrowserKey(event) && !isSiteKey) event.preventDefault();
+  });
 }
 
 /** Listens behind every listener of the page, however late that one came. */

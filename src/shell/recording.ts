@@ -281,8 +281,8 @@ export class RecordingView implements ShellView {
 
   constructor(readonly options: ViewOptions) {}
 
-  show(bounds?: ViewBounds): void {
-    this.calls.push(['show', bounds]);
+  show(): void {
+    this.calls.push(['show']);
   }
   hide(): void {
     this.calls.push(['hide']);

@@ -128,14 +128,14 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   focus(): void;
   /** Asks the window to close, as its close button does. */
   close(): void;
-  /** Opens a site of somebody else's, out of sight until it is shown over this window's page. It goes on loading. */
+  /** Opens a site of somebody else's over this window's page, and lets it load. */
   createView(options: ViewOptions): Promise<ShellView>;
 }
 
 export interface ViewOptions {
-  /** No other view ever has it. */
-  key: string;
   address: string;
+  /** Over the whole page without them. */
+  bounds?: ViewBounds;
   /** The one way from the view to any network. */
   dial: Dial;
 }
@@ -153,8 +153,8 @@ export interface ViewBounds {
 
 /** A site in a window of ours. It knows nothing of the program, and what it stores ends with it. */
 export interface ShellView {
-  /** Without bounds where it was last. */
-  show(bounds?: ViewBounds): void;
+  /** Where it was last. */
+  show(): void;
   /** The site goes on. */
   hide(): void;
   setBounds(bounds: ViewBounds): void;

@@ -10,20 +10,30 @@ import { onLocalIpcInvalidated } from '../local/caller';
 export class PanelConsoles {
   private readonly views = new Map<string, ShellView>();
   private shown: string | undefined;
+  /** One place for all. */
   private bounds: ConsoleBounds | undefined;
+  /** Changes when all of them end. */
+  private life = {};
 
-  async open(options: ViewOptions, bounds: ConsoleBounds | undefined): Promise<void> {
+  async open(key: string, options: ViewOptions): Promise<void> {
+    const { life } = this;
+    this.bounds = options.bounds;
     const view = await requireHandle('mainWindow').createView(options);
-    this.views.set(options.key, view);
-    this.bounds = bounds;
-    this.show(options.key);
+    // Nobody is left who could close it.
+    if (life !== this.life) return view.destroy();
+    if (this.shown) this.hide(this.shown);
+    this.views.set(key, view);
+    this.shown = key;
+    // It may have been told of a new size while it was opened.
+    if (this.bounds) view.setBounds(this.bounds);
   }
 
   show(key: string): void {
     const view = this.require(key);
     if (this.shown === key) return;
     if (this.shown) this.hide(this.shown);
-    view.show(this.bounds);
+    if (this.bounds) view.setBounds(this.bounds);
+    view.show();
     this.shown = key;
   }
 
@@ -57,6 +67,7 @@ export class PanelConsoles {
   }
 
   async destroyAll(): Promise<void> {
+    this.life = {};
     await Promise.all([...this.views.keys()].map((key) => this.destroy(key)));
   }
 

@@ -17,6 +17,6 @@ export async function openPanel(id: string, bounds: ConsoleBounds | undefined): 
   const proxy = panel.proxyId ? readProxy(requireHandle('dataSource'), panel.proxyId) : undefined;
   const key = newId();
   const dial = consoleRoad(new URL(url), savedCertificate(id).known(), proxy);
-  await panelConsoles().open({ key, address: url, dial }, bounds);
+  await panelConsoles().open(key, { address: url, bounds, dial });
   return { id, key, url };
 }

@@ -50,12 +50,30 @@ interface Attached {
 }
 
 /**
- * Takes hold of the window's page. Whatever else tries to open a window in the browser is closed
- * again, and its address handed over.
+ * Has the running browser open one more window, in the given folder of its profile. What the window's pages store
+ * is kept in memory, and goes with it.
+ */
+export function openFurtherWindow(profile: string, folder: string, address: string): void {
+  const args = [
+    `--user-data-dir=${profile}`,
+    `--profile-directory=${folder}`,
+    '--incognito',
+    `--app=${address}`,
+  ];
+  // It hands all this over to the running one, and ends.
+  const messenger = spawn(findBrowser(), [...args, ...platformArguments()], { stdio: 'ignore' });
+  // Whoever waits for the window gives up by itself.
+  messenger.on('error', (error) => console.error(error));
+}
+
+/**
+ * Takes hold of the window's page. Whatever else opens a window in the browser is closed again, and its address
+ * handed over, unless somebody has asked for it.
  */
 export function takePage(
   pipe: DevToolsPipe,
   openOutside: (address: string) => void,
+  isAwaited: (page: DevToolsSession, address: string) => boolean = () => false,
 ): Promise<DevToolsSession> {
   return new Promise((resolve, reject) => {
     let page: DevToolsSession | undefined;
@@ -63,6 +81,7 @@ export function takePage(
       if (method !== 'Target.attachedToTarget') return;
       const { sessionId, targetInfo } = params as unknown as Attached;
       const opened = pipe.openSession(sessionId, targetInfo.targetId);
+      if (isAwaited(opened, targetInfo.url)) return;
       const isStranger = page !== undefined && !targetInfo.url.startsWith('devtools:');
       if (isStranger) {
         // Closed while it still waits for us, it would freeze the page that has opened it.
@@ -91,6 +110,8 @@ function browserArguments({ profile, address, width, height, inspectPort }: Brow
   const args = [
     `--app=${address}`,
     `--user-data-dir=${profile}`,
+    // Otherwise it is the one that was used last, which may have been a view's.
+    '--profile-directory=Default',
     `--window-size=${width},${height}`,
     '--class=kv-term',
     '--remote-debugging-pipe',
@@ -115,6 +136,11 @@ function browserArguments({ profile, address, width, height, inspectPort }: Brow
     `--disable-features=${UNWANTED_FEATURES.join()}`,
   ];
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
+  return [...args, ...platformArguments()];
+}
+
+function platformArguments(): string[] {
+  const args: string[] = [];
   // Where both are there, only X11 lets us take the system's frame off the window.
   if (process.env.DISPLAY) args.push('--ozone-platform=x11');
   // The browser refuses its sandbox to root; --test-type keeps its warning bar away.

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
-import type { SystemWindow, WindowState } from '../system/window';
+import type { SystemWindow, WantedView, WindowState } from '../system/window';
 import type { DevToolsSession } from './pipe';
+import { PlainView } from './plain_view';
 
 /** The window with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
 export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implements SystemWindow {
@@ -42,6 +43,10 @@ export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implemen
   }
 
   follow(): void {}
+
+  takeView(wanted: WantedView): Promise<PlainView> {
+    return PlainView.take(this.page, wanted);
+  }
 
   private async setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
     const found = await this.page.attempt<{ windowId: number }>('Browser.getWindowForTarget');

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
@@ -12,6 +12,9 @@ const PREFERENCES = {
   performance_tuning: { high_efficiency_mode: { state: 0 }, battery_saver_mode: { state: 0 } },
 };
 
+/** Begins the names of the folders that views stand in. */
+const VIEW = 'view-';
+
 /** How long a browser gets to end after the program that it belonged to. */
 const LEAVING_MS = 3000;
 
@@ -23,6 +26,24 @@ export async function prepareProfile(profile: string): Promise<void> {
     // A profile that has been used keeps its own.
   }
   await release(profile);
+  // The store of a view ends with it; these are its settings.
+  for (const name of readdirSync(profile)) {
+    if (name.startsWith(VIEW)) rmSync(join(profile, name), { recursive: true, force: true });
+  }
+}
+
+/** Gives the folder of a view, whose pages reach nothing but this proxy. */
+export function prepareViewFolder(profile: string, number: number, proxyPort: number): string {
+  const folder = `${VIEW}${number}`;
+  const proxy = { mode: 'fixed_servers', server: `127.0.0.1:${proxyPort}`, bypass_list: '<-loopback>' };
+  mkdirSync(join(profile, folder), { recursive: true });
+  const preferences = JSON.stringify({ ...PREFERENCES, proxy });
+  try {
+    writeFileSync(join(profile, folder, 'Preferences'), preferences, { flag: 'wx' });
+  } catch {
+    // An earlier view of this run had the same.
+  }
+  return folder;
 }
 
 /**

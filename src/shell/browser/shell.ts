@@ -26,10 +26,13 @@ import type {
   ShellEvents,
   ShellFacts,
   ShellTray,
+  ShellView,
   ShellWindow,
   TrayOptions,
+  ViewOptions,
   WindowOptions,
 } from '../types';
+import type { PageHost } from './contents';
 import { dressWindow } from './dress_window';
 import { installBridge, pageObjects } from './first_page';
 import { type Browser, launchBrowser, takePage } from './launch';
@@ -39,6 +42,7 @@ import { PageSocket } from './page_socket';
 import type { DevToolsSession } from './pipe';
 import { PlainWindow } from './plain_window';
 import { answerBridge } from './shell_calls';
+import { BrowserViews } from './views';
 import { BrowserWindow } from './window';
 
 /** An installed browser as the desktop: it draws the window, and the debugging pipe drives it. */
@@ -49,6 +53,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   private readonly socket = new PageSocket();
   private readonly schemes = new PageSchemes();
   private readonly inspectPort: number | undefined;
+  private readonly profile: string;
+  private readonly views: BrowserViews;
   private readonly windows = new Set<BrowserWindow>();
   private readonly menuKeys = new Map<string, () => void>();
   private readonly shortcuts = new Map<string, () => void>();
@@ -72,6 +78,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     const { userData, inspectPort, development, hidden } = readStartOptions(args);
     this.startsHidden = hidden;
     this.inspectPort = inspectPort;
+    this.profile = join(userData, 'browser');
+    this.views = new BrowserViews(this.profile);
     this.facts = {
       platform: process.platform,
       version: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,
@@ -140,12 +148,13 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   createWindow(options: WindowOptions): ShellWindow {
-    const window: BrowserWindow = new BrowserWindow(this.socket, {
+    const host: PageHost = {
       open: (address) => this.openPage(window, address, options),
       installBridge: (page, address) => this.installBridge(page, address),
       openOutside: (address) => void this.openExternal(address),
       onLoaded: (page) => void this.finishWindow(page, options),
-    });
+    };
+    const window: BrowserWindow = new BrowserWindow(this.socket, host, (view) => this.openView(view));
     this.windows.add(window);
     window.once('closed', () => {
       this.windows.delete(window);
@@ -265,6 +274,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return page;
   }
 
+  private async openView(options: ViewOptions): Promise<ShellView> {
+    const browser = await this.browser;
+    if (!browser) throw new Error('There is no window to put a view in.');
+    return this.views.open(options, { page: browser.page, system: await browser.frame });
+  }
+
   private async installBridge(page: DevToolsSession, address: string): Promise<void> {
     await installBridge(page, {
       origin: new URL(address).origin,
@@ -293,9 +308,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     // Two browsers can't share a profile.
     await this.lastBrowserEnded;
     const { width, height, look } = options;
-    const profile = join(this.facts.userData, 'browser');
     this.launched = launchBrowser({
-      profile,
+      profile: this.profile,
       address,
       width,
       height,
@@ -303,7 +317,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       inspectPort: this.inspectPort,
     });
     const browser = await this.launched;
-    const page = takePage(browser.pipe, (other) => void this.openExternal(other));
+    const page = takePage(browser.pipe, (other) => void this.openExternal(other), this.views.take);
     // On some systems a browser goes on without a window.
     void page.then((one) =>
       one.once('closed', () => {

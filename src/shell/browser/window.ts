@@ -1,9 +1,14 @@
 import { EventEmitter } from 'node:events';
 import type { GripMove } from '../../bridge/window_grip';
-import { Refusal } from '../../common/errors';
 import type { Closable } from '../quit_road';
 import type { SystemWindow, WindowState } from '../system/window';
-import { CancelableEvent, type ShellView, type ShellWindow, type WindowEvents } from '../types';
+import {
+  CancelableEvent,
+  type ShellView,
+  type ShellWindow,
+  type ViewOptions,
+  type WindowEvents,
+} from '../types';
 import { BrowserContents, type PageHost } from './contents';
 import type { PageSocket } from './page_socket';
 
@@ -14,7 +19,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   private state: WindowState = { minimized: false, maximized: false };
   private visible = true;
 
-  constructor(socket: PageSocket, host: PageHost) {
+  constructor(
+    socket: PageSocket,
+    host: PageHost,
+    readonly createView: (options: ViewOptions) => Promise<ShellView>,
+  ) {
     super();
     this.contents = new BrowserContents(socket, host, () => this.close());
     this.contents.on('destroyed', () => this.emit('closed'));
@@ -96,10 +105,6 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
 
   close(): void {
     void this.askToClose();
-  }
-
-  async createView(): Promise<ShellView> {
-    throw new Refusal('无法在窗口中打开网页');
   }
 
   async askToClose(): Promise<boolean> {

@@ -1,9 +1,26 @@
 import type { EventEmitter } from 'node:events';
 import type { GripMove } from '../../bridge/window_grip';
+import type { ViewBounds } from '../types';
 
 export interface WindowState {
   minimized: boolean;
   maximized: boolean;
+}
+
+export interface WantedView {
+  title: string;
+  bounds: ViewBounds;
+  /** The screen's pixels for one of the page's. */
+  scale: number;
+  /** Nobody waits any longer. */
+  signal: AbortSignal;
+}
+
+/** A further window of the browser's that lies over the first one. */
+export interface SystemView {
+  setBounds(bounds: ViewBounds): void;
+  show(): void;
+  hide(): void;
 }
 
 /** The browser's window as the system sees it. */
@@ -25,4 +42,6 @@ export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
   focus(): void;
   /** Moves or resizes the window after the pointer. */
   follow(move: GripMove): void;
+  /** Waits for the browser to open a window of this title, which from then on lies over this one. */
+  takeView(wanted: WantedView): Promise<SystemView>;
 }

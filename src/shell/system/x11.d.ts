@@ -9,6 +9,8 @@ declare module 'x11' {
     name: string;
     /** The window that a property, map or unmap event is about. */
     wid: number;
+    /** Of the event that tells of a new window: where it was made. */
+    parent?: number;
     /** Of a property event: the property, and whether it was deleted (1). */
     atom?: number;
     state?: number;

@@ -16,6 +16,7 @@ export interface XProperty {
 /** One connection to the X server, with promises for its answers and names for its atoms. */
 export class XDisplay {
   private readonly atoms = new Map<string, Promise<number>>();
+  private readonly watched = new Map<number, number>();
 
   private constructor(
     readonly client: XClient,
@@ -86,9 +87,12 @@ export class XDisplay {
 
   /** Calls back for each event about one window, until the returned function is called. */
   watch(window: number, events: number, listener: (event: XEvent) => void): () => void {
-    this.client.ChangeWindowAttributes(window, { eventMask: events });
+    // A later choice of events replaces an earlier one, so each asks for those of all.
+    const all = (this.watched.get(window) ?? 0) | events;
+    this.watched.set(window, all);
+    this.client.ChangeWindowAttributes(window, { eventMask: all });
     const only = (event: XEvent) => {
-      if (event.wid === window) listener(event);
+      if (event.wid === window || event.parent === window) listener(event);
     };
     this.client.on('event', only);
     return () => this.client.off('event', only);

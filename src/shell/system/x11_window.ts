@@ -2,11 +2,11 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import x11, { type XEvent } from 'x11';
 import type { GripMove } from '../../bridge/window_grip';
-import type { SystemWindow, WindowState } from './window';
+import type { SystemWindow, WantedView, WindowState } from './window';
 import type { XDisplay } from './x11_display';
+import { takeFrameAway, unmap, X11View } from './x11_view';
 
 /** Places, flags and codes in properties and messages, as their conventions fix them. */
-const DECORATIONS_GIVEN = 2;
 const SIZE_HINTS = 18;
 const MINIMUM_GIVEN = 16;
 const MINIMUM_AT = 5;
@@ -38,6 +38,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   private hidden = false;
   private least: Size = { width: 1, height: 1 };
   private icon: number[] | undefined;
+  private readonly views = new Set<X11View>();
 
   private constructor(
     private readonly display: XDisplay,
@@ -93,16 +94,8 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   async hide(): Promise<void> {
     this.hidden = true;
     this.place = await this.readPlace();
-    const { client, root } = this.display;
-    client.UnmapWindow(this.id);
-    // A minimised window is unmapped already; only this tells the manager to forget it.
-    const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
-    client.SendEvent(root, 0, SubstructureNotify | SubstructureRedirect, {
-      name: 'UnmapNotify',
-      event: root,
-      wid: this.id,
-      fromConfigure: false,
-    });
+    for (const view of this.views) view.followVisibility(false);
+    unmap(this.display, this.id);
   }
 
   async show(): Promise<void> {
@@ -112,6 +105,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     if (state.maximized) await this.writeMaximized();
     this.display.client.MapWindow(this.id);
     if (place && !state.maximized) this.display.client.ConfigureWindow(this.id, place);
+    for (const view of this.views) view.followVisibility(true);
   }
 
   focus(): void {
@@ -125,7 +119,28 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
       this.place = null;
       this.place = this.state.maximized ? await this.pullOut(move.press.across) : await this.readPlace();
     }
-    if (this.place) this.display.client.ConfigureWindow(this.id, moved(this.place, this.latest, this.least));
+    if (!this.place) return;
+    const place = moved(this.place, this.latest, this.least);
+    this.display.client.ConfigureWindow(this.id, place);
+    for (const view of this.views) view.follow(place);
+  }
+
+  async takeView(wanted: WantedView): Promise<X11View> {
+    const corner = (await this.readPlace()) ?? { x: 0, y: 0 };
+    const view = await X11View.take(this.display, wanted, { id: this.id, corner });
+    if (this.views.size === 0) this.followMoves();
+    this.views.add(view);
+    view.onGone(() => this.views.delete(view));
+    return view;
+  }
+
+  /** Whoever moves the window, the views stay where they are in it. */
+  private followMoves(): void {
+    this.display.watch(this.id, x11.eventMask.StructureNotify, async ({ name }) => {
+      if (name !== 'ConfigureNotify') return;
+      const place = await this.readPlace();
+      if (place) for (const view of this.views) view.follow(place);
+    });
   }
 
   /** Leaves the maximised state with the title bar still under the pointer. */
@@ -155,7 +170,8 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   }
 
   /** The browser writes the same properties when it likes; ours must stand again afterwards. */
-  private async onProperty({ atom = 0 }: XEvent): Promise<void> {
+  private async onProperty({ atom }: XEvent): Promise<void> {
+    if (atom === undefined) return;
     const name = await this.display.atomName(atom);
     if (name === '_MOTIF_WM_HINTS') await this.takeFrameAway();
     if (name === 'WM_NORMAL_HINTS') await this.writeLeastSize();
@@ -164,10 +180,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   }
 
   private async takeFrameAway(): Promise<void> {
-    const wanted = [DECORATIONS_GIVEN, 0, 0, 0, 0];
-    const hints = await this.display.numbers(this.id, '_MOTIF_WM_HINTS');
-    if (!this.frameless || hints.join() === wanted.join()) return;
-    await this.display.setNumbers(this.id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', wanted);
+    if (this.frameless) await takeFrameAway(this.display, this.id);
   }
 
   private async writeLeastSize(): Promise<void> {

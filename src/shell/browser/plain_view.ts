@@ -1,0 +1,77 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { SystemView, WantedView } from '../system/window';
+import type { ViewBounds } from '../types';
+import type { DevToolsSession } from './pipe';
+
+/** How often we look for a window that is being opened. */
+const STEP_MS = 50;
+
+interface Target {
+  targetId: string;
+  url: string;
+}
+
+/** A view with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
+export class PlainView implements SystemView {
+  private constructor(
+    /** Of the window under it. */
+    private readonly page: DevToolsSession,
+    private readonly windowId: number,
+    private bounds: ViewBounds,
+  ) {}
+
+  static async take(page: DevToolsSession, { title, bounds, signal }: WantedView): Promise<PlainView> {
+    for (;;) {
+      const { targetInfos } = await page.pipe.send<{ targetInfos: Target[] }>('Target.getTargets');
+      const targetId = targetInfos.find(({ url }) => url.includes(title))?.targetId;
+      if (targetId) {
+        const { windowId } = await page.pipe.send<{ windowId: number }>('Browser.getWindowForTarget', {
+          targetId,
+        });
+        const view = new PlainView(page, windowId, bounds);
+        view.setBounds(bounds);
+        return view;
+      }
+      await wait(STEP_MS, undefined, { signal });
+    }
+  }
+
+  setBounds(bounds: ViewBounds): void {
+    this.bounds = bounds;
+    void this.place();
+  }
+
+  show(): void {
+    void this.change({ windowState: 'normal' }).then(() => this.place());
+  }
+
+  hide(): void {
+    void this.change({ windowState: 'minimized' });
+  }
+
+  private async place(): Promise<void> {
+    // The system's frame stands around the page, its title above.
+    const found = await this.page.attempt<{ result: { value?: [x: number, y: number] } }>(
+      'Runtime.evaluate',
+      {
+        expression: `(() => {
+        const edge = (outerWidth - innerWidth) / 2;
+        return [screenX + edge, screenY + outerHeight - innerHeight - edge];
+      })()`,
+        returnByValue: true,
+      },
+    );
+    const [x, y] = found?.result.value ?? [0, 0];
+    const { width, height } = this.bounds;
+    await this.change({
+      left: Math.round(x + this.bounds.x),
+      top: Math.round(y + this.bounds.y),
+      width,
+      height,
+    });
+  }
+
+  private async change(bounds: object): Promise<void> {
+    await this.page.pipe.attempt('Browser.setWindowBounds', { windowId: this.windowId, bounds });
+  }
+}

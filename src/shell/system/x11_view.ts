@@ -1,0 +1,164 @@
+import x11 from 'x11';
+import type { ViewBounds } from '../types';
+import type { SystemView, WantedView } from './window';
+import type { XDisplay } from './x11_display';
+
+const { PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+
+export interface Corner {
+  x: number;
+  y: number;
+}
+
+/** A further window of the browser's, kept over a part of its first one as if that were drawing it. */
+export class X11View implements SystemView {
+  /** Its owner wants it to be seen. */
+  private isShown = true;
+  private isParentShown = true;
+
+  private constructor(
+    private readonly display: XDisplay,
+    private readonly id: number,
+    private bounds: ViewBounds,
+    private readonly scale: number,
+    /** Of the window under it, on the screen. */
+    private corner: Corner,
+  ) {}
+
+  /**
+   * Waits for the window of this title, and changes it between its making and its first picture: there are some
+   * 40 ms, and a window that is caught later shows its frame for a moment.
+   */
+  static async take(
+    display: XDisplay,
+    { title, bounds, scale, signal }: WantedView,
+    parent: { id: number; corner: Corner },
+  ): Promise<X11View> {
+    const id = await findWindow(display, title, signal);
+    const view = new X11View(display, id, bounds, scale, parent.corner);
+    const hints = await display.atom('_MOTIF_WM_HINTS');
+    display.watch(view.id, PropertyChange, ({ atom }) => {
+      // The browser writes them when it likes.
+      if (atom === hints) void takeFrameAway(display, view.id);
+    });
+    await Promise.all([
+      takeFrameAway(display, view.id),
+      display.setNumbers(view.id, 'WM_TRANSIENT_FOR', 'WINDOW', [parent.id]),
+      view.leaveTaskbar(),
+    ]);
+    view.place();
+    return view;
+  }
+
+  /** Whoever has closed it. */
+  onGone(act: () => void): void {
+    this.display.watch(this.id, StructureNotify, ({ name }) => {
+      if (name === 'DestroyNotify') act();
+    });
+  }
+
+  setBounds(bounds: ViewBounds): void {
+    this.bounds = bounds;
+    this.place();
+  }
+
+  /** The window under it has moved. */
+  follow(corner: Corner): void {
+    this.corner = corner;
+    this.place();
+  }
+
+  show(): void {
+    this.isShown = true;
+    void this.appear();
+  }
+
+  hide(): void {
+    this.isShown = false;
+    unmap(this.display, this.id);
+  }
+
+  /** The window under it goes out of sight and comes back, and takes the view along. */
+  followVisibility(isParentShown: boolean): void {
+    this.isParentShown = isParentShown;
+    if (isParentShown) void this.appear();
+    else unmap(this.display, this.id);
+  }
+
+  private async appear(): Promise<void> {
+    // The manager has forgotten everything about a window that was hidden.
+    await this.leaveTaskbar();
+    if (!this.isShown || !this.isParentShown) return;
+    this.place();
+    this.display.client.MapWindow(this.id);
+    this.place();
+  }
+
+  private place(): void {
+    const { x, y, width, height } = this.bounds;
+    const at = (edge: number) => Math.round(edge * this.scale);
+    this.display.client.ConfigureWindow(this.id, {
+      x: this.corner.x + at(x),
+      y: this.corner.y + at(y),
+      width: Math.max(1, at(x + width) - at(x)),
+      height: Math.max(1, at(y + height) - at(y)),
+    });
+  }
+
+  private async leaveTaskbar(): Promise<void> {
+    const names = ['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'];
+    const states = await Promise.all(names.map((name) => this.display.atom(name)));
+    await this.display.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', states);
+  }
+}
+
+/** Resolves as soon as a window of this title says how it wants to be framed. */
+function findWindow(display: XDisplay, title: string, signal: AbortSignal): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const ends: (() => void)[] = [];
+    const end = () => {
+      for (const stop of ends) stop();
+      signal.removeEventListener('abort', giveUp);
+    };
+    const giveUp = () => {
+      end();
+      reject(signal.reason);
+    };
+    signal.addEventListener('abort', giveUp);
+    const look = async (window: number) => {
+      const [name, hints] = await Promise.all([
+        display.property(window, 'WM_NAME'),
+        display.property(window, '_MOTIF_WM_HINTS'),
+      ]);
+      if (!hints || !name?.data.includes(title)) return;
+      end();
+      resolve(window);
+    };
+    const stop = display.watch(display.root, SubstructureNotify, ({ name, wid }) => {
+      if (name !== 'CreateNotify') return;
+      ends.push(display.watch(wid, PropertyChange, () => void look(wid)));
+      void look(wid);
+    });
+    ends.push(stop);
+  });
+}
+
+const DECORATIONS_GIVEN = 2;
+
+export async function takeFrameAway(display: XDisplay, window: number): Promise<void> {
+  const wanted = [DECORATIONS_GIVEN, 0, 0, 0, 0];
+  const hints = await display.numbers(window, '_MOTIF_WM_HINTS');
+  if (hints.join() !== wanted.join())
+    await display.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', wanted);
+}
+
+export function unmap({ client, root }: XDisplay, window: number): void {
+  client.UnmapWindow(window);
+  // A minimised window is unmapped already; only this tells the manager to forget it.
+  client.SendEvent(root, 0, SubstructureNotify | SubstructureRedirect, {
+    name: 'UnmapNotify',
+    event: root,
+    wid: window,
+    fromConfigure: false,
+  });
+}
