@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, hungFolder } from '../../../test/peers/bad_disks';
 import { identityOf } from '../../../test/peers/native_identity';
@@ -93,4 +94,12 @@ test('what a call answers when it is stopped depends on how far it had come', as
     helper.change('rename', request('newer', 'old'), { signal: call.signal }),
   ).rejects.toMatchObject({ code: 'LOCAL_OPERATION_CANCELED' });
   expect(processes()).toEqual(before);
+});
+
+test('a machine that slept does not take what works for hung', async () => {
+  await helper.change('rename', request('old', 'new'), { signal });
+  const renamed = helper.change('rename', request('new', 'old'), { signal, silenceMs: 500 });
+  await setImmediate();
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 700);
+  await renamed;
 });

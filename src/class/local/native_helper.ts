@@ -119,8 +119,8 @@ export class NativeHelper {
       stopped.code ??= (isAsked ? codes : READING)[reason];
       void process.kill();
     };
-    const startSilence = () => setTimeout(() => stop('timedOut'), silenceMs);
-    let silence = startSilence();
+    const listen = () => afterSilence(silenceMs, () => stop('timedOut'));
+    let silence = listen();
     const cancel = () => (isAsked && onCancel === 'ask' ? process.cancel() : stop('canceled'));
     signal.addEventListener('abort', cancel, { once: true });
     try {
@@ -128,11 +128,11 @@ export class NativeHelper {
       isAsked = true;
       const output = await process.ask(operation, input, async (news) => {
         // While we are asked, the silence is ours.
-        clearTimeout(silence);
+        clearInterval(silence);
         try {
           return await onNews?.(news);
         } finally {
-          silence = startSilence();
+          silence = listen();
         }
       });
       if (!stopped.code) return output;
@@ -141,7 +141,7 @@ export class NativeHelper {
       if (error instanceof NoNativeAnswer) stop(error.reason);
       if (!stopped.code) throw error;
     } finally {
-      clearTimeout(silence);
+      clearInterval(silence);
       signal.removeEventListener('abort', cancel);
       if (!stopped.code) this.giveBack(process);
     }
@@ -151,3 +151,20 @@ export class NativeHelper {
 }
 
 export const nativeHelper = new NativeHelper();
+
+const SILENCE_PARTS = 10;
+
+/**
+ * Counts in parts. A machine that has slept, or a program that was held up, wakes up to the end of one of
+ * them, and then hears what the helper has said meanwhile.
+ */
+function afterSilence(limitMs: number, act: () => void): NodeJS.Timeout {
+  let parts = 0;
+  const timer = setInterval(() => {
+    parts += 1;
+    if (parts < SILENCE_PARTS) return;
+    clearInterval(timer);
+    act();
+  }, limitMs / SILENCE_PARTS);
+  return timer;
+}
