@@ -1,8 +1,11 @@
 /** A finished file that is to take a text file's place, and what is expected of the old one. */
 export interface LocalTextReplaceRequest {
   target: string;
-  /** In the target's own folder. It exists already, unless `agentStage` brings its content. */
+  /** In the target's own folder. It exists already, unless one of the next two brings it. */
   temporary: string;
+  /** On Linux the path of a descriptor that holds the finished file, which gets its name only now. */
+  namelessFile?: string;
+  agentStage?: LocalTextAgentStage;
   /** The target's name must be free; nothing is then expected of an old file. */
   create: boolean;
   /** SHA-256 of the old and of the new content, in lower-case hexadecimal digits. */
@@ -17,7 +20,6 @@ export interface LocalTextReplaceRequest {
   parentInode: string;
   /** A descriptor of this process that holds the folder, open for reading. */
   parentDescriptor?: number;
-  agentStage?: LocalTextAgentStage;
 }
 
 /** For a caller that has only the new content: the files are written where they will be swapped. */

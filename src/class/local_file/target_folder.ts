@@ -5,6 +5,8 @@ import { LocalFileError } from '../local/path';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
 const PATH_ONLY = 0x200000;
+/** Linux's O_TMPFILE. */
+const NAMELESS = 0x400000 | constants.O_DIRECTORY;
 
 /**
  * The folder that a change is made in. Linux holds it until the block ends, so that no other one can take its
@@ -40,6 +42,16 @@ export class TargetFolder implements Disposable {
   /** The path of a name in it, whatever has become of its own. */
   reach(name: string): string {
     return join(this.handle ? descriptorPath(this.handle) : this.path, name);
+  }
+
+  /**
+   * A new file in it, for nobody else so far. It has no name, so that a crash leaves nothing of it. Null where
+   * that can't be had: not every system and not every disk knows such files.
+   */
+  async createNameless(): Promise<FileHandle | null> {
+    if (!this.handle) return null;
+    const flags = NAMELESS | constants.O_RDWR;
+    return open(descriptorPath(this.handle), flags, 0o600).catch(() => null);
   }
 
   async requireInPlace(): Promise<void> {

@@ -16,7 +16,7 @@ import { posix } from 'node:path';
 import type { FolderUse, HeldFolder } from '../held_folder';
 import { changed, isIdentity } from '../identity';
 import type { NodeIdentity, WorkingRoot } from '../operations';
-import { renameNoReplace, standIn, swapNames } from './system_calls';
+import { nameOpenFile, renameNoReplace, standIn, swapNames } from './system_calls';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
 const PATH_ONLY = process.platform === 'linux' ? 0x200000 : 0;
@@ -132,6 +132,11 @@ export class PosixFolder extends HeldNode implements HeldFolder {
 
   swap(name: string, other: string): void {
     swapNames(this.descriptor, name, other);
+  }
+
+  /** For an open file that has no name yet; the path is its descriptor's. */
+  nameFile(path: string, name: string): void {
+    nameOpenFile(path, this.descriptor, name);
   }
 
   /** Refuses a name that is taken. */

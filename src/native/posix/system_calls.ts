@@ -10,9 +10,13 @@ const fchdir = library.func('int fchdir(int folder)');
 const renameWithFlags = library.func(
   `int ${isLinux ? 'renameat2' : 'renameatx_np'}(int from, const char *name, int to, const char *newName, unsigned int flags)`,
 );
+const linkat = library.func('int linkat(int from, const char *path, int to, const char *name, int flags)');
 
 const NO_REPLACE = isLinux ? 1 : 4;
 const SWAP = 2;
+/** Linux's AT_FDCWD and AT_SYMLINK_FOLLOW. */
+const FROM_HERE = -100;
+const FOLLOW_LINK = 0x400;
 
 /** Bare names then lead into this folder, whatever has become of its path. */
 export function standIn(folder: number): void {
@@ -21,6 +25,11 @@ export function standIn(folder: number): void {
 
 export function renameNoReplace(from: number, name: string, to: number, newName: string): void {
   check(renameWithFlags(from, name, to, newName, NO_REPLACE));
+}
+
+/** Refuses a name that is taken. The path is that of the file's descriptor. */
+export function nameOpenFile(path: string, to: number, name: string): void {
+  check(linkat(FROM_HERE, path, to, name, FOLLOW_LINK));
 }
 
 /** Both names hold a node at every moment. */

@@ -59,8 +59,9 @@ class Replacement {
 
   run(): LocalTextInstallReceipt | null {
     requireFolder(this.#folder, this.#request);
-    const { agentStage, create } = this.#request;
+    const { agentStage, namelessFile, create } = this.#request;
     const backup = agentStage ? this.#stage(agentStage) : null;
+    if (namelessFile) this.#folder.nameFile(namelessFile, this.#temporary);
     const next = this.#read(this.#temporary);
     if (next.digest !== this.#request.nextDigest) throw changed();
     if (create) this.#install(next);

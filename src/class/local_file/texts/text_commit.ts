@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
-import { access, lstat, open, realpath, stat, unlink } from 'node:fs/promises';
+import { access, type FileHandle, lstat, open, realpath, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { LocalPlatform } from '../../../types/local_profile';
+import type { LocalTextReplaceRequest } from '../../../types/local_text_replacement';
 import { LocalFileError, normalizeLocalFilePath } from '../../local/path';
 import { sha256 } from '../digest';
 import type { FileTask } from '../file_work';
-import { TargetFolder } from '../target_folder';
+import { descriptorPath, TargetFolder } from '../target_folder';
 import { replaceLocalTextFile } from '../text_replacement';
 import { readVersion, type TextVersion } from './text_version';
 
@@ -49,7 +50,7 @@ export async function commitText(
   await access(folder.path, constants.W_OK);
   task.check();
 
-  const temporary = await TemporaryFile.write(folder, bytes, isNew ? null : base.info);
+  using temporary = await TemporaryFile.write(folder, bytes, isNew ? null : base.info);
   const nextDigest = sha256(bytes);
   try {
     await requireSame();
@@ -57,7 +58,7 @@ export async function commitText(
     const { digest, info } = base;
     const request = {
       target: destination,
-      temporary: join(folder.path, temporary.name),
+      ...temporary.place,
       create: isNew,
       digest,
       nextDigest,
@@ -89,45 +90,65 @@ async function confirm(path: string, digest: string, signal: AbortSignal): Promi
   return version;
 }
 
-class TemporaryFile {
+/** The new text, which gets a name of its own at the last moment where the system can do that. */
+class TemporaryFile implements Disposable {
+  readonly #name = `.kv-edit-${randomUUID()}.tmp`;
+  #inode = 0n;
+
   private constructor(
     private readonly folder: TargetFolder,
-    readonly name: string,
-    private readonly inode: bigint,
+    private readonly nameless: FileHandle | null,
   ) {}
 
   /** Complete and on the disk. Nobody else may read it, unless it is to be like another file. */
   static async write(folder: TargetFolder, bytes: Buffer, like: BigIntStats | null): Promise<TemporaryFile> {
-    const name = `.kv-edit-${randomUUID()}.tmp`;
-    const handle = await open(folder.reach(name), 'wx', 0o600);
-    const { ino, uid, gid } = await handle.stat({ bigint: true });
-    const file = new TemporaryFile(folder, name, ino);
+    const file = new TemporaryFile(folder, await folder.createNameless());
     try {
+      await file.#write(bytes, like);
+      return file;
+    } catch (error) {
+      await file.remove();
+      file[Symbol.dispose]();
+      throw error;
+    }
+  }
+
+  /** By which the helper finds it. */
+  get place(): Pick<LocalTextReplaceRequest, 'temporary' | 'namelessFile'> {
+    const temporary = join(this.folder.path, this.#name);
+    return this.nameless ? { temporary, namelessFile: descriptorPath(this.nameless) } : { temporary };
+  }
+
+  async #write(bytes: Buffer, like: BigIntStats | null): Promise<void> {
+    const handle = this.nameless ?? (await open(this.folder.reach(this.#name), 'wx', 0o600));
+    try {
+      const { ino, uid, gid } = await handle.stat({ bigint: true });
+      this.#inode = ino;
       await handle.writeFile(bytes);
       if (like && process.platform !== 'win32') {
         if (uid !== like.uid || gid !== like.gid) await handle.chown(Number(like.uid), Number(like.gid));
         await handle.chmod(Number(like.mode & RIGHTS));
       }
       await handle.sync();
-      return file;
-    } catch (error) {
-      await file.remove();
-      throw error;
     } finally {
-      await handle.close();
+      if (!this.nameless) await handle.close();
     }
   }
 
   /** Only while the name has still this file. */
   async remove(): Promise<void> {
-    const path = this.folder.reach(this.name);
+    const path = this.folder.reach(this.#name);
     try {
-      if ((await lstat(path, { bigint: true })).ino !== this.inode) throw changed();
+      if ((await lstat(path, { bigint: true })).ino !== this.#inode) throw changed();
       await unlink(path);
     } catch (error) {
       const isGone = (error as { code?: string }).code === 'ENOENT';
       if (!isGone) console.error('本机编辑临时文件清理未完成。');
     }
+  }
+
+  [Symbol.dispose](): void {
+    void this.nameless?.close();
   }
 }
 

@@ -22,6 +22,7 @@ import { attributesOf, setAttribute } from '../../../../test/peers/extended_attr
 import { PageDocument } from '../../../../test/peers/page_document';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
 import { LocalFileError } from '../../local/path';
+import { TargetFolder } from '../target_folder';
 import * as replacement from '../text_replacement';
 import { LocalFileTexts } from './texts';
 
@@ -249,6 +250,20 @@ test('a save that has reached the file is finished, also when its document close
   await expect(save(document, 'new')).rejects.toMatchObject(refused('OPERATION_OUTCOME_UNKNOWN'));
   await texts.shutdown();
   expect([content(), readdirSync(at('files'))]).toEqual(['new', ['notes.txt']]);
+});
+
+test('a save shows no second file while it is written, and works also where each file has a name', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const beside = () => readdirSync(at('files')).length - 1;
+  for (const [canBeNameless, names] of [
+    [true, 0],
+    [false, 1],
+  ] as const) {
+    if (!canBeNameless) vi.spyOn(TargetFolder.prototype, 'createNameless').mockResolvedValue(null);
+    beforeSwap(() => expect(beside()).toBe(names));
+    await save(await open(), `new ${names}`);
+    expect([content(), beside()]).toEqual([`new ${names}`, 0]);
+  }
 });
 
 test('a save that takes too long is told as unknown, and nothing else is written until it has ended', async () => {
