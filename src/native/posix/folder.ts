@@ -26,6 +26,9 @@ const FLAGS = { names: PATH_ONLY | constants.O_DIRECTORY, reading: constants.O_D
 /** What stands where a folder was, when it is opened as one. */
 const LINK_OR_FILE = ['ENOTDIR', 'ELOOP'];
 
+/** Bytes for one that may be no text. */
+export type Name = string | Buffer;
+
 /** Something that is held open until its block ends. */
 export class HeldNode {
   constructor(readonly descriptor: number) {}
@@ -96,9 +99,9 @@ export class PosixFolder extends HeldNode implements HeldFolder {
   }
 
   /** The names in it, as they come; it needs the right to read the folder. */
-  names(): Dir {
+  names(encoding: BufferEncoding = 'utf8'): Dir {
     this.enter();
-    return opendirSync('.');
+    return opendirSync('.', { encoding });
   }
 
   pathTo(name: string): string {
@@ -110,13 +113,13 @@ export class PosixFolder extends HeldNode implements HeldFolder {
     return isIdentity(this.info, identity);
   }
 
-  lstat(name: string): BigIntStats {
+  lstat(name: Name): BigIntStats {
     this.enter();
     return lstatSync(name, { bigint: true });
   }
 
   /** It doesn't wait for a pipe's other end. */
-  open(name: string): HeldNode {
+  open(name: Name): HeldNode {
     return new HeldNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
   }
 
@@ -145,12 +148,12 @@ export class PosixFolder extends HeldNode implements HeldFolder {
     linkSync(name, newName);
   }
 
-  unlink(name: string): void {
+  unlink(name: Name): void {
     this.enter();
     unlinkSync(name);
   }
 
-  #descriptorOf(name: string, flags: number): number {
+  #descriptorOf(name: Name, flags: number): number {
     this.enter();
     return openSync(name, flags | constants.O_NOFOLLOW, 0o600);
   }

@@ -139,6 +139,8 @@ test('what was confirmed goes, with all that is in it, and nothing else', async 
   mkdirSync(at('tree/a/b'), { recursive: true });
   writeFileSync(at('tree/a/b/c'), '');
   symlinkSync(at('kept'), at('tree/a/link'));
+  mkdirSync(Buffer.from(at('tree/caf\xe9'), 'latin1'));
+  writeFileSync(Buffer.from(at('tree/caf\xe9/\xff'), 'latin1'), 'no text in its name');
   writeFileSync(at('changing'), '');
   const { confirmationId } = await prepare(['tree', 'changing', 'old']);
   writeFileSync(at('changing'), 'more');
