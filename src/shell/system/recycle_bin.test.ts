@@ -87,6 +87,12 @@ test.runIf(canMount())('an item of another disk stays on it', async () => {
     const bin = join(disk.path, `.Trash-${process.getuid?.()}`);
     expect(waiting(bin)).toEqual([['a/b', 'b']]);
 
+    expect(() => writeFileSync(join(disk.path, 'full'), Buffer.alloc(64 * 1024))).toThrow('ENOSPC');
+    await expect(moveToRecycleBin(join(disk.path, 'full'))).rejects.toThrow('ENOSPC');
+    expect(readdirSync(disk.path)).toContain('full');
+    expect(waiting(bin)).toHaveLength(1);
+    rmSync(join(disk.path, 'full'));
+
     // Somebody has laid a link there, to get what others delete.
     rmSync(bin, { recursive: true });
     mkdirSync(at('theirs'));

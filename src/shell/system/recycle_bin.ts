@@ -77,8 +77,11 @@ async function reserve(trash: string, own: string, text: string): Promise<{ info
     try {
       await writeFile(info, text, { flag: 'wx', mode: 0o600 });
     } catch (error) {
-      if (!['EEXIST', 'ENAMETOOLONG'].includes((error as { code?: string }).code ?? '')) throw error;
-      continue;
+      const { code = '' } = error as { code?: string };
+      if (['EEXIST', 'ENAMETOOLONG'].includes(code)) continue;
+      // A full disk takes the name, but not the text.
+      if (code === 'ENOSPC' || code === 'EDQUOT') await rm(info, { force: true });
+      throw error;
     }
     const isTaken = await lstat(place).then(
       () => true,
