@@ -12,20 +12,38 @@ const TYPING_PAUSE = 1500;
 /** More than ever disappear together. */
 const MAX_PLACES = 50;
 
+/** By these a person looks for something, and asks for nothing yet. */
+const MOVES = new Set([
+  'Tab',
+  'F6',
+  'ArrowUp',
+  'ArrowDown',
+  'ArrowLeft',
+  'ArrowRight',
+  'Home',
+  'End',
+  'PageUp',
+  'PageDown',
+]);
+const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
+
 let typedAt = Number.NEGATIVE_INFINITY;
+/** The last thing that the person did was to press something, and what comes now may be the answer. */
+let hasAsked = false;
 /** Where the focus has been, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
 
 /**
  * Whether something may take the focus that the person hasn't just asked for. Not from a text elsewhere, nor
- * from a question or a menu. `own` selects the places that it belongs to; where `data-keyless` stands, typing
- * has no effect.
+ * from a question or a menu, nor from a button that was reached and is about to be pressed. `own` selects the
+ * places that it belongs to; where `data-keyless` stands, typing has no effect.
  */
 export function mayTakeFocus(own?: string): boolean {
   const { activeElement } = document;
   // An open menu closes when its button loses the focus.
   if (activeElement?.closest('[role=dialog], [role=menu], button[aria-expanded=true]')) return false;
-  if (!activeElement || !isEditableTarget(activeElement)) return true;
+  if (!activeElement || activeElement === document.body) return true;
+  if (!isEditableTarget(activeElement)) return hasAsked;
   if (activeElement.closest('[data-keyless]')) return performance.now() - typedAt > TYPING_PAUSE;
   return own !== undefined && activeElement.closest(own) !== null;
 }
@@ -58,8 +76,17 @@ export function useFocusRules(): void {
     window,
     'keydown',
     ({ key, ctrlKey, altKey, metaKey }) => {
+      if (!MODIFIERS.has(key)) hasAsked = !MOVES.has(key);
       const isText = key.length === 1 || key === 'Enter' || key === 'Process';
       if (isText && !ctrlKey && !altKey && !metaKey) typedAt = performance.now();
+    },
+    { capture: true },
+  );
+  useEventListener(
+    window,
+    'pointerdown',
+    () => {
+      hasAsked = true;
     },
     { capture: true },
   );

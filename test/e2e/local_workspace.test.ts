@@ -110,3 +110,31 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   await page.keyboard.press('Enter');
   await read(/\$ |# /);
 });
+
+test('the keys stay where the person is when a terminal opens by itself, and when the window changes its width', async () => {
+  const { page } = program;
+  const button = page.locator('#kv-side button').first();
+  await page.addInitScript(() => {
+    // Before anything else could have them.
+    const reach = new MutationObserver(() => {
+      const first = document.querySelector<HTMLElement>('#kv-side button');
+      first?.focus();
+      if (first && document.activeElement === first) reach.disconnect();
+    });
+    reach.observe(document, { childList: true, subtree: true });
+  });
+  await page.evaluate(() => location.reload());
+  await read(/\$ |# /);
+  await button.and(page.locator(':focus')).waitFor({ timeout: 5_000 });
+
+  await page.getByRole('button', { name: '传输任务' }).first().focus();
+  await page.keyboard.press('Enter');
+  const panel = page.locator('#local-transfer-panel:focus');
+  await panel.waitFor();
+  for (const width of [900, 1600]) {
+    await page.setViewportSize({ width, height: 700 });
+    await until(async () => expect(await page.evaluate(() => innerWidth)).toBe(width));
+    await read(/\$ |# /);
+  }
+  expect(await panel.count()).toBe(1);
+});
