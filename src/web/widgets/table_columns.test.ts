@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type SortField, sortRows } from './table_columns';
+import { lettersIn, type SortField, sortRows } from './table_columns';
 
 const sorted = (values: unknown[], field: SortField, descending = false) =>
   sortRows(
@@ -40,4 +40,10 @@ test('a value deep in the row counts, and a row without the way there as 0', () 
   ];
   const field = { path: 'attrs.size', type: 'number' } as const;
   expect(sortRows(rows, { key: 'size', descending: true }, field).map((row) => row.id)).toEqual([4, 1, 2, 3]);
+});
+
+test('a column has room by its longest text, in which a Chinese sign counts as two letters', () => {
+  const rows = [{ name: '数据库主机' }, { name: 'backup' }, { name: undefined }];
+  const shares = ['name', 'user'].map((dataIndex) => lettersIn({ dataIndex, title: 'Account' }, rows));
+  expect(shares).toEqual([14, 11]);
 });

@@ -3,7 +3,7 @@ export interface TableColumn {
   dataIndex?: string;
   key?: string;
   title?: string;
-  /** Pixels. Columns without a width share what is left. */
+  /** Pixels. Columns without a width share what is left, as their texts need it. */
   width?: number;
   minWidth?: number;
   align?: 'left' | 'center' | 'right';
@@ -32,6 +32,20 @@ export function valueAt(row: unknown, path: string): unknown {
   const dot = path.indexOf('.');
   if (dot < 0) return (row as Record<string, unknown>)[path];
   return valueAt((row as Record<string, unknown>)[path.slice(0, dot)], path.slice(dot + 1));
+}
+
+/** More rows than this belong to a list, whose columns mustn't be reckoned anew at each change. */
+const MEASURED_ROWS = 500;
+/** What stands around a text, in letters. */
+const AROUND = 4;
+
+/** How long a column's texts are, in letters; a Chinese sign is as wide as two. */
+export function lettersIn(column: TableColumn, rows: readonly unknown[]): number {
+  const texts = rows.length > MEASURED_ROWS ? [] : rows.map((row) => valueAt(row, columnKey(column)));
+  const lengths = [column.title, ...texts].map((text) =>
+    typeof text === 'string' ? text.length + (text.match(/[\u2e80-\uffff]/g)?.length ?? 0) : 0,
+  );
+  return Math.max(...lengths) + AROUND;
 }
 
 /** The field that tells rows apart, or what reads it. */
