@@ -4,18 +4,16 @@ export const AI_ADAPTERS = ['openai_compatible', 'anthropic_messages', 'gemini_n
 /** How a provider is talked to. */
 export type AiAdapter = (typeof AI_ADAPTERS)[number];
 
-export const AI_AGENT_ADAPTERS = [
-  'openai_responses',
-  'anthropic_messages',
-  'gemini_native',
-  'deepseek_chat',
-  'qwen_chat',
-  'kimi_chat',
-  'zhipu_chat',
-  'kvai_chat',
-] as const;
 /** How the agent talks to a vendor's models. */
-export type AiAgentAdapter = (typeof AI_AGENT_ADAPTERS)[number];
+export type AiAgentAdapter =
+  | 'openai_responses'
+  | 'anthropic_messages'
+  | 'gemini_native'
+  | 'deepseek_chat'
+  | 'qwen_chat'
+  | 'kimi_chat'
+  | 'zhipu_chat'
+  | 'kvai_chat';
 
 export const AI_ENDPOINT_MODES = ['append_v1', 'full_url'] as const;
 /** Whether each address is derived from the base address, or the chat address is given whole. */
@@ -58,14 +56,16 @@ export type AiModelRecord = typeof AiModelEntity.$inferSelect;
 export type AiProviderView = Omit<AiProviderRow, keyof AiProviderCapabilities> &
   AiProviderCapabilities & { models: AiModelRecord[] };
 
-type Saved = 'id' | 'createdTime' | 'updatedTime' | 'sort' | 'builtin' | 'deletable';
+/** Set by the program, or following from the rest. */
+type NotGiven =
+  | ('id' | 'createdTime' | 'updatedTime' | 'sort' | 'builtin' | 'deletable' | 'fullUrl')
+  | ('kind' | 'authMode' | 'modelMode' | 'managementPolicy');
 
 /**
  * What a form sends of a provider. What it leaves out stays as it is saved, or comes from the vendor's
  * template; so does an empty `apiKey`.
  */
-export type AiProviderFields = Partial<Omit<AiProviderRow, Saved | 'supportedModels'>> & {
-  vendor?: string;
+export type AiProviderFields = Partial<Omit<AiProviderRow, NotGiven | 'supportedModels'>> & {
   /** Ids of models: a list, or its text. */
   supportedModels?: string | string[];
 };

@@ -85,11 +85,17 @@ test('single models are added, changed and deleted, and a default has to be of u
     name: 'Own',
     model: 'own',
     contextWindow: 5,
+    defaultTemperature: 0.7,
     enabled: 0,
   });
   const own = added.ok ? added.data.id : '';
   expect(added).toMatchObject({
-    data: { contextWindow: 5, vendor: 'moonshot', capabilitySource: 'manual_unverified' },
+    data: {
+      contextWindow: 5,
+      defaultTemperature: 0.7,
+      vendor: 'moonshot',
+      capabilitySource: 'manual_unverified',
+    },
   });
   const other = await add({ vendor: 'openai' });
   expect([

@@ -17,7 +17,6 @@ import { parseReasoningEfforts } from './lists';
 import { getModelRetirementMessage } from './retirement';
 import {
   assertMutable,
-  modelOf,
   modelsOfProvider,
   nextModelSort,
   queueModel,
@@ -91,7 +90,7 @@ function pickModel(
 }
 
 /** What the program knows of a model stands over what anybody says; only models that call tools are of use. */
-export function capabilitiesOf(template: AiModelTemplate | undefined, said: AiModelFields) {
+function capabilitiesOf(template: AiModelTemplate | undefined, said: AiModelFields) {
   const known = template ?? said;
   return {
     contextWindow: known.contextWindow ?? 0,
@@ -173,8 +172,8 @@ function refuseRetired(provider: AiProviderRow, model = ''): void {
 }
 
 function requireModelOf(tx: Transaction, providerId: string, modelId: string): AiModelRecord {
-  const model = modelOf(tx, providerId, modelId);
-  if (!model) throw new Refusal('当前服务商下不存在该模型');
+  const model = findRow(tx, AiModelEntity, modelId);
+  if (model?.providerId !== providerId) throw new Refusal('当前服务商下不存在该模型');
   return model;
 }
 

@@ -9,6 +9,7 @@ import {
   type AiEndpointSource,
   type AiProviderFields,
   type AiProviderRow,
+  type AiRelayTemplate,
   type AiVendorTemplate,
 } from '../../types/ai_provider';
 import { Aes } from '../aes';
@@ -19,7 +20,7 @@ import { resolveAiEndpoint, resolveVendorBaseUrl } from './endpoints';
 import { parseStringArray } from './lists';
 import { findAiProxy } from './network';
 import { parseJson } from './provider_error';
-import { getBrandTemplate, getRelayVendorTemplate } from './templates';
+import { getBrandTemplate } from './templates';
 import { AI_RELAY_TEMPLATES, AI_VENDORS, isAccountProviderVendor } from './vendor_catalogue';
 
 /** In characters: the icon travels to other devices with the record. */
@@ -51,7 +52,7 @@ export function fillProvider(
   const template = requireVendor(fields.vendor ?? '');
   const form = { fields, saved, template };
   const source = oneOf(AI_PROVIDER_SOURCES, fields.source || saved?.source || 'official', '供应商来源错误');
-  const relayTemplateId = source === 'relay' ? requireRelay(form) : '';
+  const relay = source === 'relay' ? requireRelay(form) : undefined;
   const name = fields.name?.trim() || saved?.name || (source === 'official' ? template.name : '');
   if (!name) throw new Refusal('服务名称不能为空');
   const adapter = oneOf(AI_ADAPTERS, fields.adapter || template.adapter, '适配器类型错误');
@@ -67,23 +68,24 @@ export function fillProvider(
   const proxy = chooseProxy(tx, form, restore);
   const { authMode, kind, managementPolicy, modelMode } = resolveProviderCapabilities({
     vendor: template.vendor,
-    kind: source === 'relay' ? 'custom' : 'brand',
+    kind: relay ? 'custom' : 'brand',
   });
   const filled: FilledProvider = {
     vendor: template.vendor,
     name,
-    description: describe(form, relayTemplateId),
+    description:
+      fields.description ??
+      (saved?.description || fields.remark || relay?.description || template.description),
     icon,
     source,
-    relayTemplateId,
+    relayTemplateId: relay?.id ?? '',
     adapter,
     endpointMode,
     protocol: fields.protocol ?? getProtocolForAdapter(adapter),
     ...addresses,
-    supportedModels:
-      source === 'relay'
-        ? JSON.stringify(parseStringArray(fields.supportedModels ?? saved?.supportedModels))
-        : '',
+    supportedModels: relay
+      ? JSON.stringify(parseStringArray(fields.supportedModels ?? saved?.supportedModels))
+      : '',
     defaultModelId: (restore ? fields.defaultModelId?.trim() : undefined) ?? saved?.defaultModelId ?? '',
     ...{ authMode, kind, managementPolicy, modelMode },
     enabled: fields.enabled ?? saved?.enabled ?? 0,
@@ -139,19 +141,15 @@ function oneOf<T>(allowed: readonly T[], value: T, refusal: string): T {
   return value;
 }
 
-function requireRelay({ fields, saved, template }: Form): string {
-  const id = fields.relayTemplateId ?? saved?.relayTemplateId ?? '';
-  if (!id) throw new Refusal('中转服务模板不能为空');
-  if (!AI_RELAY_TEMPLATES.some((relay) => relay.id === id)) throw new Refusal('中转服务模板不存在');
-  if (!getRelayVendorTemplate(id, template.vendor)) throw new Refusal('中转服务不支持当前服务商');
-  return id;
-}
-
-function describe({ fields, saved, template }: Form, relayTemplateId: string): string {
-  const relay = AI_RELAY_TEMPLATES.find(({ id }) => id === relayTemplateId);
-  return (
-    fields.description ?? (saved?.description || fields.remark || relay?.description || template.description)
-  );
+function requireRelay({ fields, saved, template }: Form): AiRelayTemplate {
+  const wanted = fields.relayTemplateId ?? saved?.relayTemplateId ?? '';
+  if (!wanted) throw new Refusal('中转服务模板不能为空');
+  const relay = AI_RELAY_TEMPLATES.find(({ id }) => id === wanted);
+  if (!relay) throw new Refusal('中转服务模板不存在');
+  if (!relay.vendors.some(({ vendor }) => vendor === template.vendor)) {
+    throw new Refusal('中转服务不支持当前服务商');
+  }
+  return relay;
 }
 
 type Addresses = Pick<

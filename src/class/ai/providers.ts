@@ -1,4 +1,4 @@
-import { asc, eq, inArray } from 'drizzle-orm';
+import { eq, inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
@@ -16,6 +16,7 @@ import { syncAccountProviderModels } from './account_model';
 import { getApiKeyPreview, resolveProviderCapabilities } from './capabilities';
 import { assertVendorChangeSnapshot, fillProvider, requireComplete } from './provider_fields';
 import {
+  allProviders,
   assertMutable,
   isSystemLocked,
   modelsOfProvider,
@@ -137,8 +138,7 @@ export const listConfiguredProviders = () =>
 function viewsWhere(isWanted: (provider: AiProviderRow) => boolean): AiProviderView[] {
   migrateLegacyProviders();
   const database = requireHandle('dataSource');
-  const providers = database.select().from(AiProviderEntity).orderBy(asc(AiProviderEntity.sort)).all();
-  return providers
+  return allProviders(database)
     .filter(isWanted)
     .map((provider) => viewOf(provider, modelsOfProvider(database, provider.id)));
 }

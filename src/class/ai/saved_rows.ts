@@ -1,5 +1,5 @@
 /** What every change of the saved providers and their models builds on. */
-import { and, asc, eq, max, ne } from 'drizzle-orm';
+import { asc, eq, max, ne } from 'drizzle-orm';
 import { Refusal } from '../../common/errors';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import type { AiModelRecord, AiProviderRow } from '../../types/ai_provider';
@@ -13,6 +13,9 @@ export function readProvider(tx: Transaction, id: string): AiProviderRow {
   if (!provider) throw new Refusal('AI服务配置不存在');
   return provider;
 }
+
+export const allProviders = (tx: Transaction): AiProviderRow[] =>
+  tx.select().from(AiProviderEntity).orderBy(asc(AiProviderEntity.sort)).all();
 
 export const modelsOfProvider = (tx: Transaction, providerId: string): AiModelRecord[] =>
   tx
@@ -73,10 +76,3 @@ export function repairDefaultModel(tx: Transaction, providerId: string): void {
 
 export const usableModels = (tx: Transaction, providerId: string) =>
   modelsOfProvider(tx, providerId).filter(({ enabled, supportTools }) => enabled === 1 && supportTools !== 0);
-
-export const modelOf = (tx: Transaction, providerId: string, id: string): AiModelRecord | undefined =>
-  tx
-    .select()
-    .from(AiModelEntity)
-    .where(and(eq(AiModelEntity.id, id), eq(AiModelEntity.providerId, providerId)))
-    .get();

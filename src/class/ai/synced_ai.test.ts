@@ -89,6 +89,11 @@ test('nothing from elsewhere touches the account’s own provider', async () => 
   change('ai_provider', 'insert', { ...other, vendor: 'kvai' });
   for (const action of ['insert', 'update', 'delete']) change('ai_provider', action, other);
   change('ai_model', 'insert', { id: 'm', providerId: own, name: 'm', model: 'm' });
+  // A device with an earlier version keeps a vendor's name and address in its program.
+  change('ai_provider', 'insert', {
+    ...{ id: 'builtin_provider_zhipu', vendor: 'zhipu', builtin: 1, apiKey: Aes.encrypt('key') },
+    ...{ name: '', baseUrl: '', chatCompletionsUrl: '', modelsUrl: '', endpointSource: 'preset' },
+  });
   expect(await laptop.pull()).toBe(true);
-  expect(providers(laptop)).toEqual(['Kelvo AI 0 0: ']);
+  expect(providers(laptop)).toEqual(['Kelvo AI 0 0: ', 'Zhipu AI 0 0: ']);
 });

@@ -1,11 +1,12 @@
 import { requireHandle } from '../../common/common';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
-import type { AiModelFields, AiModelRecord, AiProviderFields, AiProviderRow } from '../../types/ai_provider';
+import type { AiModelFields, AiModelRecord, AiProviderRow } from '../../types/ai_provider';
 import { oldestFirst, type SyncedKind } from '../cloud/synced_kind';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import { addModel, deleteModel, updateModel } from './models';
 import { addProvider, deleteProvider, updateProvider } from './providers';
+import { withBuiltinProviderTemplate } from './templates';
 import { migrateLegacyProviders } from './upkeep';
 import { isAccountProviderVendor } from './vendor_catalogue';
 
@@ -13,8 +14,8 @@ import { isAccountProviderVendor } from './vendor_catalogue';
 const isOwn = (tx: Transaction, providerId: string | undefined) =>
   isAccountProviderVendor(findRow(tx, AiProviderEntity, providerId ?? '')?.vendor);
 
-const isForeign = (id: string, { vendor }: AiProviderFields) =>
-  !isAccountProviderVendor(vendor) && !isOwn(requireHandle('dataSource'), id);
+const isForeign = (id: string, provider?: AiProviderRow) =>
+  !isAccountProviderVendor(provider?.vendor) && !isOwn(requireHandle('dataSource'), id);
 
 const hasForeignProvider = ({ providerId }: AiModelFields) => !isOwn(requireHandle('dataSource'), providerId);
 
@@ -25,14 +26,14 @@ export const syncedAiProviders: SyncedKind = {
       ({ vendor }) => !isAccountProviderVendor(vendor),
     ),
   restore: {
-    insert: (id, fields: AiProviderFields) => {
-      if (isForeign(id, fields)) addProvider(fields, id, true);
+    insert: (id, provider: AiProviderRow) => {
+      if (isForeign(id, provider)) addProvider(withBuiltinProviderTemplate(provider), id, true);
     },
-    update: (id, fields: AiProviderFields) => {
-      if (isForeign(id, fields)) updateProvider(id, fields, true);
+    update: (id, provider: AiProviderRow) => {
+      if (isForeign(id, provider)) updateProvider(id, withBuiltinProviderTemplate(provider), true);
     },
     delete: (id) => {
-      if (isForeign(id, {})) deleteProvider(id, true);
+      if (isForeign(id)) deleteProvider(id, true);
     },
   },
   settle: migrateLegacyProviders,

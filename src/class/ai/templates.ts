@@ -43,9 +43,6 @@ export function getVendorTemplate(vendor: string): AiVendorTemplate | undefined 
   };
 }
 
-export const getRelayVendorTemplate = (templateId: string, vendor: string) =>
-  AI_RELAY_TEMPLATES.find(({ id }) => id === templateId)?.vendors.find((entry) => entry.vendor === vendor);
-
 /** Exactly this model: one whose name only begins alike may be able to do less. */
 export function getModelTemplate(vendor: string, model: string): AiModelTemplate | undefined {
   const isMeant = (template: AiModelTemplate) => template.vendor === vendor && template.model === model;

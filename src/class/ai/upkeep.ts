@@ -1,12 +1,12 @@
 /** Keeps the saved providers in the form of this version, whatever an earlier one or another device has left. */
-import { asc, inArray } from 'drizzle-orm';
+import { inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { AiProviderEntity } from '../../entity/ai_provider';
 import { AI_ENDPOINT_SOURCES, type AiAccountProviderTemplate } from '../../types/ai_provider';
 import { findRow, insertRow, updateRow } from '../database/rows';
 import { getProtocolForAdapter, resolveProviderCapabilities } from './capabilities';
 import { resolveAccountProviderEndpoints } from './endpoints';
-import { usableModels } from './saved_rows';
+import { allProviders, usableModels } from './saved_rows';
 import { getBrandTemplate, withBuiltinProviderTemplate } from './templates';
 import { AI_ACCOUNT_PROVIDER_TEMPLATES, isAccountProviderVendor } from './vendor_catalogue';
 
@@ -24,8 +24,7 @@ export function migrateLegacyProviders(): void {
   keepOneCurrent();
 }
 
-const listProviders = () =>
-  requireHandle('dataSource').select().from(AiProviderEntity).orderBy(asc(AiProviderEntity.sort)).all();
+const savedProviders = () => allProviders(requireHandle('dataSource'));
 
 function deleteProviders(ids: string[]): void {
   if (ids.length === 0) return;
@@ -34,7 +33,7 @@ function deleteProviders(ids: string[]): void {
 
 /** Earlier versions had a row for every vendor, whether or not the person used it. */
 function settleBuiltinRows(): void {
-  for (const provider of listProviders()) {
+  for (const provider of savedProviders()) {
     const { id, vendor, apiKey, builtin, remark, deletable } = provider;
     if (builtin !== 1 || isAccountProviderVendor(vendor)) continue;
     if (apiKey && getBrandTemplate(vendor)) {
@@ -47,7 +46,7 @@ function settleBuiltinRows(): void {
 }
 
 function settleCapabilities(): void {
-  for (const provider of listProviders()) {
+  for (const provider of savedProviders()) {
     const { kind, authMode, modelMode, managementPolicy, endpointSource } =
       resolveProviderCapabilities(provider);
     const isRight =
@@ -67,7 +66,7 @@ function ensureAccountProvider(template: AiAccountProviderTemplate): void {
   const database = requireHandle('dataSource');
   const { vendor, name, description, adapter, endpointMode, sort } = template;
   const id = getBuiltinProviderId(vendor);
-  const others = listProviders().filter((provider) => provider.vendor === vendor && provider.id !== id);
+  const others = savedProviders().filter((provider) => provider.vendor === vendor && provider.id !== id);
   deleteProviders(others.map((provider) => provider.id));
   const { kind, authMode, modelMode, managementPolicy, endpointSource } = resolveProviderCapabilities({
     vendor,
@@ -93,14 +92,14 @@ function ensureAccountProvider(template: AiAccountProviderTemplate): void {
 /** A default whose model isn't there stays: the model may still be on its way from another device. */
 function chooseDefaultModels(): void {
   const database = requireHandle('dataSource');
-  for (const { id } of listProviders().filter((provider) => !provider.defaultModelId)) {
+  for (const { id } of savedProviders().filter((provider) => !provider.defaultModelId)) {
     const [first] = usableModels(database, id);
     if (first) updateRow(database, AiProviderEntity, id, { defaultModelId: first.id });
   }
 }
 
 function keepOneCurrent(): void {
-  const [, ...surplus] = listProviders().filter(({ enabled }) => enabled === 1);
+  const [, ...surplus] = savedProviders().filter(({ enabled }) => enabled === 1);
   if (surplus.length === 0) return;
   requireHandle('dataSource')
     .update(AiProviderEntity)
