@@ -161,6 +161,32 @@ test('difficult names are made, moved, copied and removed as they are', async ()
   expect(readdirSync(server.home)).not.toContain('hit');
 });
 
+test('names that are no UTF-8 are taken for what they are', async () => {
+  const path = folder('old names');
+  // The same word in two old encodings, a name that was spoilt long ago, and a folder.
+  const bytes = ['caf\xe9', '\xd6\xd0', '\xef\xbf\xbd', 'd\xe9'].map((name) => Buffer.from(name, 'latin1'));
+  const at = (name: Buffer) => Buffer.concat([Buffer.from(`${path}/`), name]);
+  const [word, other, spoilt, inner] = bytes as [Buffer, Buffer, Buffer, Buffer];
+  for (const name of [word, other, spoilt]) writeFileSync(at(name), name);
+  mkdirSync(at(inner));
+  execFileSync('chown', ['-R', `--reference=${server.home}`, path]);
+  const listing = await given('readdir', session, path);
+  const names = listing.map(({ filename }) => filename);
+  expect([new Set(names).size, listing[0]?.type]).toEqual([4, 'directory']);
+  for (const name of names.slice(1)) {
+    expect(await told('attr', session, join(path, name))).toMatchObject({ name, type: 'file' });
+    expect(await told('rename', session, join(path, name), join(path, `${name} old`))).toBeNull();
+  }
+  const old = names.slice(1).map((name) => join(path, `${name} old`));
+  expect(await told('move', session, old, join(path, names[0] ?? ''))).toMatchObject({
+    results: { length: 3 },
+  });
+  const moved = readdirSync(at(inner), { encoding: 'buffer' }).map((name) => name.toString('latin1'));
+  expect(moved.sort()).toEqual([word, spoilt, other].map((name) => `${name.toString('latin1')} old`).sort());
+  expect(await told('delete', session, join(path, names[0] ?? ''))).toBeNull();
+  expect(readdirSync(path)).toEqual([]);
+});
+
 test('nothing that exists is replaced, and links are taken for themselves', async () => {
   const path = folder('taken', { one: '1', two: '2', 'sub/one': 'old', kept: null, 'kept/file': '' });
   const at = (name: string) => join(path, name);

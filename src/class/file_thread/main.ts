@@ -3,6 +3,7 @@
  * files that are moved over them. Beside all that, no terminal would answer a key at once.
  */
 import { parentPort } from 'node:worker_threads';
+import { keepBytesOfNames } from './byte_names';
 import { type Call, packed, type Reply, type Request, sendable, unpacked } from './messages';
 import { ThreadClient } from './thread_client';
 
@@ -10,6 +11,8 @@ import { ThreadClient } from './thread_client';
 const HEARD_EVERY_MS = 500;
 
 type Method = (...args: unknown[]) => unknown;
+
+keepBytesOfNames();
 
 const clients = new Map<number, ThreadClient>();
 const running = new Map<number, AbortController>();
