@@ -3,10 +3,10 @@ import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wri
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { FtpAccess } from '../../src/types/saved_ftp';
 import { freePort } from './free_port';
 import { canHaveOwnUser, endServer, launchWithAccount, ownUser, signalAll, writeAccount } from './own_users';
-import { until } from './until';
 
 export const canRunFtpServer = canHaveOwnUser;
 
@@ -53,7 +53,10 @@ export async function startFtpServer(
   const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', ['/usr/sbin/vsftpd', file]);
   const killAll = () => signalAll(server, 'SIGKILL');
   process.once('exit', killAll);
-  await until(() => reach(port));
+  while (!(await answers(port))) {
+    if (server.exitCode !== null) throw new Error('vsftpd has ended');
+    await wait(50);
+  }
   return {
     port,
     home,
@@ -88,11 +91,11 @@ export const accessToFtp = (server: { port: number }, changes: Partial<FtpAccess
   ...changes,
 });
 
-function reach(port: number): Promise<void> {
-  return new Promise((resolve, reject) => {
+function answers(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
     const socket = connect(port, '127.0.0.1', () => {
       socket.destroy();
-      resolve();
-    }).on('error', reject);
+      resolve(true);
+    }).on('error', () => resolve(false));
   });
 }

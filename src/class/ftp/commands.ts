@@ -10,6 +10,8 @@ import type { ControlConnection } from './control_connection';
 
 /** A server that lists without end must not fill the memory. */
 const MAX_LISTING_BYTES = 40 * 1024 * 1024;
+/** Old servers answer so to what they were never taught. */
+const UNKNOWN_COMMAND = [500, 502, 504];
 /** The one reply that nothing but a question for the working directory gets. */
 const WORKING_DIRECTORY = 257;
 
@@ -56,21 +58,10 @@ export class FtpCommands {
 
   /** Without a path it lists the working directory. */
   async list(path = ''): Promise<FileInfo[]> {
-    let refusal: unknown;
-    for (const command of this.library.availableListCommands) {
-      try {
-        const text = await this.readListing(path ? `${command} ${path}` : command);
-        this.library.availableListCommands = [command];
-        const entries = this.library.parseList(text);
-        // Some servers list nothing where there is no directory, and call that a success.
-        if (path && entries.length === 0) await this.enter(path);
-        return entries;
-      } catch (error) {
-        if (!(error instanceof FTPError)) throw error;
-        refusal = error;
-      }
-    }
-    throw refusal;
+    const entries = this.library.parseList(await this.readListing(path));
+    // Some servers list nothing where there is no directory, and call that a success.
+    if (path && entries.length === 0) await this.enter(path);
+    return entries;
   }
 
   /** What stands under a path, as the listing of its directory has it. */
@@ -79,8 +70,14 @@ export class FtpCommands {
     return (await this.list(posix.dirname(path))).find((entry) => entry.name === name);
   }
 
-  size(path: string): Promise<number> {
-    return this.library.size(path);
+  async size(path: string): Promise<number> {
+    try {
+      return await this.library.size(path);
+    } catch (error) {
+      const isUnknown = error instanceof FTPError && UNKNOWN_COMMAND.includes(error.code);
+      if (!isUnknown) throw error;
+      return (await this.find(path))?.size ?? 0;
+    }
   }
 
   /** Gives the whole file, or refuses one that is larger. */
@@ -100,9 +97,14 @@ export class FtpCommands {
 
   /** Replaces the content of a file that exists. */
   async upload(source: Readable, path: string, options: TransferOptions = {}): Promise<void> {
-    await this.transfer(options, (way) =>
-      uploadFrom(source, { ...way, command: 'STOR', remotePath: path, type: 'upload' }),
-    );
+    try {
+      await this.transfer(options, (way) =>
+        uploadFrom(source, { ...way, command: 'STOR', remotePath: path, type: 'upload' }),
+      );
+    } finally {
+      // A file that the server has refused is open still.
+      source.destroy();
+    }
   }
 
   /** Makes the directories above it too. False when it was there already. */
@@ -152,14 +154,24 @@ export class FtpCommands {
     await this.send(`RNTO ${to}`);
   }
 
-  private async readListing(command: string): Promise<string> {
-    const memory = new Memory(MAX_LISTING_BYTES, '目录内容过多，无法显示');
-    const reply = await this.transfer({}, (way) =>
-      downloadTo(memory, { ...way, command, remotePath: '', type: 'list' }),
-    );
-    // Some servers send an empty list in place of a refusal, and say so only here.
-    if (/failed to open directory/i.test(reply.message)) throw new Refusal(reply.message);
-    return memory.content().toString();
+  /** Takes the first command that the server knows, and from then on the same one. */
+  private async readListing(path: string): Promise<string> {
+    let refusal: unknown;
+    for (const command of this.library.availableListCommands) {
+      const memory = new Memory(MAX_LISTING_BYTES, '目录内容过多，无法显示');
+      const way = { command: path ? `${command} ${path}` : command, remotePath: '', type: 'list' } as const;
+      try {
+        const reply = await this.transfer({}, (line) => downloadTo(memory, { ...line, ...way }));
+        this.library.availableListCommands = [command];
+        // In place of a refusal some send an empty list, and say so only here.
+        if (/failed to open directory/i.test(reply.message)) throw new Refusal(reply.message);
+        return memory.content().toString();
+      } catch (error) {
+        if (!(error instanceof FTPError)) throw error;
+        refusal = error;
+      }
+    }
+    throw refusal;
   }
 
   /** A cancel, or a file of this machine that fails, leaves the session ready for the next command. */

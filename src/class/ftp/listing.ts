@@ -7,6 +7,8 @@ import type { FtpCommands } from './commands';
 import type { FtpSession } from './sessions';
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+/** A date that tells when, and not in which year. */
+const TIME_OF_DAY = /^[A-Z][a-z]{2}\s+\d{1,2}\s+\d{1,2}:\d{2}/;
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** No place on earth is further from UTC. */
@@ -53,9 +55,7 @@ async function findOffset(
   directory: string,
   entries: FileInfo[],
 ): Promise<number | undefined> {
-  const sample = entries.find(
-    (entry) => entry.isFile && !entry.modifiedAt && /\d:\d/.test(entry.rawModifiedAt),
-  );
+  const sample = entries.find(({ isFile, rawModifiedAt }) => isFile && TIME_OF_DAY.test(rawModifiedAt));
   if (!sample) return undefined;
   try {
     const reply = await commands.send(`MDTM ${posix.join(directory, sample.name)}`);

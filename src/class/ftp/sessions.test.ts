@@ -19,6 +19,7 @@ import {
   startSocksProxy,
   type TestProxy,
 } from '../../../test/peers/proxies';
+import { type FtpScript, startScriptedFtp } from '../../../test/peers/scripted_ftp';
 import { until } from '../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../test/peers/vsftpd';
 import { FtpOperator } from '../../services/ftp';
@@ -248,5 +249,61 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(await told(FtpOperator.disconnect(closed))).toBe(null);
     expect(await told(FtpOperator.disconnect(closed))).toBe('未找到FTP连接');
     expect(data.events('ftp')).toHaveLength(1);
+  });
+});
+
+describe('odd servers', () => {
+  const play = async (script: FtpScript) => {
+    const server = await startScriptedFtp(script);
+    ends.push(() => server.close());
+    return { ...server, id: await open(accessToFtp(server)) };
+  };
+
+  test('listings of other systems and places are read, and names in them lead nowhere else', async () => {
+    const { id, commands } = await play({
+      replies: { EPSV: '500 What?', MDTM: '213 20250303060500' },
+      listings: {
+        '/': ['12-05-96  05:03PM       <DIR>          My files', '12-05-96  05:03PM  17 a b.txt'],
+        '/unix': [
+          'total 3',
+          'drwxr-xr-x 2 ftp ftp 4096 Mar 3 2019 .',
+          '-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 old.txt',
+          '-rw-r--r-- 1 ftp ftp 5 Mar 3 14:05 new.txt',
+          'lrwxrwxrwx 1 ftp ftp 5 Mar 3 14:05 link -> /a b',
+        ],
+        '/bad': ['-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 ../escaped'],
+      },
+    });
+    expect(await given(FtpOperator.list(id, '/'))).toMatchObject([
+      { name: 'My files', type: 2, updateTime: null },
+      { name: 'a b.txt', type: 1, size: 17, updateTime: null },
+    ]);
+    expect(await given(FtpOperator.list(id, '/unix'))).toMatchObject([
+      { name: 'link', type: 3, link: '/a b' },
+      { name: 'new.txt', updateTime: expect.stringMatching(/-03-03 06:05:00$/) },
+      { name: 'old.txt', permissions: { user: 6, group: 4, world: 4 } },
+    ]);
+    expect(commands).toContain('MDTM /unix/new.txt');
+    const local = join(data.userData, 'local');
+    mkdirSync(local);
+    const download = told(FtpOperator.download(id, local, [{ path: '/bad', type: 2 }]));
+    expect(await download).toContain('../escaped');
+    expect(readdirSync(data.userData)).not.toContain('escaped');
+  });
+
+  test.each<[string, FtpScript['cut']]>([
+    ['two replies', { transfer: '426 Cut', abort: '226 Ended', delayMs: 0 }],
+    ['two late replies', { transfer: '226 Complete', abort: '225 Nothing to end', delayMs: 200 }],
+    ['one reply', { abort: '226 Ended', delayMs: 0 }],
+    ['a refusal', { transfer: '426 Cut', abort: '502 What?', delayMs: 0 }],
+  ])('after a cancel that gets %s, the next answer belongs to the next question', async (_, cut) => {
+    const { id } = await play({ listings: { '/': ['-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 a'] }, cut });
+    const begun = until(() => expect(data.events('ftp_download').at(-1)).toMatchObject({ status: 1 }));
+    const download = told(FtpOperator.download(id, data.userData, [{ path: '/a', type: 1 }]));
+    await begun;
+    await FtpOperator.cancelDownload(id);
+    expect(await names(id, '/')).toEqual(['a']);
+    expect(await download).toBe('cancel');
+    expect(await told(FtpOperator.chmod(id, '/a', '644'))).toBe(null);
   });
 });

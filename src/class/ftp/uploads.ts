@@ -16,7 +16,7 @@ import { storeFile } from './store_file';
 
 /** What is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
-const NO_SUCH_DIRECTORY = 550;
+const NO_SUCH_DIRECTORY = [450, 550];
 
 /** Asks for what to upload, and says which names are taken there. */
 export async function chooseUpload(
@@ -162,7 +162,7 @@ async function namesIn(session: FtpSession, directory: string): Promise<Map<stri
     const entries = await session.inTurn((commands) => commands.list(directory));
     return new Map(entries.map((entry) => [entry.name, entry]));
   } catch (error) {
-    if (error instanceof FtpRefusal && error.code === NO_SUCH_DIRECTORY) return new Map();
+    if (error instanceof FtpRefusal && NO_SUCH_DIRECTORY.includes(error.code ?? 0)) return new Map();
     throw error;
   }
 }
