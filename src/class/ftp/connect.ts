@@ -96,9 +96,9 @@ function openStream(
       () => fail(`Timeout when trying to open ${purpose} connection to ${host}:${port}`),
       limitMs,
     );
-    socket.once('error', refuse).once('connect', () => {
+    // Stays for later errors too, which must not end the program before the owner listens.
+    socket.on('error', refuse).once('connect', () => {
       clearTimeout(limit);
-      socket.off('error', refuse);
       resolve(socket);
     });
   });

@@ -25,6 +25,7 @@ import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '..
 import { FtpOperator } from '../../services/ftp';
 import { Proxy as Proxies } from '../../services/proxy';
 import type { ServiceResult } from '../../types/service_result';
+import { localIpcAuthority } from '../local/caller';
 
 let data: Handles;
 const ends: (() => unknown)[] = [];
@@ -66,24 +67,28 @@ const names = async (id: string, path: string) =>
 
 describe.skipIf(!canRunFtpServer)('a real server', () => {
   test('every kind of encryption works on every way, and nothing goes round the proxy', async () => {
-    const login = { username: 'user', password: 'pass' };
-    const names = { 'ftp.test': '127.0.0.1' };
-    const secureProxy = await startHttpsProxy({ login, names });
-    const proxies: TestProxy[] = [
-      await startHttpProxy({ login, names }),
-      secureProxy,
-      await startSocksProxy({ login, names }),
-    ];
-    ends.push(...proxies.map((proxy) => () => proxy.close()));
     const pair = makeCertificate();
-    const connect = tls.connect;
-    vi.spyOn(tls, 'connect').mockImplementation(((options: tls.ConnectionOptions, ready: () => void) =>
-      connect({ ...options, ca: [pair.certificate, secureProxy.certificate] }, ready)) as typeof connect);
     const servers = [
       await start(),
       await start(['force_local_logins_ssl=YES', 'force_local_data_ssl=YES', 'require_ssl_reuse=YES'], pair),
       await start(['implicit_ssl=YES', 'require_ssl_reuse=YES'], pair),
+    ] as const;
+    for (const secure of [1, 2] as const) {
+      const refused = await told(FtpOperator.connect(accessToFtp(servers[secure], { secure })));
+      expect(refused).toContain('self-signed certificate');
+    }
+
+    const login = { username: 'user', password: 'pass' };
+    const secureProxy = await startHttpsProxy({ login });
+    const proxies: TestProxy[] = [
+      await startHttpProxy({ login, answer: 'HTTP/1.0 200 OK\r\n\r\n' }),
+      secureProxy,
+      await startSocksProxy({ login }),
     ];
+    ends.push(...proxies.map((proxy) => () => proxy.close()));
+    const connect = tls.connect;
+    vi.spyOn(tls, 'connect').mockImplementation(((options: tls.ConnectionOptions, ready: () => void) =>
+      connect({ ...options, ca: [pair.certificate, secureProxy.certificate] }, ready)) as typeof connect);
     for (const [protocol, { host, port }] of proxies.entries()) {
       await Proxies.add('p', host, port, protocol, login.username, login.password, `proxy${protocol}`);
     }
@@ -236,6 +241,34 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     });
     server.write('large', Buffer.alloc(4 * 1024 * 1024 + 1));
     expect(await told(FtpOperator.previewImage(id, at('large')))).toBe('文件过大，请使用下载功能');
+  });
+
+  test('a transfer outlives the page that began it, and a closed session leaves nothing half done', async () => {
+    const server = await start(['local_max_rate=4000000']);
+    const sent = join(data.userData, 'sent');
+    writeFileSync(sent, Buffer.alloc(4_000_000));
+    const begin = async (name: string) => {
+      const id = await given(FtpOperator.connect(accessToFtp(server)));
+      await given(FtpOperator.createDir(id, join(server.home, name)));
+      const upload = told(FtpOperator.upload(id, join(server.home, name), [sent], 0));
+      await until(() =>
+        expect(data.events('ftp_upload')).toContainEqual(expect.objectContaining({ ftpId: id, status: 1 })),
+      );
+      return { id, upload };
+    };
+    const closed = await begin('closed');
+    await FtpOperator.disconnect(closed.id);
+    expect(await closed.upload).toBe('连接关闭');
+    expect(readdirSync(join(server.home, 'closed'))).toEqual([]);
+
+    const left = await begin('left');
+    localIpcAuthority.prepare(1, 'http://localhost/');
+    localIpcAuthority.commit(1, 'http://localhost/');
+    localIpcAuthority.beginNavigation(1);
+    await until(async () => expect(await told(FtpOperator.cancelDownload(left.id))).toBe('未找到FTP连接'));
+    expect(await left.upload).toBe(null);
+    expect(statSync(join(server.home, 'left/sent')).size).toBe(4_000_000);
+    await until(() => expect(server.log().match(/Client "127.0.0.1", "QUIT"/g)).toHaveLength(2));
   });
 
   test('the page hears when a session ends, and its id answers no more', async () => {

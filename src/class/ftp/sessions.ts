@@ -27,12 +27,17 @@ const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.
 
 export type Direction = 'upload' | 'download';
 
+interface Transfer {
+  direction: Direction;
+  control: AbortController;
+  ended: Promise<void>;
+}
+
 export class FtpSession {
   readonly id = newId();
   /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
   listingOffset: number | undefined;
-  private readonly transfers = new Set<{ direction: Direction; control: AbortController }>();
-  private isAbandoned = false;
+  private readonly transfers = new Set<Transfer>();
 
   constructor(private readonly client: FtpClient) {}
 
@@ -42,13 +47,13 @@ export class FtpSession {
 
   /** Runs a transfer that `cancel` can end. */
   async transfer(direction: Direction, run: (signal: AbortSignal) => Promise<void>): Promise<void> {
-    const transfer = { direction, control: new AbortController() };
+    const control = new AbortController();
+    const transfer = { direction, control, ended: run(control.signal) };
     this.transfers.add(transfer);
     try {
-      await run(transfer.control.signal);
+      await transfer.ended;
     } finally {
       this.transfers.delete(transfer);
-      if (this.isAbandoned) this.abandon();
     }
   }
 
@@ -58,14 +63,16 @@ export class FtpSession {
     }
   }
 
-  /** Nobody will ask for anything any more; what is being moved gets to its end. */
-  abandon(): void {
-    this.isAbandoned = true;
-    if (this.transfers.size === 0) this.client.close();
+  /** Lets what is being moved get to its end. */
+  async closeWhenDone(): Promise<void> {
+    await Promise.allSettled([...this.transfers].map(({ ended }) => ended));
+    this.client.close();
   }
 
-  close(): void {
-    this.client.close();
+  /** Gives up what is being moved, in a way that leaves nothing half done. */
+  close(): Promise<void> {
+    for (const { control } of this.transfers) control.abort(new Refusal('连接关闭'));
+    return this.closeWhenDone();
   }
 }
 
@@ -100,18 +107,23 @@ class FtpSessions {
   close(id: string): void {
     const session = this.get(id);
     this.sessions.delete(id);
-    session.close();
+    void session.close();
   }
 
-  /** The page that knew their ids is gone. */
+  /** Nobody knows their ids any more: the page is gone. */
   abandonAll(): void {
-    this.document += 1;
-    for (const session of this.sessions.values()) session.abandon();
+    for (const session of this.takeAll()) void session.closeWhenDone();
   }
 
-  closeAll(): void {
+  async closeAll(): Promise<void> {
+    await Promise.all(this.takeAll().map((session) => session.close()));
+  }
+
+  private takeAll(): FtpSession[] {
     this.document += 1;
-    for (const id of this.sessions.keys()) this.close(id);
+    const all = [...this.sessions.values()];
+    this.sessions.clear();
+    return all;
   }
 }
 
