@@ -55,8 +55,11 @@ test('a line that is lost while a text is saved leaves the old one whole', async
   await server.stop();
 });
 
-test('a login that may run no commands can save all the same', async () => {
-  const server = await startSshServer({ config: ['ForceCommand internal-sftp'] });
+test.each([
+  'ForceCommand internal-sftp',
+  'ForceCommand sh -c \'case "$SSH_ORIGINAL_COMMAND" in *sftp-server) exec $SSH_ORIGINAL_COMMAND; esac; echo Welcome\'',
+])('a login that may run no commands can save all the same: %s', async (rule) => {
+  const server = await startSshServer({ config: [rule] });
   const file = write(server, 'a longer old text');
   const id = await open(server);
   for (const text of ['new', 'new and longer than before']) {

@@ -93,7 +93,7 @@ const REPLACE_CONTENT = [
   '[ -f "$1" ] && [ -f "$2" ] || exit 1',
   'tail -c +$(($3 + 1)) "$1" >> "$2" || { dd if=/dev/null of="$2" bs=1 seek="$3"; exit 1; }',
   '[ "$3" -eq 0 ] || dd if="$1" of="$2" conv=notrunc bs=65536 || exit 1',
-  'dd if=/dev/null of="$2" bs=1 seek="$4"',
+  'dd if=/dev/null of="$2" bs=1 seek="$4" && echo saved',
 ].join('; ');
 
 /**
@@ -116,7 +116,9 @@ async function replaceContent(
     } finally {
       await files.close(file);
     }
-    await session.run(`sh -c ${paths.join(' ')} ${oldSize} ${content.length}`);
+    const answer = await session.run(`sh -c ${paths.join(' ')} ${oldSize} ${content.length}`);
+    // Some logins get a word of their own in place of any command, and all is said to be well.
+    if (!answer.endsWith('saved')) throw new Error('The command has not run.');
   } catch {
     // Some logins may run no commands. Whatever else speaks against it, this finds out too.
     await replaceDirectly(files, path, content);
