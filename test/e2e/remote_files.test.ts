@@ -341,6 +341,30 @@ describe('the clipboard', () => {
     expect([existsSync(tree), mode & 0o777, mtimeMs]).toEqual([false, 0o606, 1_000_000]);
   });
 
+  test.runIf(canMount())(
+    'a session that is closed while something moves puts the old target back',
+    async () => {
+      const tree = join(folder('leaving', { 'tree/new': '' }), 'tree');
+      const other = folder('other disk');
+      const target = disk?.path ?? '';
+      rmSync(join(target, 'tree'), { recursive: true, force: true });
+      mkdirSync(join(target, 'tree'));
+      writeFileSync(join(target, 'tree/old'), '');
+      for (const path of [target, join(target, 'tree')]) chmodSync(path, 0o777);
+      // The copy to another disk never ends.
+      writeFileSync(join(server.home, '.bashrc'), 'cp() { command cp "$@"; sleep 1000; }');
+      const id = await open('terminal:1');
+      await given('writeClipboard', id, 'cut', [tree, other]);
+      const pasted = paste(id, target, true);
+      await until(() => expect(readdirSync(target).join()).toContain('incoming'));
+      await told('disconnect', id);
+      rmSync(join(server.home, '.bashrc'));
+      expect(await pasted).toMatchObject({ error: expect.stringMatching(/^2\/2 /) });
+      expect([readdirSync(target), readdirSync(join(target, 'tree'))]).toEqual([['tree'], ['old']]);
+      expect([tree, other].every(existsSync)).toBe(true);
+    },
+  );
+
   test('what can’t be moved stays on the clipboard', async () => {
     const from = folder('part', { 'open/a': '', 'closed/b': '' });
     chmodSync(join(from, 'closed'), 0o500);

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { isPlainRecord } from '../../rules/records';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
 import {
   executeSftpClipboardTransaction,
-  type SftpClipboardTransactionError,
+  SftpClipboardTransactionError,
   type TransactionAdapter,
 } from './clipboard_transaction';
 import { ancestorsOf, escapePath } from './remote_path';
@@ -32,6 +33,10 @@ export interface PasteItemResult {
   error: string;
 }
 
+type Failures = Map<string, SftpClipboardTransactionError>;
+
+/** A session that is closed waits so long until an old target is back in its place. */
+const UNDO_LIMIT_MS = 2000;
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
 
@@ -98,30 +103,41 @@ async function pasteItems(termId: string, directory: string, nonce: string, item
   return { operation, results: sources.map((sourcePath) => ({ sourcePath, ok: true, error: '' })) };
 }
 
-/** Gives the failures by their sources. */
-async function runSteps(
-  { payload, session }: PasteContext,
-  steps: Step[],
-): Promise<Map<string, SftpClipboardTransactionError>> {
-  const { operation } = payload;
-  const failures = new Map<string, SftpClipboardTransactionError>();
-  // A page that goes away meanwhile leaves no half copies behind.
-  const done = session.startWork();
+/** Gives the failures by their sources. A page that goes away meanwhile leaves no half copies behind. */
+async function runSteps(context: PasteContext, steps: Step[]): Promise<Failures> {
+  const closing = new AbortController();
+  const running = runInTurn(context, steps, closing.signal);
+  const done = context.session.startWork(() => {
+    closing.abort();
+    return Promise.race([running, wait(UNDO_LIMIT_MS, undefined, { ref: false })]);
+  });
   try {
-    for (const step of steps) {
-      try {
-        await executeSftpClipboardTransaction({ ...step, operation }, adapterOf(session, operation));
-      } catch (error) {
-        failures.set(step.sourcePath, error as SftpClipboardTransactionError);
-      }
-    }
+    return await running;
   } finally {
     done();
+  }
+}
+
+async function runInTurn(
+  { payload, session }: PasteContext,
+  steps: Step[],
+  closing: AbortSignal,
+): Promise<Failures> {
+  const { operation } = payload;
+  const failures: Failures = new Map();
+  const adapter = adapterOf(session, operation, closing);
+  for (const step of steps) {
+    try {
+      if (closing.aborted) throw changed();
+      await executeSftpClipboardTransaction({ ...step, operation }, adapter);
+    } catch (error) {
+      failures.set(step.sourcePath, error as SftpClipboardTransactionError);
+    }
   }
   return failures;
 }
 
-function failureOf(failures: Map<string, SftpClipboardTransactionError>, tried: number): CodedError {
+function failureOf(failures: Failures, tried: number): CodedError {
   const details = [...failures].map(([path, { message }]) => `${path}：${message}`).join('；');
   const message = `${failures.size}/${tried} 个路径粘贴失败：${details}`;
   const isOnlyChange = [...failures.values()].every(({ code }) => code === 'target-changed');
@@ -199,16 +215,22 @@ async function lookAt(
   return { sourcePath, targetPath, conflict: Boolean(target) };
 }
 
-function adapterOf(session: SftpSession, operation: ClipboardOperation): TransactionAdapter {
-  const files = () => {
-    if (!session.files) throw new Refusal('目标 SFTP 连接已变化');
-    return session.files;
+/** Serves until the session has ended, so that what has begun can be undone while it is being closed. */
+function adapterOf(
+  session: SftpSession,
+  operation: ClipboardOperation,
+  closing: AbortSignal,
+): TransactionAdapter {
+  const { files } = session;
+  const open = () => {
+    if (!files || session.ended.aborted) throw changed();
+    return files;
   };
-  const run = async (command: string, ...paths: string[]) => {
-    files();
-    await session.run([command, ...paths.map(escapePath)].join(' '));
+  const run = async (command: string, paths: string[], signal?: AbortSignal) => {
+    open();
+    await session.run([command, ...paths.map(escapePath)].join(' '), signal);
   };
-  const pathExists = async (path: string) => (await files().findItself(path)) !== null;
+  const pathExists = async (path: string) => (await open().findItself(path)) !== null;
   return {
     async createTemporaryPath(targetPath, purpose) {
       for (let attempt = 0; attempt < TEMPORARY_NAMES; attempt++) {
@@ -219,9 +241,11 @@ function adapterOf(session: SftpSession, operation: ClipboardOperation): Transac
     },
     // What moves keeps its owner, its rights and its times, also to another disk.
     copyPath: (sourcePath, newPath) =>
-      run(operation === 'cut' ? 'cp -a --' : 'cp -r --', sourcePath, newPath),
-    renameNoReplace: async (path, newPath) => files().rename(path, newPath),
+      run(operation === 'cut' ? 'cp -a --' : 'cp -r --', [sourcePath, newPath], closing),
+    renameNoReplace: async (path, newPath) => open().rename(path, newPath),
     pathExists,
-    removePath: (path) => run('rm -rf --', path),
+    removePath: (path) => run('rm -rf --', [path]),
   };
 }
+
+const changed = () => new SftpClipboardTransactionError('目标 SFTP 连接已变化', 'operation-failed');

@@ -58,11 +58,14 @@ export class SftpSession extends ServerSession<FileClient> {
     super.begin(options);
   }
 
-  /** Runs a command of the login's shell; gives what it prints, and fails with what it complains about. */
-  async run(command: string): Promise<string> {
+  /**
+   * Runs a command of the login's shell; gives what it prints, and fails with what it complains about. The
+   * signal ends the wait for it.
+   */
+  async run(command: string, signal?: AbortSignal): Promise<string> {
     const { client, ended } = this;
     if (!client) throw new Refusal('未找到连接');
-    const run = () => client.call('runCommand', [command]);
+    const run = () => client.call('runCommand', [command], signal && { signal });
     const { stdout, stderr, exitCode } = await this.inTurn(run).catch((error) => {
       throw new Refusal(messageOf(ended.aborted ? ended.reason : error));
     });
