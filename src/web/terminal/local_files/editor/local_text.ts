@@ -103,13 +103,15 @@ export function openLocalText(path: string) {
     return turn;
   }
 
+  /** Done once nothing is being done with the file. */
+  let busy: Promise<unknown> = Promise.resolve();
   async function whileBusy<T>(work: () => Promise<T>): Promise<T> {
     document.isBusy = true;
-    try {
-      return await work();
-    } finally {
+    const working = work().finally(() => {
       document.isBusy = false;
-    }
+    });
+    busy = working.catch(() => undefined);
+    return working;
   }
 
   async function read(): Promise<void> {
@@ -214,8 +216,9 @@ export function openLocalText(path: string) {
       if (document.dirty) timer = setTimeout(storeDraft, DRAFT_AFTER);
     },
 
-    /** Into its file, or into a new one that the person names. */
+    /** Into its file, or into a new one that the person names; after whatever is being done with it. */
     async save(isNew = false): Promise<boolean> {
+      await busy;
       const { session } = document;
       if (!document.isFree || !session || session.recovery || (session.readOnly && !isNew)) return false;
       clearTimeout(timer);
