@@ -60,19 +60,21 @@ test('the last folder is there again; folders are entered, left and gone back to
   await row('css').waitFor();
 });
 
-test('files are made and renamed in the list, never over another one, and what is new is selected', async () => {
+test('files are made and renamed, never over another one, and what is new is selected', async () => {
   await row('css').click();
   await press('Control+Shift+N');
   await page.keyboard.type('images');
   await press('Enter');
   await browser().locator('[aria-selected=true]').filter({ hasText: 'images' }).waitFor();
   await press('F2');
+  // The name is typed before the dialog has drawn itself.
   await page.keyboard.type('css');
   await press('Enter');
-  await browser().getByRole('alert').filter({ hasText: '已存在同名项目' }).waitFor();
+  const dialog = page.getByRole('dialog', { name: '重命名' });
+  await dialog.getByRole('alert').filter({ hasText: '已存在同名项目' }).waitFor();
   await page.keyboard.type('2');
   await press('Enter');
-  await browser().locator('[aria-selected=true]').filter({ hasText: 'css2' }).waitFor();
+  await browser().locator('[aria-selected=true]:focus').filter({ hasText: 'css2' }).waitFor();
   expect(readdirSync(join(folder, 'site')).sort()).toContain('css2');
 });
 

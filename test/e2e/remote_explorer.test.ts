@@ -61,7 +61,7 @@ async function openFiles(host: string): Promise<void> {
 
 test('a folder from the desktop is sent, a new one made, a file renamed, edited and saved, by keys alone', async () => {
   await openFiles('网站');
-  await row('docs').waitFor();
+  await row('a').and(page.locator(':focus')).waitFor();
   const local = join(program.home, 'from desktop');
   mkdirSync(join(local, 'inner'), { recursive: true });
   writeFileSync(join(local, 'inner/file'), 'sent');
@@ -123,6 +123,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   const localRow = (name: string) =>
     local.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
   await page.getByRole('button', { name: '本机文件' }).click();
+  await local.locator('[role=row]:focus').waitFor();
   await localRow('from desktop').dblclick();
   await localRow('inner').waitFor();
   await row('new.txt').click();

@@ -13,6 +13,12 @@ export function fileSuffix(path: string): string {
   return name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
 }
 
+/** A name without its extension; one that begins with its only dot has none. */
+export function stemOf(name: string): string {
+  const dot = name.lastIndexOf('.');
+  return dot > 0 ? name.slice(0, dot) : name;
+}
+
 /** Whether a file opens in the text editor. */
 export function isEditableFile(name: string): boolean {
   return !BINARY.has(fileSuffix(name));

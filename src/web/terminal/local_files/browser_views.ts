@@ -5,6 +5,7 @@ import DeleteFilesDialog from './dialogs/DeleteFilesDialog.vue';
 import FavoriteFolders from './dialogs/FavoriteFolders.vue';
 import FilePreview from './dialogs/FilePreview.vue';
 import FilePropertiesDialog from './dialogs/FilePropertiesDialog.vue';
+import RenameFileDialog from './dialogs/RenameFileDialog.vue';
 import LocalEditor from './editor/LocalEditor.vue';
 import PasteDialog from './PasteDialog.vue';
 import WorkspaceSearch from './WorkspaceSearch.vue';
@@ -23,6 +24,7 @@ export interface BrowserViews {
     isUnsettled: boolean;
     open(path: string, line?: number, column?: number): void;
   };
+  rename: { open(entry: LocalFileEntry): void };
   /** Asks first. "ask" lets the person choose between the other two. */
   remove: { open(entries: LocalFileEntry[], mode: 'trash' | 'ask' | 'permanent'): void };
   /** Brings what was copied or cut into a folder, once the person has agreed. */
@@ -62,6 +64,7 @@ export const browserViews: { readonly [Name in keyof BrowserViews]?: Component }
   favorites: FavoriteFolders,
   preview: FilePreview,
   properties: FilePropertiesDialog,
+  rename: RenameFileDialog,
   remove: DeleteFilesDialog,
   search: WorkspaceSearch,
   paste: PasteDialog,

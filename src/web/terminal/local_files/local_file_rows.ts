@@ -1,5 +1,6 @@
 import type { LocalFileEntry } from '../../../types/local_file';
 import type { FileRow } from '../../files/file_rows';
+import { stemOf } from '../../files/file_types';
 import type { TableSort } from '../../widgets/table_columns';
 
 /** An entry of a folder as the list shows it. */
@@ -13,8 +14,7 @@ export function isFolder({ kind, targetKind }: Pick<LocalFileEntry, 'kind' | 'ta
 }
 
 function labelOf({ name, kind }: LocalFileEntry, showsExtensions: boolean): string {
-  const dot = name.lastIndexOf('.');
-  return showsExtensions || kind !== 'file' || dot < 1 ? name : name.slice(0, dot);
+  return showsExtensions || kind !== 'file' ? name : stemOf(name);
 }
 
 export function rowOf(entry: LocalFileEntry, showsExtensions: boolean): LocalFileRow {
