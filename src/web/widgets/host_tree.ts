@@ -95,8 +95,3 @@ export function filterHostTree(
 
   return { filteredTree: keep(tree, []), keys: [...keys] };
 }
-
-/** Every host below, at any depth. */
-export function hostsIn(nodes: HostTreeNode[]): HostNode[] {
-  return nodes.flatMap((node) => (node.children ? hostsIn(node.children) : node));
-}
