@@ -153,6 +153,8 @@ export interface ViewBounds {
 
 /** A site in a window of ours. It knows nothing of the program, and what it stores ends with it. */
 export interface ShellView {
+  /** Also when the person has closed it past the program. */
+  readonly isClosed: boolean;
   /** Where it was last. */
   show(): void;
   /** The site goes on. */

@@ -96,13 +96,14 @@ export async function startPanel({
       response.end(isLoggedIn(request) ? page : '<title>Login</title>Please log in');
     } else if (path === '/file.txt') {
       response.writeHead(200, { 'Content-Disposition': 'attachment; filename="file.txt"' }).end('content');
-    } else response.writeHead(404).end();
+    } else response.writeHead(404).end('Nothing here');
   };
 
   const { key, certificate } = secure ? makeCertificate() : { key: '', certificate: '' };
   const server = secure ? createSecureServer({ key, cert: certificate }, serve) : createServer(serve);
   const echo = new WebSocketServer({ noServer: true });
   server.on('upgrade', (request, socket, head) => {
+    panel.visited.push(request.url ?? '/');
     if (!isLoggedIn(request)) return void socket.destroy();
     echo.handleUpgrade(request, socket, head, (stream) =>
       stream.on('message', (data) => stream.send(String(data))),

@@ -30,6 +30,7 @@ export class PanelConsoles {
 
   show(key: string): void {
     const view = this.require(key);
+    if (view.isClosed) throw new Refusal('面板窗口已关闭，请重新打开面板');
     if (this.shown === key) return;
     if (this.shown) this.hide(this.shown);
     if (this.bounds) view.setBounds(this.bounds);

@@ -49,6 +49,17 @@ interface Attached {
   targetInfo: { targetId: string; url: string };
 }
 
+const OFFLINE = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+
+function turnAway(page: DevToolsSession): void {
+  // Its address may be good for one visit, which is then somebody else's.
+  void page.attempt('Network.enable');
+  void page.attempt('Network.emulateNetworkConditions', OFFLINE);
+  // Closed while it still waits for us, it would freeze the page that has opened it.
+  void page.attempt('Runtime.runIfWaitingForDebugger');
+  void page.closeUnasked();
+}
+
 /**
  * Has the running browser open one more window, in the given folder of its profile. What the window's pages store
  * is kept in memory, and goes with it.
@@ -84,9 +95,7 @@ export function takePage(
       if (isAwaited(opened, targetInfo.url)) return;
       const isStranger = page !== undefined && !targetInfo.url.startsWith('devtools:');
       if (isStranger) {
-        // Closed while it still waits for us, it would freeze the page that has opened it.
-        void opened.attempt('Runtime.runIfWaitingForDebugger');
-        void opened.closeUnasked();
+        turnAway(opened);
         if (URL.canParse(targetInfo.url)) openOutside(targetInfo.url);
         return;
       }

@@ -79,7 +79,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     this.startsHidden = hidden;
     this.inspectPort = inspectPort;
     this.profile = join(userData, 'browser');
-    this.views = new BrowserViews(this.profile);
+    this.views = new BrowserViews(this.profile, (address) => void this.openExternal(address));
     this.facts = {
       platform: process.platform,
       version: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,

@@ -30,12 +30,21 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
 
 /** A site in a browser window that lies over the program's. */
 export class BrowserView implements ShellView {
+  isClosed = false;
+
   constructor(
     private readonly page: DevToolsSession,
     private readonly system: SystemView,
-    address: string,
+    private readonly address: string,
+    private readonly openOutside: (address: string) => void,
   ) {
-    void this.start(address);
+    page.on('event', ({ method, params }) => {
+      if (method === 'Page.windowOpen' && params.userGesture) this.follow(String(params.url));
+    });
+    page.once('closed', () => {
+      this.isClosed = true;
+    });
+    void this.start();
   }
 
   show(): void {
@@ -63,8 +72,18 @@ export class BrowserView implements ShellView {
     return this.page.closeUnasked();
   }
 
-  private async start(address: string): Promise<void> {
-    await this.page.attempt('Page.navigate', { url: address });
+  /**
+   * The site has opened a further window, which nobody gets to see. Its own pages are shown here: elsewhere its login
+   * is not known.
+   */
+  private follow(address: string): void {
+    const { origin, protocol } = new URL(address, this.address);
+    if (origin === new URL(this.address).origin) void this.page.attempt('Page.navigate', { url: address });
+    else if (/^https?:$/.test(protocol)) this.openOutside(address);
+  }
+
+  private async start(): Promise<void> {
+    await this.page.attempt('Page.navigate', { url: this.address });
     // From its first answer on, the browser knows the proxy's login.
     await this.page.attempt('Fetch.disable');
   }

@@ -1,14 +1,29 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import {
+  Agent,
+  createServer,
+  request as httpRequest,
+  type IncomingMessage,
+  type RequestOptions,
+  type ServerResponse,
+} from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import tls, { type SecureContext } from 'node:tls';
+import { messageOf } from '../../common/errors';
 import type { Dial } from '../types';
 
 /** What a TLS connection begins with. */
 const HANDSHAKE = 0x16;
 const NEEDS_LOGIN = { 'Proxy-Authenticate': 'Basic realm="view"' };
+
+const TEXT = 'text/plain; charset=utf-8';
+
+interface Road {
+  dial: Dial;
+  agent: Agent;
+}
 
 export interface ViewLogin {
   username: string;
@@ -20,7 +35,7 @@ export interface ViewLogin {
  * those of other views, and from those of anybody else on this machine.
  */
 export class ViewProxy {
-  private readonly dials = new Map<string, Dial>();
+  private readonly roads = new Map<string, Road>();
 
   private constructor(
     readonly port: number,
@@ -43,62 +58,62 @@ export class ViewProxy {
   admit(dial: Dial): { login: ViewLogin; end(): void } {
     const login = { username: 'view', password: randomBytes(32).toString('hex') };
     const header = `Basic ${Buffer.from(`${login.username}:${login.password}`).toString('base64')}`;
-    this.dials.set(header, dial);
-    return { login, end: () => this.dials.delete(header) };
+    const road = { dial, agent: new DialingAgent(dial) };
+    this.roads.set(header, road);
+    const end = () => {
+      this.roads.delete(header);
+      road.agent.destroy();
+    };
+    return { login, end };
   }
 
-  private dialOf({ headers }: IncomingMessage): Dial | undefined {
-    return this.dials.get(headers['proxy-authorization'] ?? '');
+  private roadOf({ headers }: IncomingMessage): Road | undefined {
+    return this.roads.get(headers['proxy-authorization'] ?? '');
   }
 
   /** A request without TLS names its whole address. */
-  private async forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const dial = this.dialOf(request);
-    if (!dial) return void response.writeHead(407, NEEDS_LOGIN).end();
-    try {
-      const address = new URL(request.url ?? '');
-      const socket = await dial({ host: hostOf(address), port: Number(address.port || 80), isSecure: false });
-      response.once('close', () => socket.destroy());
-      const { 'proxy-authorization': _login, 'proxy-connection': _connection, ...headers } = request.headers;
-      const passed = httpRequest({
-        method: request.method,
-        path: address.pathname + address.search,
-        headers: { ...headers, connection: 'close' },
-        createConnection: () => socket,
-      });
-      passed.once('response', (answer) => {
-        response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.rawHeaders);
-        pipeline(answer, response, () => {});
-      });
-      passed.once('error', (error) => tellFailure(response, error));
-      pipeline(request, passed, () => {});
-    } catch (error) {
-      tellFailure(response, error);
-    }
+  private forward(request: IncomingMessage, response: ServerResponse): void {
+    const road = this.roadOf(request);
+    if (!road || !URL.canParse(request.url ?? '')) return void response.writeHead(407, NEEDS_LOGIN).end();
+    const { 'proxy-authorization': _login, 'proxy-connection': _connection, ...headers } = request.headers;
+    const passed = httpRequest(request.url ?? '', { method: request.method, headers, agent: road.agent });
+    passed.once('response', (answer) => {
+      response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.rawHeaders);
+      pipeline(answer, response, () => {});
+    });
+    passed.once('error', (error) => {
+      // The browser asks again when a connection that was used before has ended, as it does without a proxy.
+      if (response.headersSent || passed.reusedSocket) response.destroy();
+      else response.writeHead(502, { 'Content-Type': TEXT }).end(messageOf(error));
+    });
+    response.once('close', () => passed.destroy());
+    pipeline(request, passed, () => {});
   }
 
   /** Whether what comes through is secured shows only once it comes, which the browser waits to be told. */
   private async tunnel(request: IncomingMessage, browser: Duplex, head: Buffer): Promise<void> {
     browser.on('error', () => {});
-    const dial = this.dialOf(request);
-    if (!dial) {
-      const [[name, value] = []] = Object.entries(NEEDS_LOGIN);
-      return void browser.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${name}: ${value}\r\n\r\n`);
+    const road = this.roadOf(request);
+    if (!road || !URL.canParse(`http://${request.url}`)) {
+      const login = Object.entries(NEEDS_LOGIN).map((header) => `${header.join(': ')}\r\n`);
+      browser.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${login.join('')}\r\n`);
+      return;
     }
     const address = new URL(`http://${request.url}`);
     const target = { host: hostOf(address), port: Number(address.port || 80) };
     browser.write('HTTP/1.1 200 Connection established\r\n\r\n');
     if (head.length > 0) browser.unshift(head);
+    const first = await firstBytes(browser);
+    if (!first) return void browser.destroy();
+    const isSecure = first[0] === HANDSHAKE;
+    const plain = isSecure ? this.endTls(browser) : browser;
     try {
-      const [first] = (await once(browser, 'readable').then(() => [browser.read()])) as [Buffer | null];
-      if (!first) return void browser.destroy();
-      browser.unshift(first);
-      const isSecure = first[0] === HANDSHAKE;
-      const site = await dial({ ...target, isSecure });
-      const plain = isSecure ? this.endTls(browser) : browser;
+      const site = await road.dial({ ...target, isSecure });
       pipeline(plain, site, plain, () => {});
-    } catch {
-      browser.destroy();
+    } catch (error) {
+      // Only an answer to a question is shown.
+      if (await firstBytes(plain)) plain.end(failurePage(messageOf(error)));
+      else plain.destroy();
     }
   }
 
@@ -107,11 +122,8 @@ export class ViewProxy {
    * ends here.
    */
   private endTls(browser: Duplex): Duplex {
-    return new tls.TLSSocket(browser as never, {
-      isServer: true,
-      secureContext: this.secrets,
-      ALPNProtocols: ['http/1.1'],
-    });
+    const options = { isServer: true, secureContext: this.secrets, ALPNProtocols: ['http/1.1'] };
+    return new tls.TLSSocket(browser as Socket, options).on('error', () => {});
   }
 }
 
@@ -123,8 +135,35 @@ async function makeSecrets(): Promise<SecureContext> {
 
 const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
 
-function tellFailure(response: ServerResponse, error: unknown): void {
-  if (response.headersSent) return void response.destroy();
-  response.writeHead(502, { 'Content-Type': 'text/plain; charset=utf-8' });
-  response.end(error instanceof Error ? error.message : String(error));
+/** Puts them back; nothing for a stream that has ended. */
+async function firstBytes(stream: Duplex): Promise<Buffer | null> {
+  await Promise.race([once(stream, 'readable'), once(stream, 'close')]).catch(() => {});
+  const bytes: Buffer | null = stream.read();
+  if (bytes) stream.unshift(bytes);
+  return bytes;
+}
+
+function failurePage(message: string): string {
+  const headers = [
+    `Content-Type: ${TEXT}`,
+    `Content-Length: ${Buffer.byteLength(message)}`,
+    'Connection: close',
+  ];
+  return ['HTTP/1.1 502 Bad Gateway', ...headers, '', message].join('\r\n');
+}
+
+/** Keeps connections for the next request, as the browser would. */
+class DialingAgent extends Agent {
+  constructor(private readonly dial: Dial) {
+    super({ keepAlive: true });
+  }
+
+  override createConnection(
+    { host, port }: RequestOptions,
+    done: (error: Error | null, socket?: Duplex) => void,
+  ) {
+    const target = { host: String(host).replace(/^\[|\]$/g, ''), port: Number(port), isSecure: false };
+    this.dial(target).then((socket) => done(null, socket), done);
+    return undefined as never;
+  }
 }

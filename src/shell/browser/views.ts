@@ -26,7 +26,10 @@ export class BrowserViews {
   private readonly taken = new Set<number>();
   private proxy: Promise<ViewProxy> | undefined;
 
-  constructor(private readonly profile: string) {}
+  constructor(
+    private readonly profile: string,
+    private readonly openOutside: (address: string) => void,
+  ) {}
 
   /** Whether this page, which has just opened, is one that was asked for. */
   readonly take = (page: DevToolsSession, address: string): boolean => {
@@ -54,7 +57,7 @@ export class BrowserViews {
       openFurtherWindow(this.profile, folder, `data:text/html,${title}`);
       const [over, site] = await Promise.all([window, opened.then((one) => prepareView(one, login))]);
       site.once('closed', release);
-      return new BrowserView(site, over, address);
+      return new BrowserView(site, over, address, this.openOutside);
     } catch (error) {
       release();
       throw limit.aborted ? new Refusal('浏览器没有打开窗口') : error;

@@ -15,6 +15,7 @@ export class X11View implements SystemView {
   /** Its owner wants it to be seen. */
   private isShown = true;
   private isParentShown = true;
+  private hadFocus = false;
 
   private constructor(
     private readonly display: XDisplay,
@@ -75,14 +76,21 @@ export class X11View implements SystemView {
 
   hide(): void {
     this.isShown = false;
-    unmap(this.display, this.id);
+    void this.disappear();
   }
 
   /** The window under it goes out of sight and comes back, and takes the view along. */
   followVisibility(isParentShown: boolean): void {
     this.isParentShown = isParentShown;
     if (isParentShown) void this.appear();
-    else unmap(this.display, this.id);
+    else void this.disappear();
+  }
+
+  private async disappear(): Promise<void> {
+    const [active] = await this.display.numbers(this.display.root, '_NET_ACTIVE_WINDOW');
+    if (this.isShown && this.isParentShown) return;
+    this.hadFocus ||= active === this.id;
+    unmap(this.display, this.id);
   }
 
   private async appear(): Promise<void> {
@@ -92,6 +100,9 @@ export class X11View implements SystemView {
     this.place();
     this.display.client.MapWindow(this.id);
     this.place();
+    // Whoever was typing in it when it went goes on there.
+    if (this.hadFocus) await this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
+    this.hadFocus = false;
   }
 
   private place(): void {
@@ -143,6 +154,8 @@ function findWindow(display: XDisplay, title: string, signal: AbortSignal): Prom
   });
 }
 
+/** We speak for the person at the screen, from whom no window manager keeps a window back. */
+export const FROM_PERSON = 2;
 const DECORATIONS_GIVEN = 2;
 
 export async function takeFrameAway(display: XDisplay, window: number): Promise<void> {

@@ -4,7 +4,7 @@ import x11, { type XEvent } from 'x11';
 import type { GripMove } from '../../bridge/window_grip';
 import type { SystemWindow, WantedView, WindowState } from './window';
 import type { XDisplay } from './x11_display';
-import { takeFrameAway, unmap, X11View } from './x11_view';
+import { FROM_PERSON, takeFrameAway, unmap, X11View } from './x11_view';
 
 /** Places, flags and codes in properties and messages, as their conventions fix them. */
 const SIZE_HINTS = 18;
@@ -13,8 +13,6 @@ const MINIMUM_AT = 5;
 const ICONIC = 3;
 const REMOVE = 0;
 const ADD = 1;
-/** We speak for the person at the screen, from whom no window manager keeps a window back. */
-const FROM_PERSON = 2;
 /** How long a window manager gets for a new size, and how often we look. */
 const RESIZE_MS = 300;
 const STEP_MS = 10;

@@ -1,0 +1,160 @@
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { get } from 'node:http';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import WebSocket from 'ws';
+import { startPanel, type TestPanel } from '../peers/panel';
+import { startSocksProxy, type TestProxy } from '../peers/proxies';
+import { type Program, startProgram } from './program';
+
+const BOUNDS = { x: 60, y: 40, width: 1540, height: 860 };
+
+let program: Program;
+let plain: TestPanel;
+let secure: TestPanel;
+let proxy: TestProxy;
+
+beforeAll(async () => {
+  [plain, secure, proxy, program] = await Promise.all([
+    startPanel(),
+    startPanel({ secure: true }),
+    startSocksProxy({ login: { username: 'me', password: 'secret' } }),
+    startProgram(),
+  ]);
+  await program.page.evaluate(
+    async ([plainKey, secureKey, port]) => {
+      await window.proxy.add('proxy', '127.0.0.1', port, 2, 'me', 'secret', 'proxy');
+      await window.panel.add({ title: 'plain', secretKey: plainKey, groupId: '', proxyId: '' }, 'plain');
+      await window.panel.add(
+        { title: 'secure', secretKey: secureKey, groupId: '', proxyId: 'proxy' },
+        'secure',
+      );
+    },
+    [plain.key, secure.key, proxy.port] as const,
+  );
+});
+afterAll(async () => {
+  await program.stop();
+  await Promise.all([plain.close(), secure.close(), proxy.close()]);
+});
+
+interface Console {
+  key: string;
+  /** Runs in the console's page, as if the person had just clicked there. */
+  evaluate<T>(expression: string): Promise<T>;
+}
+
+const pages = async () => {
+  const answer = await fetch(`http://127.0.0.1:${program.inspectPort}/json/list`);
+  return (await answer.json()) as { id: string; type: string; webSocketDebuggerUrl: string }[];
+};
+
+async function openConsole(id: string): Promise<Console> {
+  const before = new Set((await pages()).map((page) => page.id));
+  const opened = await program.page.evaluate(([one, bounds]) => window.panel.open(one, bounds), [
+    id,
+    BOUNDS,
+  ] as const);
+  if (!opened.ok) throw new Error(opened.error);
+  const page = (await pages()).find((one) => one.type === 'page' && !before.has(one.id));
+  const evaluate: Console['evaluate'] = async (expression) => {
+    const line = new WebSocket(page?.webSocketDebuggerUrl ?? '');
+    await new Promise((ready) => line.once('open', ready));
+    const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
+    line.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
+    const answer = await new Promise<string>((got) => line.once('message', (data) => got(String(data))));
+    line.terminate();
+    return JSON.parse(answer).result?.result?.value;
+  };
+  await expect.poll(() => evaluate('document.body.innerText')).toContain('echo');
+  return { key: opened.data.key, evaluate };
+}
+
+const call = (operation: 'show' | 'hide' | 'destroy' | 'reloadIgnoreCache', key: string) =>
+  program.page.evaluate(([name, one]) => window.panelWindow[name](one), [operation, key] as const);
+
+/** Place and title of each window on the screen, the program's own first. */
+async function windows(): Promise<string[]> {
+  const found = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  const describe = async (id: string) => {
+    const text = await program.display.run('xdotool', 'getwindowgeometry', '--shell', id);
+    return ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) => new RegExp(`${name}=(.*)`).exec(text)?.[1]).join();
+  };
+  return Promise.all(found.split('\n').map(describe));
+}
+
+test('a console lies over the window, is logged in, and keeps its login to itself', async () => {
+  const [main = ''] = await windows();
+  const [x = 0, y = 0] = main.split(',').map(Number);
+  const place = [x + BOUNDS.x, y + BOUNDS.y, BOUNDS.width, BOUNDS.height].join();
+  const one = await openConsole('secure');
+  await expect.poll(windows).toEqual([main, place]);
+  expect(proxy.targets.length).toBeGreaterThan(0);
+  // Neither a browser's own calls nor anything else went that way.
+  expect([...new Set(proxy.targets)]).toEqual([new URL(secure.url).host]);
+  await call('reloadIgnoreCache', one.key);
+  await expect.poll(() => one.evaluate('document.body.innerText')).toContain('visit 2');
+
+  const two = await openConsole('secure');
+  expect(await two.evaluate('document.body.innerText')).toContain('visit 1');
+  await expect.poll(windows).toEqual([main, place]);
+
+  await call('hide', two.key);
+  await expect.poll(windows).toEqual([main]);
+  const window = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  await program.display.run('xdotool', 'windowmove', '--sync', window, `${x + 50}`, `${y}`);
+  await call('show', one.key);
+  await expect
+    .poll(async () => (await windows())[1])
+    .toBe([x + 50 + BOUNDS.x, ...place.split(',').slice(1)].join());
+  expect(await one.evaluate('document.body.innerText')).toContain('visit 2');
+
+  const login = await one.evaluate<string>('document.cookie');
+  expect(login).toBe('visits=2');
+  await call('destroy', one.key);
+  await call('destroy', two.key);
+  await expect.poll(async () => (await pages()).filter(({ type }) => type === 'page').length).toBe(1);
+});
+
+test("a console's pages reach their panel, and nothing else of this machine", async () => {
+  const console = await openConsole('plain');
+  expect(
+    await console.evaluate('[typeof settings, typeof panel, typeof utils, typeof __kvBridge].join()'),
+  ).toBe('undefined,undefined,undefined,undefined');
+  const bystander = await startPanel();
+  const ask = (address: string) =>
+    console.evaluate(`(async () => {
+      await fetch('${address}/asked', { mode: 'no-cors' }).catch(() => {});
+      const socket = new WebSocket('${address.replace('http', 'ws')}/asked');
+      await new Promise((done) => { socket.onopen = socket.onerror = done });
+    })()`);
+  for (const panel of [plain, bystander]) await ask(panel.url);
+  await ask(bystander.url.replace('127.0.0.1', 'localhost'));
+  expect(plain.visited.filter((path) => path === '/asked')).toHaveLength(2);
+  expect(bystander.visited).toEqual([]);
+  await bystander.close();
+  // Somebody else on this machine knows no view's login.
+  const preferences = readFileSync(join(program.dataDir, 'browser/view-1/Preferences'), 'utf8');
+  const port = /127\.0\.0\.1:(\d+)/.exec(preferences)?.[1];
+  const [refusal] = await once(get(`http://127.0.0.1:${port}/`), 'response');
+  expect(refusal.statusCode).toBe(407);
+
+  await console.evaluate("window.open('/other')");
+  await expect.poll(() => console.evaluate('location.pathname')).toBe('/other');
+  expect(plain.visited.filter((path) => path === '/other')).toHaveLength(1);
+  await expect.poll(windows).toHaveLength(2);
+  for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+w', 'ctrl+u', 'ctrl+o', 'ctrl+s', 'ctrl+p', 'F1'])
+    await program.display.run('xdotool', 'key', key);
+  expect(await windows()).toHaveLength(2);
+  await call('destroy', console.key);
+});
+
+test('consoles go with the page that has their tabs, and hold up no end of the program', async () => {
+  await openConsole('plain');
+  await program.page.reload();
+  await expect.poll(windows).toHaveLength(1);
+  await openConsole('plain');
+  program.process.kill('SIGTERM');
+  expect(await program.ended).toBe(0);
+});
