@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -57,6 +58,19 @@ test('a server that nobody knows is asked about before it gets a secret', async 
   await until(() => expect(session.files).toBeDefined());
   session.disconnect();
   await stranger.stop();
+});
+
+test('a local file that opens after its session has ended can be closed', async () => {
+  const session = await openFileSession(server);
+  const { client } = session;
+  const pipe = join(handles.userData, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  const opening = client?.call('openLocalFile', [pipe, 'r']);
+  session.disconnect();
+  // What comes after it is done after it.
+  await openFileSession(server).then((next) => next.disconnect());
+  writeFileSync(pipe, '');
+  await client?.call('closeLocalFile', [(await opening)?.id ?? 0]);
 });
 
 test('when the thread ends, so do its sessions and whatever they were asked; the next one has a new thread', async () => {

@@ -45,11 +45,11 @@ async function answer({ client, call, method, args }: Extract<Request, { call: n
     const about: Call = { signal: stop.signal, heard: signOfLife(call) };
     const value = await (target[method] as Method).call(target, about, ...args.map(unpacked));
     post({ call, value: packed(value) });
-    if (target.isOver) clients.delete(client);
   } catch (error) {
     post({ call, error: sendable(error) });
   } finally {
     running.delete(call);
+    if (clients.get(client)?.isOver) clients.delete(client);
   }
 }
 

@@ -50,6 +50,8 @@ export class ThreadClient {
   private readonly socket: Duplex;
   private readonly client: Client;
   private readonly localFiles = new Map<number, LocalFile>();
+  /** Local files that are being opened, which may take long on a disk of the network. */
+  private opening = 0;
   private lastId = 0;
   private files: SFTPWrapper | undefined;
   private isDestroyed = false;
@@ -81,7 +83,7 @@ export class ThreadClient {
 
   /** Nobody will call it any more. */
   get isOver(): boolean {
-    return this.isDestroyed && this.localFiles.size === 0;
+    return this.isDestroyed && this.localFiles.size === 0 && this.opening === 0;
   }
 
   /** Cuts the connection. Local files stay open until they are closed. */
@@ -128,7 +130,10 @@ export class ThreadClient {
   }
 
   async openLocalFile(_call: Call, path: string, flags: string, rights?: number): Promise<OpenLocalFile> {
-    const file = await LocalFile.open(path, flags, rights);
+    this.opening += 1;
+    const file = await LocalFile.open(path, flags, rights).finally(() => {
+      this.opening -= 1;
+    });
     this.lastId += 1;
     this.localFiles.set(this.lastId, file);
     return { id: this.lastId, size: file.size, isFile: file.isFile };
