@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import { type Readable, Writable } from 'node:stream';
+import { setImmediate } from 'node:timers/promises';
 import type { ConnectionOptions } from 'node:tls';
 import { Client, type FileInfo, FTPError, type FTPResponse } from 'basic-ftp';
 import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
@@ -10,6 +11,7 @@ import type { ControlConnection } from './control_connection';
 
 /** A server that lists without end must not fill the memory. */
 const MAX_LISTING_BYTES = 40 * 1024 * 1024;
+const LINES_AT_ONCE = 500;
 /** Old servers answer so to what they were never taught. */
 const UNKNOWN_COMMAND = [500, 502, 504];
 /** The one reply that nothing but a question for the working directory gets. */
@@ -58,7 +60,7 @@ export class FtpCommands {
 
   /** Without a path it lists the working directory. */
   async list(path = ''): Promise<FileInfo[]> {
-    const entries = this.library.parseList(await this.readListing(path));
+    const entries = await this.parse(await this.readListing(path));
     // Some servers list nothing where there is no directory, and call that a success.
     if (path && entries.length === 0) await this.enter(path);
     return entries;
@@ -152,6 +154,21 @@ export class FtpCommands {
   async rename(from: string, to: string): Promise<void> {
     await this.send(`RNFR ${from}`);
     await this.send(`RNTO ${to}`);
+  }
+
+  /** Terminals get their turn in between. The last line of a piece tells its form, and may be an odd one. */
+  private async parse(listing: string): Promise<FileInfo[]> {
+    const lines = listing.split('\n');
+    const entries: FileInfo[] = [];
+    try {
+      for (let start = 0; start < lines.length; start += LINES_AT_ONCE) {
+        entries.push(...this.library.parseList(lines.slice(start, start + LINES_AT_ONCE).join('\n')));
+        await setImmediate();
+      }
+      return entries;
+    } catch {
+      return this.library.parseList(listing);
+    }
   }
 
   /** Takes the first command that the server knows, and from then on the same one. */

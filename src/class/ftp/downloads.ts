@@ -11,6 +11,7 @@ import { followLink } from '../storage/whole_file';
 import { type BatchItem, runBatch } from './batch';
 import { childPath, type TransferOptions } from './commands';
 import { fromRoot } from './files';
+import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import { type FtpSession, ftpSessions } from './sessions';
 
 /** What is written at once: a disk takes few large pieces faster than many small ones. */
@@ -51,39 +52,25 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
         return { totalBytes, move: (options) => fetchFile(session, path, target, options) };
       }
       if (type !== FtpFileType.directory) return '不支持此文件类型';
-      const folder = await readFolder(session, path, signal);
+      const folder = await readTree(path, signal, (directory) => listRemote(session, directory));
       return { totalBytes: folder.bytes, move: (options) => fetchFolder(session, folder, target, options) };
     },
   };
 }
 
-interface RemoteFolder {
-  path: string;
-  files: string[];
-  folders: RemoteFolder[];
-  bytes: number;
-}
-
-/** Links are left out: they may lead out of the folder, or round in circles. */
-async function readFolder(session: FtpSession, path: string, signal: AbortSignal): Promise<RemoteFolder> {
-  signal.throwIfAborted();
-  const folder: RemoteFolder = { path, files: [], folders: [], bytes: 0 };
-  for (const { name, isFile, isDirectory, size } of await session.inTurn((commands) => commands.list(path))) {
-    if (isFile) {
-      folder.files.push(childPath(path, name));
-      folder.bytes += size;
-    } else if (isDirectory) {
-      const inner = await readFolder(session, childPath(path, name), signal);
-      folder.folders.push(inner);
-      folder.bytes += inner.bytes;
-    }
-  }
-  return folder;
+async function listRemote(session: FtpSession, path: string): Promise<FolderEntry[]> {
+  const entries = await session.inTurn((commands) => commands.list(path));
+  return entries.map(({ name, size, isFile, isDirectory }) => ({
+    path: childPath(path, name),
+    size,
+    isFile,
+    isDirectory,
+  }));
 }
 
 async function fetchFolder(
   session: FtpSession,
-  { files, folders }: RemoteFolder,
+  { files, folders }: FolderTree,
   target: string,
   options: TransferOptions,
 ): Promise<void> {

@@ -1,11 +1,14 @@
 /** Directory listings as the page shows them: in its order, with times of this machine. */
 import { posix } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { localTime } from '../../entity/base';
 import type { FtpEntry } from '../../types/ftp_session';
 import type { FtpCommands } from './commands';
 import type { FtpSession } from './sessions';
 
+/** Terminals get their turn in between. */
+const ENTRIES_AT_ONCE = 500;
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 /** A date that tells when, and not in which year. */
 const TIME_OF_DAY = /^[A-Z][a-z]{2}\s+\d{1,2}\s+\d{1,2}:\d{2}/;
@@ -24,7 +27,14 @@ export async function listEntries(session: FtpSession, path: string): Promise<Ft
     const found = await commands.list(path);
     session.listingOffset ??= await findOffset(commands, path, found);
     const offset = session.listingOffset ?? 0;
-    return inOrder(found.map((info) => toEntry(info, offset)));
+    const entries: FtpEntry[] = [];
+    for (let start = 0; start < found.length; start += ENTRIES_AT_ONCE) {
+      const piece = found.slice(start, start + ENTRIES_AT_ONCE);
+      // Pieces in order leave the whole little to do.
+      entries.push(...inOrder(piece.map((info) => toEntry(info, offset))));
+      await setImmediate();
+    }
+    return inOrder(entries);
   });
 }
 

@@ -11,6 +11,7 @@ import { type BatchItem, runBatch } from './batch';
 import { FtpRefusal } from './client';
 import type { TransferOptions } from './commands';
 import { fromRoot } from './files';
+import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import { type FtpSession, ftpSessions } from './sessions';
 import { storeFile } from './store_file';
 
@@ -95,40 +96,27 @@ function toItem(
         return { totalBytes: found.size, move };
       }
       if (!found.isDirectory()) return '不支持的本地类型';
-      const folder = await readFolder(path, signal);
+      const folder = await readTree(path, signal, listLocal);
       return { totalBytes: folder.bytes, move: (options) => storeFolder(session, folder, target, options) };
     },
   };
 }
 
-interface LocalFolder {
-  path: string;
-  files: string[];
-  folders: LocalFolder[];
-  bytes: number;
-}
-
-/** Links are left out: they may lead out of the folder, or round in circles. */
-async function readFolder(path: string, signal: AbortSignal): Promise<LocalFolder> {
-  signal.throwIfAborted();
-  const folder: LocalFolder = { path, files: [], folders: [], bytes: 0 };
-  for (const entry of await readdir(path, { withFileTypes: true })) {
-    const inner = join(path, entry.name);
-    if (entry.isFile()) {
-      folder.files.push(inner);
-      folder.bytes += (await lstat(inner)).size;
-    } else if (entry.isDirectory()) {
-      const below = await readFolder(inner, signal);
-      folder.folders.push(below);
-      folder.bytes += below.bytes;
-    }
-  }
-  return folder;
+async function listLocal(path: string): Promise<FolderEntry[]> {
+  const entries = await readdir(path, { withFileTypes: true });
+  return Promise.all(
+    entries.map(async (entry) => {
+      const inner = join(path, entry.name);
+      const isFile = entry.isFile();
+      const size = isFile ? (await lstat(inner)).size : 0;
+      return { path: inner, size, isFile, isDirectory: entry.isDirectory() };
+    }),
+  );
 }
 
 async function storeFolder(
   session: FtpSession,
-  { files, folders }: LocalFolder,
+  { files, folders }: FolderTree,
   target: string,
   options: TransferOptions,
 ): Promise<void> {
