@@ -75,7 +75,8 @@ async function fetchFolder(
   options: TransferOptions,
 ): Promise<void> {
   await mkdir(target, { recursive: true });
-  for (const path of files) await fetchFile(session, path, localPath(target, posix.basename(path)), options);
+  for (const { path } of files)
+    await fetchFile(session, path, localPath(target, posix.basename(path)), options);
   for (const folder of folders) {
     await fetchFolder(session, folder, localPath(target, posix.basename(folder.path)), options);
   }

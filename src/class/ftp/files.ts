@@ -1,13 +1,12 @@
 /** What the page does to the files of a session. */
 import { posix } from 'node:path';
-import { Readable } from 'node:stream';
 import { messageOf, Refusal } from '../../common/errors';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
 import { listEntries } from './listing';
 import { ftpSessions } from './sessions';
-import { storeFile } from './store_file';
+import { storeFile, streamOf } from './store_file';
 
 /** What is larger is held in no memory. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -57,7 +56,7 @@ async function write(ftpId: string, path: string, text: string, refusal: string)
   const target = fromRoot(path);
   const content = Buffer.from(text);
   await session.inTurn(async (commands) =>
-    storeFile(commands, target, () => Readable.from([content]), await commands.find(target)),
+    storeFile(commands, target, () => streamOf(content), await commands.find(target)),
   );
 }
 

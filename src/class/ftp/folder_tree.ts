@@ -1,6 +1,6 @@
 export interface FolderTree {
   path: string;
-  files: string[];
+  files: { path: string; size: number }[];
   folders: FolderTree[];
   /** Of all files, also those further down. */
   bytes: number;
@@ -26,7 +26,7 @@ export async function readTree(
   const tree: FolderTree = { path, files: [], folders: [], bytes: 0 };
   for (const entry of await list(path)) {
     if (entry.isFile) {
-      tree.files.push(entry.path);
+      tree.files.push({ path: entry.path, size: entry.size });
       tree.bytes += entry.size;
     } else if (entry.isDirectory) {
       const inner = await readTree(entry.path, signal, list);

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
-import type { Readable } from 'node:stream';
+import { Readable } from 'node:stream';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
 import type { FtpCommands, TransferOptions } from './commands';
@@ -25,6 +25,14 @@ export async function storeFile(
     if (!hasBegun(source)) throw error;
     throw new Refusal(`远程文件 ${path} 只写入了一部分: ${messageOf(error)}`);
   }
+}
+
+/** What is in memory already. */
+export function streamOf(content: Buffer): Readable {
+  const stream = new Readable({ read() {} });
+  stream.push(content);
+  stream.push(null);
+  return stream;
 }
 
 async function createFile(

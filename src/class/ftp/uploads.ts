@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { lstat, readdir, stat } from 'node:fs/promises';
+import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { requireHandle } from '../../common/common';
@@ -13,7 +13,7 @@ import type { TransferOptions } from './commands';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import { type FtpSession, ftpSessions } from './sessions';
-import { storeFile } from './store_file';
+import { storeFile, streamOf } from './store_file';
 
 /** What is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
@@ -123,23 +123,35 @@ async function storeFolder(
   options.signal?.throwIfAborted();
   const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
   const taken = isNew ? undefined : await namesIn(session, target);
-  for (const path of files) {
+  let ahead = readAhead(files[0]);
+  for (const [at, { path }] of files.entries()) {
+    const content = await ahead;
+    ahead = readAhead(files[at + 1]);
     const name = basename(path);
-    await storeLocal(session, path, posix.join(target, name), taken?.get(name), options);
+    await storeLocal(session, path, posix.join(target, name), taken?.get(name), options, content);
   }
   for (const folder of folders) {
     await storeFolder(session, folder, posix.join(target, basename(folder.path)), options);
   }
 }
 
+/** Small files are read while the one before is on its way; the disk would take longer than the line. */
+async function readAhead(file: { path: string; size: number } | undefined): Promise<Buffer | undefined> {
+  if (!file || file.size > PIECE_BYTES) return undefined;
+  // Its turn tells why it can't be read.
+  return readFile(file.path).catch(() => undefined);
+}
+
+/** `content` is that of the file where it has been read already. */
 function storeLocal(
   session: FtpSession,
   path: string,
   target: string,
   existing: FileInfo | undefined,
   options: TransferOptions,
+  content?: Buffer,
 ): Promise<void> {
-  const open = () => createReadStream(path, { highWaterMark: PIECE_BYTES });
+  const open = () => (content ? streamOf(content) : createReadStream(path, { highWaterMark: PIECE_BYTES }));
   if (options.progress) options.progress.fileName = target;
   return session.inTurn((commands) => storeFile(commands, target, open, existing, options));
 }
