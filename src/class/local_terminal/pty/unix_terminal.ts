@@ -49,10 +49,11 @@ const MAX_REST_BYTES = 256 * 1024;
 /** A program that prints without end is handed on in pieces of this much or this often. */
 const PIECE_LENGTH = 32 * 1024;
 const PIECE_MS = 4;
-/** Until a program that doesn't read what was typed is asked again. */
-const WRITE_PAUSE_MS = 10;
 /** Who has read something within this time reads along, and the next turn finds room. */
-const READS_ALONG_MS = 3;
+const READS_ALONG_MS = 0.3;
+/** A program that doesn't read is asked again after this part of the time that it has kept us waiting. */
+const PAUSE_SHARE = 1 / 4;
+const MAX_PAUSE_MS = 10;
 
 /** Loads native code, so it belongs to the first start of a terminal. */
 export const loadUnixLibrary = () => loadNativeModule<NativePty>('pty');
@@ -160,8 +161,9 @@ export class UnixTerminal {
         if (code === HUNG_UP) return;
         if (code !== 'EAGAIN') throw error;
         this.writesLater = true;
-        if (performance.now() - this.lastWrite < READS_ALONG_MS) setImmediate(() => this.writeLater());
-        else setTimeout(() => this.writeLater(), WRITE_PAUSE_MS);
+        const waited = performance.now() - this.lastWrite;
+        if (waited < READS_ALONG_MS) setImmediate(() => this.writeLater());
+        else setTimeout(() => this.writeLater(), Math.min(waited * PAUSE_SHARE, MAX_PAUSE_MS));
         return;
       }
     }
