@@ -12,6 +12,7 @@ export interface PanelOptions {
   secure?: boolean;
   /** One that listened before, to stand in its place. */
   port?: number;
+  token?: string;
   /** The console's page, instead of a small one that shows whether it is logged in. */
   page?: string;
 }
@@ -44,9 +45,9 @@ export const FIGURES = {
 export async function startPanel({
   secure = false,
   port = 0,
+  token = randomBytes(20).toString('hex'),
   page = PAGE,
 }: PanelOptions = {}): Promise<TestPanel> {
-  const token = randomBytes(20).toString('hex');
   const tickets = new Set<string>();
   const logins = new Set<string>();
   const isLoggedIn = ({ headers }: IncomingMessage) =>
