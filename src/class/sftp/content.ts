@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { type DecodedText, decodeText } from '../storage/decode_text';
+import { leaveBehind } from './left_behind';
 import type { RemoteFiles } from './remote_files';
 import { escapePath, requirePath } from './remote_path';
 import type { SftpSession } from './session';
@@ -123,7 +124,7 @@ async function replaceContent(
     // Some logins may run no commands. Whatever else speaks against it, this finds out too.
     await replaceDirectly(files, path, content);
   } finally {
-    files.remove(arrived).catch(() => {});
+    files.removeIfThere(arrived).catch(() => leaveBehind(arrived, session.endpoint));
   }
 }
 

@@ -109,6 +109,10 @@ export class RemoteFiles {
     return this.ask('unlink', path);
   }
 
+  async removeIfThere(path: string): Promise<void> {
+    await this.remove(path).catch(nullWhenMissing);
+  }
+
   /** A new file gets the rights, or those that the server gives. */
   open(path: string, mode: FileMode, rights?: number): Promise<Buffer> {
     return this.ask('open', path, MODES[mode], rightsOf(rights));

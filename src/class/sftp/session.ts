@@ -7,6 +7,7 @@ import { type FileClient, FileConnection } from '../file_thread/connection';
 import type { ConnectionEvents } from '../ssh/connection';
 import type { SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
+import { removeLeftBehind } from './left_behind';
 import { RemoteFiles } from './remote_files';
 
 /** The person closes the session, its line is lost, or the program ends. */
@@ -106,6 +107,7 @@ export class SftpSession extends ServerSession<FileClient> {
       return this.finish(sshStatus.ERROR, messageOf(error));
     }
     this.remoteFiles = new RemoteFiles(client);
+    removeLeftBehind(this.remoteFiles, this.endpoint);
     if (!this.closing) this.opened();
   }
 

@@ -1,12 +1,9 @@
 import { rm } from 'node:fs/promises';
 import type { FileClient } from '../file_thread/connection';
 import type { OpenLocalFile } from '../file_thread/thread_client';
+import { leaveBehind } from '../sftp/left_behind';
 import type { RemoteFiles } from '../sftp/remote_files';
 import { transferTimeout } from './bounded_wait';
-import { nullWhenMissing } from './errors';
-
-/** Archives that stayed on a server when its line was lost, each with the `endpoint` of its session. */
-const leftBehind = new Map<string, string>();
 
 /** What a transfer has open on both sides, and the archives that must not stay there. */
 export class HeldFiles {
@@ -20,15 +17,6 @@ export class HeldFiles {
     private readonly client: FileClient,
     private readonly endpoint: string,
   ) {}
-
-  /** Removes what earlier transfers had to leave on the same server. */
-  tidyUp(): void {
-    for (const [archive, endpoint] of leftBehind) {
-      if (endpoint !== this.endpoint) continue;
-      leftBehind.delete(archive);
-      this.removeThere(archive).catch(() => leftBehind.set(archive, endpoint));
-    }
-  }
 
   /** In the thread where the server's bytes arrive. */
   async openLocal(path: string, flags: string, rights?: number): Promise<OpenLocalFile> {
@@ -71,15 +59,11 @@ export class HeldFiles {
     const archive = this.remoteArchive;
     if (!archive) return;
     try {
-      await this.removeThere(archive);
+      await transferTimeout(this.files.removeIfThere(archive));
     } catch (error) {
-      leftBehind.set(archive, this.endpoint);
+      leaveBehind(archive, this.endpoint);
       throw error;
     }
-  }
-
-  private async removeThere(archive: string): Promise<void> {
-    await transferTimeout(this.files.remove(archive)).catch(nullWhenMissing);
   }
 }
 

@@ -284,7 +284,7 @@ test('canceled while the server packs a folder, a transfer ends the packing', as
   expect(packing()).toBe(false);
 });
 
-test('an archive that a lost line leaves on the server goes with the next transfer', async () => {
+test('an archive that a lost line leaves on the server goes with the next session', async () => {
   const folder = join(local, 'folder');
   mkdirSync(folder);
   writeFileSync(join(folder, 'large'), randomBytes(30_000_000));
@@ -296,9 +296,9 @@ test('an archive that a lost line leaves on the server goes with the next transf
   await ended;
   expect(endOf(run)).toMatchObject({ errorCode: 'SFTP_TRANSFER_DISCONNECTED' });
   expect(readdirSync(remote)).toHaveLength(1);
-  writeFileSync(join(local, 'file'), '');
-  expect(await transfer('upload', join(local, 'file'), join(remote, 'file'))).toEqual(DONE);
-  await until(() => expect(readdirSync(remote)).toEqual(['file']));
+  const next = await openFileSession(server);
+  await until(() => expect(readdirSync(remote)).toEqual([]));
+  next.disconnect();
 });
 
 test('a file that the server opens too late is closed again', async () => {

@@ -211,7 +211,6 @@ export abstract class SftpTransferExecution implements TransferExecution {
       this.checkCanceled();
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
       this.lastReport.at = performance.now();
-      this.held.tidyUp();
       await this.transfer();
       this.checkCanceled();
     } catch (error) {
