@@ -346,9 +346,8 @@ describe('the clipboard', () => {
     async () => {
       const tree = join(folder('leaving', { 'tree/new': '' }), 'tree');
       const other = folder('other disk');
-      const target = disk?.path ?? '';
-      rmSync(join(target, 'tree'), { recursive: true, force: true });
-      mkdirSync(join(target, 'tree'));
+      const target = join(disk?.path ?? '', 'target');
+      mkdirSync(join(target, 'tree'), { recursive: true });
       writeFileSync(join(target, 'tree/old'), '');
       for (const path of [target, join(target, 'tree')]) chmodSync(path, 0o777);
       // The copy to another disk never ends.
