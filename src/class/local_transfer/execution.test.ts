@@ -19,7 +19,7 @@ import type {
   LocalTransferQuestion,
   TransferRequest,
 } from '../../native/transfer/messages';
-import type { LocalTransferProgress } from '../../types/local_transfer';
+import type { LocalTransferItem, LocalTransferProgress } from '../../types/local_transfer';
 import { executeLocalTransfer } from './execution';
 
 let folder = '';
@@ -215,6 +215,45 @@ test('a file that is protected isn’t replaced, and one that came first keeps i
   });
   const [part = ''] = late.progress.partialFiles;
   expect(tree(at('to'))).toEqual({ file: 'first', [basename(part)]: 'new' });
+});
+
+test('small files are written side by side, and each has its own fate', async () => {
+  const names = Array.from({ length: 40 }, (_, index) => String(index + 10));
+  for (const name of names) writeFileSync(at(`from/${name}`), name);
+  /** When many are about to be written. */
+  const during = (act: () => void) => {
+    let isDone = false;
+    return ({ partialFiles }: LocalTransferProgress) => {
+      if (!isDone && partialFiles.length > 10) act();
+      isDone ||= partialFiles.length > 10;
+    };
+  };
+  const canceling = new AbortController();
+  const canceled = await run({}, { signal: canceling.signal, onReport: during(() => canceling.abort()) });
+  // Only the one whose turn it was.
+  const left = readdirSync(at('to/from')).filter((name) => !names.includes(name));
+  expect(left).toHaveLength(1);
+  expect(canceled).toMatchObject({
+    state: 'canceled',
+    progress: { partialFiles: [at('to/from'), at(`to/from/${left[0]}`)] },
+  });
+  rmSync(at('to/from'), { recursive: true });
+
+  const onReport = during(() => {
+    writeFileSync(at('from/11'), 'changed');
+    writeFileSync(at('to/from/13'), 'theirs');
+  });
+  const { progress, questions } = await run({}, { answer: 'skip', onReport });
+  const isBad = ({ errorCode }: LocalTransferItem) => errorCode !== null;
+  expect(progress.items.filter(isBad).map((item) => [basename(item.sourcePath), item.errorCode])).toEqual([
+    ['11', 'LOCAL_TRANSFER_SOURCE_CHANGED'],
+    ['from', 'LOCAL_TRANSFER_SOURCE_CHANGED'],
+  ]);
+  expect(questions).toMatchObject([{ targetPath: at('to/from/13') }]);
+  const copied = names.filter((name) => name !== '11');
+  const texts = copied.map((name) => [name, name === '13' ? 'theirs' : name]);
+  expect(tree(at('to/from'))).toEqual(Object.fromEntries(texts));
+  expect(progress.partialFiles).toEqual([at('to/from')]);
 });
 
 test('a cancel leaves the source, and the half copy where the task says', async () => {

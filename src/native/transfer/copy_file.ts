@@ -19,26 +19,69 @@ const ORDINARY_RIGHTS = 0o777;
 const FLUSH_MS = 1000;
 const FIRST_FLUSH_BYTES = 16 * 1024 * 1024;
 
+/** A file and its copy, which is under a name for the time being. */
+export class FileCopy implements Disposable {
+  digest = '';
+
+  private constructor(
+    private readonly node: FoundNode,
+    readonly partName: string,
+    private readonly original: HeldFile,
+    readonly part: HeldFile,
+  ) {}
+
+  static open(node: FoundNode, from: Place, to: Place, partName: string): FileCopy {
+    const original = from.folder.open(basename(node.path));
+    try {
+      requireNode(original.info, node.found.version);
+      return new FileCopy(node, partName, original, to.folder.create(partName));
+    } catch (error) {
+      original[Symbol.dispose]();
+      throw error;
+    }
+  }
+
+  /** Tells of each piece. What it has written isn't on the disk yet. */
+  async write(onPiece: (bytes: number) => Promise<void> | void): Promise<void> {
+    const { node, original, part } = this;
+    this.digest = await copyContent(original, part, onPiece);
+    requireNode(original.info, node.found.version);
+    if (process.platform !== 'win32')
+      fchmodSync(part.descriptor, Number(original.info.mode) & ORDINARY_RIGHTS);
+  }
+
+  [Symbol.dispose](): void {
+    this.original[Symbol.dispose]();
+    this.part[Symbol.dispose]();
+  }
+}
+
+export interface CopyRequest {
+  node: FoundNode;
+  from: Place;
+  to: Place;
+  destination: Destination;
+  /** The copy, where it has been written and flushed ahead of its turn. */
+  ahead: FileCopy | null;
+}
+
 /**
  * Copies a file, proves the copy from the disk, and gives it its name. An older file is replaced whole or
  * not at all. Answers the content's digest.
  */
 export async function copyFile(
-  { node, from, to, destination }: { node: FoundNode; from: Place; to: Place; destination: Destination },
+  { node, from, to, destination, ahead }: CopyRequest,
   ledger: Ledger,
 ): Promise<string> {
   const { name, existing } = destination;
-  const { version } = node.found;
-  requireSpace(to, node.found.info.size);
-  const partName = await ledger.workFile(to.path, 'part');
+  const { version, info } = node.found;
+  using copy = ahead ?? (await writeCopy(node, from, to, ledger));
+  if (ahead) {
+    ledger.takeOver(to.path, ahead.partName);
+    ledger.completedBytes += Number(info.size);
+  }
+  const { part, partName, digest } = copy;
   const backupName = existing && (await ledger.workFile(to.path, 'backup'));
-  using original = from.folder.open(basename(node.path));
-  requireNode(original.info, version);
-  using part = to.folder.create(partName);
-  const digest = await copyContent(original, part, ledger);
-  requireNode(original.info, version);
-  if (process.platform !== 'win32') fchmodSync(part.descriptor, Number(original.info.mode) & ORDINARY_RIGHTS);
-  fsyncSync(part.descriptor);
   if ((await digestOf(part, ledger)) !== digest) throw changed();
 
   // From here on nothing waits, so that no cancel comes between the steps.
@@ -55,6 +98,22 @@ export async function copyFile(
     to.folder.unlink(backupName);
   }
   return digest;
+}
+
+async function writeCopy(node: FoundNode, from: Place, to: Place, ledger: Ledger): Promise<FileCopy> {
+  requireSpace(to, node.found.info.size);
+  const copy = FileCopy.open(node, from, to, await ledger.workFile(to.path, 'part'));
+  try {
+    await copy.write((bytes) => {
+      ledger.completedBytes += bytes;
+      return ledger.breathe();
+    });
+    fsyncSync(copy.part.descriptor);
+    return copy;
+  } catch (error) {
+    copy[Symbol.dispose]();
+    throw error;
+  }
 }
 
 /** Removes a file that has been copied, when it still is what was copied. */
@@ -89,7 +148,11 @@ function requireSpace({ folder }: Place, size: bigint): void {
 }
 
 /** Answers the digest of what it has copied: exactly as much as the file had at first. */
-async function copyContent(from: HeldFile, to: HeldFile, ledger: Ledger): Promise<string> {
+async function copyContent(
+  from: HeldFile,
+  to: HeldFile,
+  onPiece: (bytes: number) => Promise<void> | void,
+): Promise<string> {
   const size = Number(from.info.size);
   const hash = createHash('sha256');
   const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size));
@@ -100,12 +163,11 @@ async function copyContent(from: HeldFile, to: HeldFile, ledger: Ledger): Promis
     hash.update(chunk.subarray(0, length));
     for (let done = 0; done < length; ) {
       const written = writeSync(to.descriptor, chunk, done, length - done, copied + done);
-      ledger.completedBytes += written;
       done += written;
+      await onPiece(written);
     }
     copied += length;
     flush(length);
-    await ledger.breathe();
   }
   return hash.digest('hex');
 }

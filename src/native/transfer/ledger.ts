@@ -66,10 +66,24 @@ export class Ledger {
     const key = `${kind} ${folder}`;
     const present = this.workFiles.get(key);
     if (present) return present;
-    const name = `.kv-transfer-${randomUUID()}.${kind}`;
-    this.markPartial(join(folder, name));
+    const name = this.newName(folder, kind);
     this.workFiles.set(key, name);
     await this.tell();
+    return name;
+  }
+
+  /** The turn of a part has come that was written ahead. */
+  takeOver(folder: string, partName: string): void {
+    const key = `part ${folder}`;
+    const present = this.workFiles.get(key);
+    if (present) this.markWhole(join(folder, present));
+    this.workFiles.set(key, partName);
+  }
+
+  /** Of which the program has to be told before the file exists. */
+  newName(folder: string, kind: WorkFile): string {
+    const name = `.kv-transfer-${randomUUID()}.${kind}`;
+    this.markPartial(join(folder, name));
     return name;
   }
 

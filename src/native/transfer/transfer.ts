@@ -11,6 +11,7 @@ import type { LocalTransferDecision, LocalTransferItem } from '../../types/local
 import type { HoldFolder } from '../held_folder';
 import { changed, isIdentity, requireNode } from '../identity';
 import type { Progress } from '../operations';
+import { CopiesAhead } from './copies_ahead';
 import { copyFile, removeOriginal } from './copy_file';
 import { chooseDestination, type Destination, requireReplaceable } from './destination';
 import { Ledger } from './ledger';
@@ -102,7 +103,12 @@ class Transfer {
    * One failure doesn't keep the others from going on; a cancel, or an end that nobody can tell, does. What a
    * request names has a folder around it that isn't open yet.
    */
-  private async process(node: SourceNode, from: Place | null, to: Place): Promise<Result> {
+  private async process(
+    node: SourceNode,
+    from: Place | null,
+    to: Place,
+    ahead?: CopiesAhead,
+  ): Promise<Result> {
     const { ledger } = this;
     const before = { bytes: ledger.completedBytes, left: ledger.leftBehind };
     const destination: Destination = { name: basename(node.path), existing: null, decision: null };
@@ -110,7 +116,7 @@ class Transfer {
       await ledger.breathe();
       const { found } = node;
       if (node.errorCode || !found) throw new LocalTransferError(node.errorCode ?? 'LOCAL_INTERNAL_ERROR');
-      if (from) return await this.put({ ...node, found }, from, to, destination);
+      if (from) return await this.put({ ...node, found }, from, to, destination, ahead);
       using around = this.openSource(dirname(node.path));
       const result = await this.put({ ...node, found }, around, to, destination);
       ledger.closeFolder(around.path);
@@ -134,7 +140,13 @@ class Transfer {
     }
   }
 
-  private async put(node: FoundNode, from: Place, to: Place, destination: Destination): Promise<Result> {
+  private async put(
+    node: FoundNode,
+    from: Place,
+    to: Place,
+    destination: Destination,
+    ahead?: CopiesAhead,
+  ): Promise<Result> {
     const { ledger } = this;
     const { info, version } = node.found;
     requireNode(from.folder.lstat(basename(node.path)), version);
@@ -156,7 +168,8 @@ class Transfer {
     if (canRename && this.rename(node, from, to, destination)) return { isGood: true, stays: false };
     if (info.isDirectory()) return this.putFolder(node, from, to, destination);
 
-    const digest = await copyFile({ node, from, to, destination }, ledger);
+    const written = (await ahead?.take(node)) ?? null;
+    const digest = await copyFile({ node, from, to, destination, ahead: written }, ledger);
     if (operation === 'move') {
       to.folder.sync();
       await removeOriginal({ node, from, digest }, ledger);
@@ -211,9 +224,11 @@ class Transfer {
       using source = this.openSource(node.path);
       if (!isIdentity(source.info, version)) throw changed();
       using target = Place.at(hold, path, 'reading');
+      // Where files meet others, each has to wait for what becomes of the one before.
+      using ahead = new CopiesAhead(existing ? [] : node.children, source, target, ledger);
       try {
         for (const child of node.children) {
-          const { isGood, stays } = await this.process(child, source, target);
+          const { isGood, stays } = await this.process(child, source, target, ahead);
           result.isGood &&= isGood;
           result.stays ||= stays;
         }
