@@ -138,7 +138,8 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await press('Control+v');
   await page.getByText('本机与服务器之间不支持剪切').waitFor();
 
-  await pane().getByRole('button', { name: '返回上级目录' }).click();
+  await row('new.txt').click();
+  await press('Alt+ArrowUp');
   await localRow('inner').dragTo(row('docs'));
   await until(() => expect(readFileSync(join(folder, 'docs/inner/file'), 'utf8')).toBe('sent'));
   expect(existsSync(join(program.home, 'from desktop/inner/file'))).toBe(true);
@@ -160,6 +161,15 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await tools.click();
   await upload.click();
   await page.getByRole('dialog', { name: '上传' }).getByRole('button', { name: '取消' }).click();
+
+  // A small window has room for one side only.
+  await page.setViewportSize({ width: 800, height: 600 });
+  const choose = (side: string) => page.getByRole('button', { name: side }).first().click();
+  await choose('服务器文件');
+  await row('docs').click();
+  await choose('本机文件');
+  await localRow('new.txt').click();
+  await page.setViewportSize({ width: 1600, height: 900 });
   await page.getByRole('button', { name: '收起本机文件' }).first().click();
 });
 
