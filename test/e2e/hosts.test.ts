@@ -42,7 +42,7 @@ test('500 hosts in nested groups move to another installation with every field',
       if (!ok) throw new Error(error);
     };
     await need(window.proxy.add('办公室', 'proxy', 1080, 2, 'me', '密码', 'proxy'));
-    await need(window.terminalCredential.add('shared', 0, 'deploy', 'secret', '', '', 'shared'));
+    await need(window.terminalCredential.add('shared', 0, 'deploy', 'between us', '', '', 'shared'));
     await need(window.command.add('列表', 'ls -l\ndf -h'));
     for (let group = 0; group < 20; group++) {
       await need(window.termGroup.add(group ? `g${group - 1}` : '', `组 ${group}`, `g${group}`));
@@ -75,7 +75,7 @@ test('500 hosts in nested groups move to another installation with every field',
     JSON.stringify([hosts, groups], (name, value) => (/_time$/.test(name) ? undefined : value));
   expect(carried(after)).toBe(carried(before));
   const database = readFileSync(join(second.dataDir, 'db/app.db'), 'latin1');
-  for (const secret of ['p499', 'k498', 'secret']) expect(database).not.toContain(secret);
+  for (const secret of ['p499', 'k498', 'between us']) expect(database).not.toContain(secret);
 
   // Hundreds of moves at once leave every list counted 1 to n.
   await second.page.evaluate(() =>
