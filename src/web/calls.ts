@@ -1,6 +1,7 @@
 import type { ServiceResult } from '../types/service_result';
 import { failedResult } from './failure';
 import { t } from './locales';
+import type { OperationResult } from './widgets/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from './widgets/toasts';
 
 /** What a service answers. A failure is shown to the person and gives undefined. */
@@ -20,4 +21,18 @@ export async function reportOutcome(
   if (result.ok) showSuccessToast(success);
   else showErrorToast(result.error);
   return result.ok;
+}
+
+/** Does the same to many things, one after the other, and says what became of each. */
+export async function callEach<T>(
+  items: readonly T[],
+  nameOf: (item: T) => string,
+  call: (item: T) => Promise<ServiceResult<unknown>>,
+): Promise<OperationResult[]> {
+  const results: OperationResult[] = [];
+  for (const item of items) {
+    const answer = await call(item).catch(failedResult);
+    results.push({ name: nameOf(item), result: answer.ok ? 1 : 0, error: answer.ok ? '' : answer.error });
+  }
+  return results;
 }

@@ -1,5 +1,5 @@
 import type { ServiceResult } from '../../types/service_result';
-import { failedResult } from '../failure';
+import { callEach } from '../calls';
 import type { OperationResult } from '../widgets/OperationResultDialog.vue';
 import { treeNodes } from '../widgets/tree_walk';
 
@@ -30,13 +30,7 @@ export async function removeChecked<Node extends SavedNode<Node>>(
 ): Promise<OperationResult[]> {
   const goes = (node: Node): boolean => checked.has(node.key) && (node.children ?? []).every(goes);
   const nodes = treeNodes(tree).filter(goes).reverse();
-  const results: OperationResult[] = [];
-  for (const node of [
-    ...nodes.filter(({ children }) => !children),
-    ...nodes.filter(({ children }) => children),
-  ]) {
-    const answer = await remove(node).catch(failedResult);
-    results.push({ name: node.title, result: answer.ok ? 1 : 0, error: answer.ok ? '' : answer.error });
-  }
-  return results;
+  const servers = nodes.filter(({ children }) => !children);
+  const groups = nodes.filter(({ children }) => children);
+  return callEach([...servers, ...groups], ({ title }) => title, remove);
 }

@@ -1,13 +1,10 @@
-import { useThrottleFn } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { HostGroupNode, HostTree, SavedHost } from '../../types/saved_host';
 import { failedResult } from '../failure';
 import { detailsOf } from '../terminal/host_access';
+import { keepRead } from './live_records';
 import { useTerminalStore } from './terminal';
-
-/** In milliseconds. A sync changes records in many quick steps, and thousands of hosts take a while to read. */
-const RELOAD_SPACING = 250;
 
 /** The saved hosts as they are now, whoever changes them: this page, or a sync. */
 export const useHostsStore = defineStore('hosts', () => {
@@ -15,20 +12,6 @@ export const useHostsStore = defineStore('hosts', () => {
   const tree = shallowRef<HostTree>();
   const hosts = computed(() => [...(tree.value?.ungroupedTerminals ?? []), ...hostsOf(tree.value?.groups)]);
   const byId = computed(() => new Map(hosts.value.map((host) => [host.id, host])));
-
-  let reading = Promise.resolve();
-  let next: Promise<void> | undefined;
-
-  /** Ends once everything knows the hosts as they are at the call, the open servers included. */
-  function reload(): Promise<void> {
-    // What is being read already may miss the latest change.
-    next ??= reading.then(() => {
-      next = undefined;
-      reading = read();
-      return reading;
-    });
-    return next;
-  }
 
   /** Keeps what is known when the hosts can't be had. */
   async function read(): Promise<void> {
@@ -47,13 +30,7 @@ export const useHostsStore = defineStore('hosts', () => {
     }
   }
 
-  const reloadSoon = useThrottleFn(reload, RELOAD_SPACING, true);
-  window.records_callbacks.on((lists) => {
-    if (lists.includes('hosts')) void reloadSoon();
-  });
-  void reload();
-
-  return { tree, hosts, byId, reload };
+  return { tree, hosts, byId, reload: keepRead('hosts', read) };
 });
 
 function hostsOf(groups: HostGroupNode[] = []): SavedHost[] {

@@ -1,16 +1,13 @@
-import { onUnmounted, ref, shallowRef } from 'vue';
+import { onUnmounted, ref } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { failedResult } from '../../failure';
-import type { OverwriteItem } from '../../files/dialogs/OverwriteDialog.vue';
+import { type Conflict, useConflictQuestion } from '../../files/use_conflict_question';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { whileMasked } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { type FilePair, noteCopy, pasteAcross } from './file_pair';
-
-/** What to do with files whose names are taken; a setting. */
-const ConflictStrategy = { ask: 0, replace: 1, skip: 2 } as const;
 
 /** Says how an upload's files were chosen. */
 const MIXED = 2;
@@ -40,35 +37,16 @@ interface Scene {
   isWanted(): boolean;
 }
 
-interface Conflict {
-  path: string;
-  conflict: boolean;
-}
-
-/** One that was chosen, and whether it may replace what is there. */
-interface Chosen {
-  path: string;
-  replace: boolean;
-}
-
-/** The page asks about files that would be replaced. */
-interface Question {
-  title: string;
-  items: OverwriteItem[];
-  answer(paths: string[] | undefined): void;
-}
-
 /**
  * What a file pane sends and receives. One thing is prepared at a time, and for the folder that was on screen
  * when it began: should the pane show another one meanwhile, nothing is done.
  */
 export function useFileTransfers(pane: FilePane) {
   const isPreparing = ref(false);
-  const question = shallowRef<Question>();
+  const { question, settle } = useConflictQuestion('sftp');
   let isGone = false;
   onUnmounted(() => {
     isGone = true;
-    question.value?.answer(undefined);
   });
 
   const look = (): Scene => ({
@@ -102,37 +80,6 @@ export function useFileTransfers(pane: FilePane) {
     return true;
   }
 
-  function ask(title: string, items: Conflict[]): Promise<string[] | undefined> {
-    return new Promise((answer) => {
-      question.value = {
-        title,
-        items: items.map((item) => ({ ...item, type: 0 })),
-        answer(paths) {
-          question.value = undefined;
-          answer(paths);
-        },
-      };
-    });
-  }
-
-  /** What remains of the files once it is settled which of them may replace others. */
-  async function settle(title: string, items: Conflict[]): Promise<Chosen[]> {
-    const all = items.map(({ path }) => ({ path, replace: false }));
-    if (!items.some(({ conflict }) => conflict)) return all;
-    const settings = await window.settings.get();
-    if (!settings.ok) {
-      showErrorToast(settings.error);
-      return [];
-    }
-    const { conflictStrategy } = settings.data.terminal.sftp;
-    if (conflictStrategy === ConflictStrategy.replace)
-      return all.map(({ path }) => ({ path, replace: true }));
-    const taken = new Set(items.filter(({ conflict }) => conflict).map(({ path }) => path));
-    if (conflictStrategy === ConflictStrategy.skip) return all.filter(({ path }) => !taken.has(path));
-    const paths = (await ask(title, items)) ?? [];
-    return paths.map((path) => ({ path, replace: taken.has(path) }));
-  }
-
   /** Asks the server about the files first, and queues what remains of them. */
   async function transfer<Check extends { token: string }>(
     scene: Scene,
@@ -149,7 +96,7 @@ export function useFileTransfers(pane: FilePane) {
     if (!check.ok) return showTransferError(check);
     if (!isStill(scene)) return;
     const chosen = await settle(title, itemsOf(check.data));
-    if (chosen.length === 0 || !isStill(scene)) return;
+    if (!chosen?.length || !isStill(scene)) return;
     const answer = await submit(
       check.data,
       chosen.map(({ path }) => path),
@@ -185,7 +132,7 @@ export function useFileTransfers(pane: FilePane) {
     if (!check.ok) return showClipboardError(check);
     const items = check.data.conflicts.map(({ sourcePath: path, conflict }) => ({ path, conflict }));
     const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items) : [];
-    if (chosen.length === 0 || !isStill(scene)) return;
+    if (!chosen?.length || !isStill(scene)) return;
     const pasted = await whileMasked(() =>
       window.sftp.pasteClipboard(
         scene.id,

@@ -1,0 +1,62 @@
+import { onUnmounted, shallowRef } from 'vue';
+import { answerOf } from '../calls';
+import type { OverwriteItem } from './dialogs/OverwriteDialog.vue';
+
+/** What to do with files whose names are taken; a setting. */
+const ConflictStrategy = { ask: 0, replace: 1, skip: 2 } as const;
+
+/** Something that is about to be transferred. */
+export interface Conflict {
+  path: string;
+  /** The target has something of that name. */
+  conflict: boolean;
+}
+
+/** One that was chosen, and whether it may replace what is there. */
+export interface Chosen {
+  path: string;
+  replace: boolean;
+}
+
+/** The page asks about files that would be replaced. */
+interface Question {
+  title: string;
+  items: OverwriteItem[];
+  answer(paths: string[] | undefined): void;
+}
+
+/** Settles which files a transfer may replace; `question` is for an `OverwriteDialog`. */
+export function useConflictQuestion(kind: 'sftp' | 'ftp') {
+  const question = shallowRef<Question>();
+  onUnmounted(() => question.value?.answer(undefined));
+
+  function ask(title: string, items: Conflict[]): Promise<string[] | undefined> {
+    return new Promise((answer) => {
+      question.value = {
+        title,
+        items: items.map((item) => ({ ...item, type: 0 })),
+        answer(paths) {
+          question.value = undefined;
+          answer(paths);
+        },
+      };
+    });
+  }
+
+  /** What remains of the files, which may be nothing; undefined when the person has given it up. */
+  async function settle(title: string, items: Conflict[]): Promise<Chosen[] | undefined> {
+    const all = items.map(({ path }) => ({ path, replace: false }));
+    if (!items.some(({ conflict }) => conflict)) return all;
+    const settings = await answerOf(window.settings.get());
+    if (!settings) return undefined;
+    const { conflictStrategy } = kind === 'ftp' ? settings.ftp : settings.terminal.sftp;
+    if (conflictStrategy === ConflictStrategy.replace)
+      return all.map(({ path }) => ({ path, replace: true }));
+    const taken = new Set(items.filter(({ conflict }) => conflict).map(({ path }) => path));
+    if (conflictStrategy === ConflictStrategy.skip) return all.filter(({ path }) => !taken.has(path));
+    const paths = await ask(title, items);
+    return paths?.map((path) => ({ path, replace: taken.has(path) }));
+  }
+
+  return { question, settle };
+}

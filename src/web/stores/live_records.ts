@@ -1,0 +1,31 @@
+import { useThrottleFn } from '@vueuse/core';
+import type { RecordList } from '../../types/record_list';
+
+/** In milliseconds. A sync changes records in many quick steps, and thousands of hosts take a while to read. */
+const RELOAD_SPACING = 250;
+
+/**
+ * Reads a list of saved records now, and again after every change, whoever makes it: this page, or a sync. What
+ * it gives back reads them at once, and ends when everything knows them as they are at the call.
+ */
+export function keepRead(list: RecordList, read: () => Promise<void>): () => Promise<void> {
+  let reading = Promise.resolve();
+  let next: Promise<void> | undefined;
+
+  function reload(): Promise<void> {
+    // What is being read already may miss the latest change.
+    next ??= reading.then(() => {
+      next = undefined;
+      reading = read();
+      return reading;
+    });
+    return next;
+  }
+
+  const reloadSoon = useThrottleFn(reload, RELOAD_SPACING, true);
+  window.records_callbacks.on((lists) => {
+    if (lists.includes(list)) void reloadSoon();
+  });
+  void reload();
+  return reload;
+}
