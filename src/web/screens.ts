@@ -1,4 +1,5 @@
 import type { Component } from 'vue';
+import FtpView from './ftp/FtpView.vue';
 import type { TextPath } from './locales/paths';
 import type { SettingsSection } from './stores/config';
 import TerminalListView from './terminal/TerminalListView.vue';
@@ -34,6 +35,15 @@ export const screens: readonly Screen[] = [
     title: 'header.terminal',
     glyph: 'icon-terminal',
     tabs: TerminalListView,
+    hasPane: true,
+  },
+  {
+    name: 'ftp',
+    path: '/ftp',
+    load: () => import('./ftp/FTP.vue'),
+    title: 'header.ftp',
+    glyph: 'icon-ftp',
+    tabs: FtpView,
     hasPane: true,
   },
   {

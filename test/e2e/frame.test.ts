@@ -251,8 +251,9 @@ describe('tabs', () => {
   test('cards that do not fit stand in a list', async () => {
     await start({ route: '/ftp' });
     await page.evaluate(() => {
+      const rest = { body: {} as never, tabList: [] };
       for (let id = 0; id < 30; id++)
-        window.stores.ftp.ftpDataConnect.push({ id: `${id}`, name: `connection ${id}` });
+        window.stores.ftp.ftpDataConnect.push({ id: `${id}`, name: `connection ${id}`, ...rest });
     });
     await button('More tabs').click();
     await page.getByRole('menuitem', { name: 'connection 29' }).click();

@@ -11,17 +11,12 @@ import type { OperationResult } from '../widgets/OperationResultDialog.vue';
 export function useRecordImport() {
   const imported = reactive({ showModel: false, tit: '', results: [] as OperationResult[] });
 
-  /** `tit` names the list of what was imported; `read` asks for the file. */
+  /** `tit` names the list of what was imported; `txt` warns of it; `read` asks for the file. */
   async function importRecords(
-    tit: string,
+    { tit, txt }: { tit: string; txt: string },
     read: () => Promise<ServiceResult<ImportedRecord[]>>,
   ): Promise<void> {
-    const question = {
-      title: t('dialog.warning'),
-      txt: t('terminal.side.importTxt'),
-      okText: t('dialog.continue'),
-      width: 350,
-    };
+    const question = { title: t('dialog.warning'), txt, okText: t('dialog.continue'), width: 350 };
     if (!(await confirmDialog(question).catch(() => false))) return;
     const records = await whileMasked(() => answerOf(read()));
     if (!records) return;

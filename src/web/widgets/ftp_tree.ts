@@ -1,38 +1,56 @@
-/** The saved FTP connections as their sidebar shows them. */
+import type { FtpNode, SavedFtpConnection } from '../../types/saved_ftp';
 
-export interface FtpTreeNode {
-  type: 'group' | 'ftp';
+/** The saved FTP connections as their list shows them. Groups and connections stand mixed. */
+interface NodeBase {
+  key: string;
   id: string;
-  name: string;
-  children?: FtpTreeNode[];
+  title: string;
 }
 
-type WithAnyId = Omit<FtpTreeNode, 'id' | 'children'> & { id: string | number; children?: WithAnyId[] };
-
-export function stringifyTreeIds(nodes: WithAnyId[]): FtpTreeNode[] {
-  return nodes.map(({ children, ...node }) => ({
-    ...node,
-    id: String(node.id),
-    ...(children && { children: stringifyTreeIds(children) }),
-  }));
+export interface FtpServerNode extends NodeBase {
+  type: 'ftp';
+  host: string;
+  port: number;
+  children?: undefined;
 }
 
-/** The connections whose name holds the query, and the ids of the groups to unfold, outer before inner. */
-export function filterFtpTree(
-  nodes: FtpTreeNode[],
-  query: string,
-): { filtered: FtpTreeNode[]; expandedIds: string[] } {
-  if (!query.trim()) return { filtered: nodes, expandedIds: [] };
-  const filtered: FtpTreeNode[] = [];
-  const expandedIds: string[] = [];
+export interface FtpGroupNode extends NodeBase {
+  type: 'group';
+  host?: undefined;
+  port?: undefined;
+  children: FtpTreeNode[];
+}
+
+export type FtpTreeNode = FtpServerNode | FtpGroupNode;
+
+const USUAL_PORT = 21;
+
+export function buildFtpTree(nodes: FtpNode[]): FtpTreeNode[] {
+  return nodes.map((node) => {
+    const { id, name: title } = node;
+    return node.type === 'group'
+      ? { type: 'group', key: id, id, title, children: buildFtpTree(node.children) }
+      : { type: 'ftp', key: id, id, title, host: node.host, port: node.port || USUAL_PORT };
+  });
+}
+
+/** The records alone, whatever groups they are in. */
+export function ftpRecords(nodes: FtpNode[]): SavedFtpConnection[] {
+  return nodes.flatMap((node) => (node.type === 'group' ? ftpRecords(node.children) : node));
+}
+
+/** The connections whose name holds the query, and the keys of the groups to unfold, outer before inner. */
+export function filterFtpTree(nodes: FtpTreeNode[], query: string): { nodes: FtpTreeNode[]; keys: string[] } {
+  if (!query.trim()) return { nodes, keys: [] };
+  const found: FtpTreeNode[] = [];
+  const keys: string[] = [];
   for (const node of nodes) {
-    const below = filterFtpTree(node.children ?? [], query);
-    if (below.filtered.length > 0) {
-      filtered.push({ ...node, children: below.filtered });
-      expandedIds.push(node.id, ...below.expandedIds);
-    } else if (node.type === 'ftp' && node.name.includes(query)) {
-      filtered.push({ ...node });
-    }
+    if (node.children) {
+      const below = filterFtpTree(node.children, query);
+      if (below.nodes.length === 0) continue;
+      found.push({ ...node, children: below.nodes });
+      keys.push(node.key, ...below.keys);
+    } else if (node.title.includes(query)) found.push(node);
   }
-  return { filtered, expandedIds };
+  return { nodes: found, keys };
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { filterFtpTree, stringifyTreeIds } from './ftp_tree';
+import type { FtpNode } from '../../types/saved_ftp';
+import { buildFtpTree, filterFtpTree } from './ftp_tree';
 import { buildHostTree, filterHostTree } from './host_tree';
 import { ancestorIdPath, findTreeNodeByKey } from './tree_walk';
 
@@ -53,16 +54,17 @@ test('the tree that a search shows is a copy', () => {
 });
 
 test('FTP connections are found by name, with the groups above them', () => {
-  const nodes = stringifyTreeIds([
-    {
-      type: 'group',
-      id: 1,
-      name: 'site',
-      children: [{ type: 'group', id: 2, name: 'old', children: [{ type: 'ftp', id: 3, name: 'old site' }] }],
-    },
-    { type: 'ftp', id: 4, name: 'site' },
+  const group = (id: string, name: string, children: FtpNode[]): FtpNode => ({
+    ...{ type: 'group', sort: 1, parentId: '' },
+    ...{ id, name, children },
+  });
+  const connection = (id: string, name: string) =>
+    ({ type: 'ftp', id, name, host: name, port: 0 }) as FtpNode;
+  const nodes = buildFtpTree([
+    group('1', 'site', [group('2', 'old', [connection('3', 'old site')])]),
+    connection('4', 'site'),
   ]);
-  expect(filterFtpTree(nodes, '  ')).toEqual({ filtered: nodes, expandedIds: [] });
-  expect(filterFtpTree(nodes, 'old ')).toMatchObject({ filtered: [{ id: '1' }], expandedIds: ['1', '2'] });
-  expect(filterFtpTree(nodes, 'site').filtered.map((node) => node.id)).toEqual(['1', '4']);
+  expect(filterFtpTree(nodes, '  ')).toEqual({ nodes, keys: [] });
+  expect(filterFtpTree(nodes, 'old ')).toMatchObject({ nodes: [{ id: '1' }], keys: ['1', '2'] });
+  expect(filterFtpTree(nodes, 'site').nodes.map((node) => node.id)).toEqual(['1', '4']);
 });

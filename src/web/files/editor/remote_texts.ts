@@ -23,4 +23,13 @@ export const REMOTE_TEXTS = {
     },
     write: (id, path, text) => window.sftp.writeFile(id, path, text),
   },
+  ftp: {
+    async read(id, path) {
+      const result = await window.ftpOperator.readFileText(id, path);
+      return result.ok
+        ? { ok: true, data: { text: result.data.content, readOnly: result.data.readOnly === true } }
+        : result;
+    },
+    write: (id, path, text) => window.ftpOperator.writeFileText(id, path, text),
+  },
 } satisfies Record<string, RemoteTexts>;

@@ -1,4 +1,4 @@
-import type { MenuItem } from '../../widgets/menu_items';
+import type { MenuItem } from '../widgets/menu_items';
 
 const OPEN = [
   { value: 'open', labelKey: 'rightClick.open', image: 'icon-open.png' },
@@ -53,11 +53,21 @@ export type ExplorerAction =
   | 'uploadDirectory'
   | 'uploadFile';
 
-/** For the selected files, or for the folder that shows when none is. */
-export function explorerMenu(selected: number, isIdle: (action: ExplorerAction) => boolean): MenuItem[] {
+/**
+ * For the selected files, or for the folder that shows when none is. What a kind of server can't do at all is
+ * `absent`.
+ */
+export function explorerMenu(
+  selected: number,
+  isIdle: (action: ExplorerAction) => boolean,
+  absent: readonly ExplorerAction[] = [],
+): MenuItem[] {
   const menu: MenuItem[] = selected === 0 ? FOLDER_MENU : selected === 1 ? FILE_MENU : FILES_MENU;
-  return menu.map((item) => ({
-    ...item,
-    disabled: Boolean(item.value) && isIdle(item.value as ExplorerAction),
-  }));
+  const isAbsent = ({ value }: MenuItem) => absent.some((action) => action === value);
+  return menu
+    .filter((item, at) => !isAbsent(item) && !(item.type === 'divider' && menu.slice(at + 1).every(isAbsent)))
+    .map((item) => ({
+      ...item,
+      disabled: Boolean(item.value) && isIdle(item.value as ExplorerAction),
+    }));
 }

@@ -1,0 +1,24 @@
+import { closeParts } from '../open_parts';
+import { useFtpStore } from '../stores/ftp';
+
+/** Under which the texts of a connection are registered as open parts. */
+export const resourceKeyOf = (connectionId: string) => `ftp:${connectionId}`;
+
+const error = 'sftpFiles.closeError';
+
+/** Asks only about texts that aren't saved; sessions and transfers end with their tabs. */
+const mayClose = (connectionId: string, tabIds?: string[]) =>
+  closeParts(
+    { resourceKey: resourceKeyOf(connectionId), tabIds },
+    { errors: { failed: error, held: error } },
+  );
+
+export async function closeConnection(id: string): Promise<void> {
+  if (await mayClose(id)) useFtpStore().removeFtpConnection(id);
+}
+
+export async function closeTabs(id: string, keys: number[]): Promise<void> {
+  const connection = useFtpStore().findConnection(id);
+  if (connection && (await mayClose(id, keys.map(String))))
+    connection.tabList = connection.tabList.filter(({ key }) => !keys.includes(key));
+}

@@ -1,0 +1,5 @@
+import type { FtpTreeNode } from '../../widgets/ftp_tree';
+
+/** A group goes with everything in it. */
+export const removeNode = ({ id, type }: FtpTreeNode) =>
+  type === 'group' ? window.ftpGroup.delete(id) : window.ftp.delete(id);

@@ -1,0 +1,64 @@
+import { computed, type Ref, ref, shallowRef } from 'vue';
+import { type FtpEntry, FtpFileType } from '../../../types/ftp_session';
+import { failedResult } from '../../failure';
+import type { FileRow } from '../../files/file_rows';
+import { joinRemotePath } from '../../widgets/remote_path';
+import { showErrorToast } from '../../widgets/toasts';
+
+const KINDS: Record<number, FileRow['kind']> = {
+  [FtpFileType.file]: 'file',
+  [FtpFileType.directory]: 'directory',
+  [FtpFileType.symbolicLink]: 'link',
+};
+
+function rowOf(directory: string, entry: FtpEntry): FileRow {
+  const { name, type, size, permissions, link, updateTime } = entry;
+  return {
+    key: joinRemotePath(directory, name),
+    name,
+    kind: KINDS[type] ?? 'unknown',
+    size,
+    ...(link && { label: `${name} -> ${link}` }),
+    ...(permissions && { mode: `${permissions.user}${permissions.group}${permissions.world}` }),
+    ...(updateTime && { modified: updateTime }),
+  };
+}
+
+/** The directory of an FTP server that a pane shows. */
+export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
+  /** What the path bar says: where the person is going, and then where they are. */
+  const path = ref('/');
+  const listed = shallowRef({ path: '/', rows: [] as FileRow[] });
+  const pending = shallowRef<object>();
+
+  /** The newest visit wins. A directory that can't be read leaves the person where they were. */
+  async function goTo(target: string): Promise<void> {
+    if (!sessionId.value) return;
+    const visit = {};
+    pending.value = visit;
+    path.value = target;
+    const answer = await window.ftpOperator.list(sessionId.value, target).catch(failedResult);
+    if (pending.value !== visit) return;
+    pending.value = undefined;
+    if (answer.ok) {
+      listed.value = { path: target, rows: answer.data.map((entry) => rowOf(target, entry)) };
+    } else {
+      path.value = listed.value.path;
+      showErrorToast(answer.error);
+    }
+  }
+
+  return {
+    path,
+    /** The files that are shown, and the directory that they are in. */
+    listed,
+    isLoading: computed(() => pending.value !== undefined),
+    goTo,
+    refresh: () => goTo(path.value),
+    /** Shows a file's new name in its old place. */
+    rename(key: string, name: string): void {
+      const { rows, path: directory } = listed.value;
+      listed.value = { path: directory, rows: rows.map((row) => (row.key === key ? { ...row, name } : row)) };
+    },
+  };
+}

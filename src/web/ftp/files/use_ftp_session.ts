@@ -1,0 +1,63 @@
+import { computed, onMounted, onUnmounted, ref } from 'vue';
+import { failedResult } from '../../failure';
+import { type FtpTab, useFtpStore } from '../../stores/ftp';
+import { showErrorToast } from '../../widgets/toasts';
+
+/** A tab's connection to its server, one session after the other. */
+export function useFtpSession(connectionId: string, tabKey: number, opened: () => void) {
+  const store = useFtpStore();
+  const id = ref('');
+  const isLost = ref(false);
+  let isGone = false;
+
+  function showStatus(status: FtpTab['status']): void {
+    const tab = store.findConnection(connectionId)?.tabList.find(({ key }) => key === tabKey);
+    if (tab) Object.assign(tab, { status, taskId: id.value });
+  }
+
+  function lose(): void {
+    id.value = '';
+    isLost.value = true;
+    showStatus(2);
+  }
+
+  async function connect(): Promise<void> {
+    const connection = store.findConnection(connectionId);
+    if (!connection) return;
+    isLost.value = false;
+    showStatus(0);
+    const answer = await window.ftpOperator.connect({ ...connection.body }).catch(failedResult);
+    if (isGone) {
+      // Nobody else could end it any more.
+      if (answer.ok) void window.ftpOperator.disconnect(answer.data).catch(console.error);
+    } else if (answer.ok) {
+      id.value = answer.data;
+      showStatus(1);
+      opened();
+    } else {
+      lose();
+      showErrorToast(answer.error);
+    }
+  }
+
+  onMounted(connect);
+  const stopListening = window.ftp_callbacks.on(({ ftpId }) => {
+    if (ftpId === id.value) lose();
+  });
+  onUnmounted(() => {
+    isGone = true;
+    stopListening();
+    if (id.value) void window.ftpOperator.disconnect(id.value).catch(console.error);
+  });
+
+  return {
+    /** Empty while no session stands. */
+    id,
+    isLost,
+    isConnecting: computed(() => !id.value && !isLost.value),
+    async reconnect(): Promise<void> {
+      store.activateFtpConnection(connectionId);
+      await connect();
+    },
+  };
+}

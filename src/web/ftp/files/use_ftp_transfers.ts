@@ -1,0 +1,157 @@
+import { onUnmounted, type Ref, reactive, ref } from 'vue';
+import {
+  FTP_CANCELED,
+  type FtpDownloadCheck,
+  type FtpRemoteItem,
+  type FtpTransferEvent,
+  FtpTransferStatus,
+  type FtpUploadCheck,
+  FtpUploadSource,
+} from '../../../types/ftp_session';
+import type { ServiceResult } from '../../../types/service_result';
+import { answerOf } from '../../calls';
+import { failedResult } from '../../failure';
+import { useConflictQuestion } from '../../files/use_conflict_question';
+import { t } from '../../locales';
+import { joinRemotePath } from '../../widgets/remote_path';
+import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+
+type Direction = 'download' | 'upload';
+
+/** What the person sees of the transfer that runs, or ran last. */
+export interface FtpTransfer {
+  direction: Direction;
+  isRunning: boolean;
+  /** The file or folder that was asked for, and where the one that is being moved goes. */
+  name: string;
+  target: string;
+  /** Percent. */
+  progress: number;
+  /** In a second. */
+  bytes: number;
+  bytesOverall: number;
+  total: number;
+  /** Why something could not be transferred, while the others go on. */
+  error: string;
+}
+
+const newTransfer = (direction: Direction): FtpTransfer => ({
+  ...{ direction, isRunning: true, name: '', target: '' },
+  ...{ progress: 0, bytes: 0, bytesOverall: 0, total: 0, error: '' },
+});
+
+/** What a session sends and receives: one thing at a time. */
+export function useFtpTransfers(
+  sessionId: Readonly<Ref<string>>,
+  directory: () => string,
+  uploaded: () => unknown,
+) {
+  const transfer = reactive(newTransfer('download'));
+  const isShown = ref(false);
+  const isPreparing = ref(false);
+  const { question, settle } = useConflictQuestion('ftp');
+  /** Where the files come from and go to. */
+  let way = { from: '', to: '' };
+
+  /** `fileName` is the remote path of a file within what was asked for, or that thing's name. */
+  function targetOf(fileName: string): string {
+    const separator = way.to.includes('\\') ? '\\' : '/';
+    const remoteParent = transfer.direction === 'download' ? way.from : way.to;
+    const inner = fileName.startsWith(joinRemotePath(remoteParent, ''))
+      ? fileName.slice(joinRemotePath(remoteParent, '').length)
+      : fileName;
+    return (way.to.endsWith(separator) ? way.to : way.to + separator) + inner.replaceAll('/', separator);
+  }
+
+  function receive(event: FtpTransferEvent): void {
+    if (event.ftpId !== sessionId.value || event.status === FtpTransferStatus.pending) return;
+    Object.assign(transfer, { name: event.name, target: targetOf(event.fileName) });
+    if (event.status === FtpTransferStatus.running) {
+      const { bytes, bytesOverall, total, progress } = event;
+      Object.assign(transfer, { bytes, bytesOverall, total, progress: Math.round(progress * 100) / 100 });
+    } else if (event.status === FtpTransferStatus.success) {
+      const { total } = event;
+      Object.assign(transfer, { bytes: 0, bytesOverall: total, total, progress: 100 });
+    } else Object.assign(transfer, { bytes: 0, bytesOverall: 0, progress: 0, error: event.error });
+  }
+  const stopListening = [window.ftp_download_callbacks.on(receive), window.ftp_upload_callbacks.on(receive)];
+  onUnmounted(() => {
+    for (const stop of stopListening) stop();
+  });
+
+  async function run(direction: Direction, work: () => Promise<ServiceResult<unknown>>): Promise<void> {
+    Object.assign(transfer, newTransfer(direction));
+    isShown.value = true;
+    const answer = await work().catch(failedResult);
+    transfer.isRunning = false;
+    if (answer.ok)
+      showSuccessToast(t(direction === 'upload' ? 'global.suMessage' : 'downloadUpload.suMessage'));
+    else {
+      isShown.value = false;
+      showErrorToast(answer.error === FTP_CANCELED ? t('transferTaskPanel.groups.canceled') : answer.error);
+    }
+    // Some may have arrived although others could not.
+    if (direction === 'upload') void uploaded();
+  }
+
+  /** While one thing is being chosen, nothing else is. */
+  async function prepare(work: () => Promise<void>): Promise<void> {
+    if (isPreparing.value || !sessionId.value) return;
+    isPreparing.value = true;
+    await work();
+    isPreparing.value = false;
+  }
+
+  const download = (items: FtpRemoteItem[]) =>
+    prepare(async () => {
+      const from = directory();
+      const check: FtpDownloadCheck | undefined = await answerOf(
+        window.ftpOperator.checkDownloadConflict(sessionId.value, items),
+      );
+      const chosen = check && (await settle(t('downloadUpload.download'), check.conflicts));
+      if (!chosen) return;
+      const remotes = items.filter((item) => chosen.some(({ path }) => path === item.path));
+      if (remotes.length === 0) return showErrorToast(t('downloadUpload.errMessage'));
+      way = { from, to: check.localDir };
+      await run('download', () => window.ftpOperator.download(sessionId.value, check.localDir, remotes));
+    });
+
+  const upload = (
+    source: number,
+    choose: (id: string, to: string) => Promise<ServiceResult<FtpUploadCheck>>,
+  ) =>
+    prepare(async () => {
+      const check = await answerOf(choose(sessionId.value, directory()));
+      const items = check?.conflicts.map(({ localPath: path, conflict }) => ({ path, conflict }));
+      const chosen = items && (await settle(t('downloadUpload.upload'), items));
+      if (!check || !chosen) return;
+      if (chosen.length === 0) return showErrorToast(t('downloadUpload.errUploadMessage'));
+      const paths = chosen.map(({ path }) => path);
+      way = { from: '', to: check.remoteDir };
+      await run('upload', () => window.ftpOperator.upload(sessionId.value, check.remoteDir, paths, source));
+    });
+
+  return {
+    transfer,
+    isShown,
+    isPreparing,
+    question,
+    /** Asks where to. */
+    download,
+    /** Asks for what; `source` is one of `FtpUploadSource`. */
+    uploadChosen: (source: number) =>
+      upload(source, (id, to) => window.ftpOperator.checkUploadConflict(id, to, source)),
+    uploadDropped: (paths: string[]) =>
+      upload(FtpUploadSource.dropped, (id, to) =>
+        window.ftpOperator.checkUploadConflictForPaths(id, to, paths),
+      ),
+    /** What still runs is ended. */
+    close(): void {
+      isShown.value = false;
+      if (!transfer.isRunning) return;
+      const { ftpOperator } = window;
+      const cancel = transfer.direction === 'upload' ? ftpOperator.cancelUpload : ftpOperator.cancelDownload;
+      void cancel(sessionId.value).catch(console.error);
+    },
+  };
+}

@@ -1,0 +1,18 @@
+import type { SavedFtpConnection } from '../../types/saved_ftp';
+import { answerOf } from '../calls';
+import { RecentConnectionsClient } from '../recent_connections';
+import { useFtpStore } from '../stores/ftp';
+import { detailsOf } from './ftp_access';
+
+/** Opens a saved connection in a new tab. */
+export function openConnection(record: SavedFtpConnection): void {
+  // Only the order of a list hangs on this; the connection doesn't wait for it.
+  void RecentConnectionsClient.record('ftp', record.id);
+  useFtpStore().setFtpDataConnect({ id: record.id, ...detailsOf(record) });
+}
+
+/** With its record as it is now. */
+export async function openConnectionById(id: string): Promise<void> {
+  const record = await answerOf(window.ftp.get(id));
+  if (record) openConnection(record);
+}

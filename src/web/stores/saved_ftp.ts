@@ -1,0 +1,28 @@
+import { defineStore } from 'pinia';
+import { computed, shallowRef } from 'vue';
+import type { FtpNode } from '../../types/saved_ftp';
+import { failedResult } from '../failure';
+import { detailsOf } from '../ftp/ftp_access';
+import { ftpRecords } from '../widgets/ftp_tree';
+import { useFtpStore } from './ftp';
+import { keepRead } from './live_records';
+
+/** The saved FTP connections as they are now. */
+export const useSavedFtpStore = defineStore('savedFtp', () => {
+  const tree = shallowRef<FtpNode[]>([]);
+  const byId = computed(() => new Map(ftpRecords(tree.value).map((record) => [record.id, record])));
+
+  /** Keeps what is known when the connections can't be had. */
+  async function read(): Promise<void> {
+    const answer = await window.ftp.list('').catch(failedResult);
+    if (!answer.ok) return;
+    tree.value = answer.data;
+    // Open tabs stay as they are; what connects from now on does so by the new records.
+    for (const connection of useFtpStore().ftpDataConnect) {
+      const record = byId.value.get(connection.id);
+      if (record) Object.assign(connection, detailsOf(record));
+    }
+  }
+
+  return { tree, byId, reload: keepRead('ftp', read) };
+});
