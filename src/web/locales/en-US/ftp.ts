@@ -4,8 +4,8 @@ export default {
   empty: {
     title: 'Start managing remote files',
     description: 'Add an FTP server to browse, transfer, and organize remote files in one place.',
-    feature1: 'Manage several FTP sites in one place',
-    feature2: 'Import existing connections',
+    feature1: 'Manage multiple FTP sites together',
+    feature2: 'Import existing connection settings',
     feature3: 'Reconnect to frequently used servers',
   },
   workspaceEmpty: {
