@@ -15,8 +15,8 @@ export interface FtpEntry {
   link?: string;
   /** The date as the server's listing has it. */
   rawModifiedAt: string;
-  /** Only where the server tells exact times. */
-  modifiedAt?: Date;
+  /** In UTC as ISO 8601 has it; only where the server tells exact times. */
+  modifiedAt?: string;
   /** This machine's local time as "YYYY-MM-DD HH:mm:ss", without the time of day where none is known. */
   updateTime: string | null;
 }

@@ -1,6 +1,7 @@
 /** An FTP server whose every answer a test decides: for what real ones send elsewhere, or not on demand. */
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { createInterface } from 'node:readline';
+import { setTimeout as wait } from 'node:timers/promises';
 
 export interface FtpScript {
   /** The lines of each directory's listing. */
@@ -29,7 +30,7 @@ export async function startScriptedFtp(
     const say = (reply: string) => void control.write(`${reply}\r\n`);
     say('220 Ready');
     let data: Promise<Socket> | undefined;
-    createInterface(control).on('line', async (line) => {
+    const answer = async (line: string) => {
       commands.push(line);
       const [verb = '', ...words] = line.split(' ');
       const reply = script.replies?.[verb];
@@ -41,7 +42,7 @@ export async function startScriptedFtp(
         if (verb === 'EPSV') return say(`229 Entering Extended Passive Mode (|||${port}|)`);
         return say(`227 Entering Passive Mode (10,0,0,1,${port >> 8},${port & 255})`);
       }
-      if (verb === 'LIST') {
+      if (verb === 'LIST' || verb === 'MLSD') {
         say('150 Here it comes');
         const lines = script.listings[words.at(-1) ?? ''] ?? [];
         (await data)?.end(lines.map((one) => `${one}\r\n`).join(''));
@@ -55,8 +56,13 @@ export async function startScriptedFtp(
         socket?.on('drain', send).on('close', () => script.cut?.transfer && say(script.cut.transfer));
         return;
       }
-      if (verb === 'ABOR') return void setTimeout(say, script.cut?.delayMs, script.cut?.abort);
-      say(USUAL_REPLIES[verb] ?? '200 OK');
+      if (verb === 'ABOR') await wait(script.cut?.delayMs);
+      say((verb === 'ABOR' && script.cut?.abort) || (USUAL_REPLIES[verb] ?? '200 OK'));
+    };
+    // One after the other, as every server does.
+    let last = Promise.resolve();
+    createInterface(control).on('line', (line) => {
+      last = last.then(() => answer(line));
     });
   });
   const port = await listenOn(server);

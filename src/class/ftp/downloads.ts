@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
-import { chmod, lstat, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { chmod, lstat, mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { requireHandle } from '../../common/common';
@@ -75,8 +74,9 @@ async function fetchFolder(
   options: TransferOptions,
 ): Promise<void> {
   await mkdir(target, { recursive: true });
-  for (const { path } of files)
+  for (const { path } of files) {
     await fetchFile(session, path, localPath(target, posix.basename(path)), options);
+  }
   for (const folder of folders) {
     await fetchFolder(session, folder, localPath(target, posix.basename(folder.path)), options);
   }
@@ -93,7 +93,7 @@ async function fetchFile(
   if (options.progress) options.progress.fileName = path;
   const file = followLink(target);
   const beside = join(dirname(file), `.kv-ftp-${randomUUID()}`);
-  const stream = createWriteStream(beside, { flags: 'wx', highWaterMark: PIECE_BYTES });
+  const stream = (await open(beside, 'wx')).createWriteStream({ highWaterMark: PIECE_BYTES });
   try {
     await session.inTurn((commands) => commands.download(path, stream, options));
     const replaced = await stat(file).catch(() => undefined);

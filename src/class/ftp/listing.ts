@@ -39,10 +39,13 @@ export async function listEntries(session: FtpSession, path: string): Promise<Ft
 }
 
 function toEntry(info: FileInfo, offset: number): FtpEntry {
-  const { name, type, size, permissions, user, group, link, rawModifiedAt, modifiedAt } = info;
-  const isExact = modifiedAt !== undefined && !Number.isNaN(modifiedAt.getTime());
-  const updateTime = isExact ? localTime(modifiedAt) : listedTime(rawModifiedAt, offset);
-  return { name, type, size, permissions, user, group, link, rawModifiedAt, modifiedAt, updateTime };
+  const { name, type, size, permissions, user, group, link, rawModifiedAt } = info;
+  const entry = { name, type, size, permissions, user, group, link, rawModifiedAt };
+  const exact = info.modifiedAt;
+  if (!exact || Number.isNaN(exact.getTime())) {
+    return { ...entry, updateTime: listedTime(rawModifiedAt, offset) };
+  }
+  return { ...entry, modifiedAt: exact.toISOString(), updateTime: localTime(exact) };
 }
 
 /** Links, directories, files; Chinese names after the others. What is equal stays as the server has it. */

@@ -225,6 +225,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       [FtpOperator.delete(id, at('x'), false), expect.stringMatching(/^文件删除失败: 550/)],
       [FtpOperator.list(id, at('none')), expect.stringMatching(/^550 /)],
       [FtpOperator.readFileText(id, ' '), '打开的文件路径不能为空'],
+      [FtpOperator.download(id, '/none', [{ path: other, type: 1 }]), expect.stringMatching(/^ENOENT/)],
     ];
     for (const [step, result] of steps) expect(await told(step)).toEqual(result);
     expect(readFileSync(other, 'utf8')).toBe('b');
@@ -322,6 +323,29 @@ describe('odd servers', () => {
     const download = told(FtpOperator.download(id, local, [{ path: '/bad', type: 2 }]));
     expect(await download).toContain('../escaped');
     expect(readdirSync(data.userData)).not.toContain('escaped');
+  });
+
+  test('where a server tells exact times, it is asked for no other', async () => {
+    const { id, commands } = await play({
+      replies: { FEAT: '211-Features\r\n MLST type*;\r\n211 End' },
+      listings: {
+        '/': [
+          'type=file;size=5;modify=20250303060500;UNIX.mode=0640; a b',
+          'type=dir;modify=20250303060500; dir',
+        ],
+      },
+    });
+    expect(await given(FtpOperator.list(id, '/'))).toMatchObject([
+      { name: 'dir', type: 2 },
+      {
+        ...{ name: 'a b', size: 5, modifiedAt: '2025-03-03T06:05:00.000Z' },
+        ...{
+          permissions: { user: 6, group: 4, world: 0 },
+          updateTime: expect.stringMatching(/^2025-03-0\d /),
+        },
+      },
+    ]);
+    expect(commands.join()).not.toContain('MDTM');
   });
 
   test.each<[string, FtpScript['cut']]>([

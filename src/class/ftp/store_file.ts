@@ -7,18 +7,19 @@ import type { FtpCommands, TransferOptions } from './commands';
 
 /**
  * Writes a file whole or not at all. `existing` is what stands under its name; where the server lets nothing be
- * put in its place, it is written over, and a part that remains is called so.
+ * put in its place, it is written over, and a part that remains is called so. `read` may be called twice; what
+ * can't be read costs nothing that is there.
  */
 export async function storeFile(
   commands: FtpCommands,
   path: string,
-  open: () => Readable,
+  read: () => Readable | Promise<Readable>,
   existing: FileInfo | undefined,
   options: TransferOptions = {},
 ): Promise<void> {
-  if (!existing) return createFile(commands, path, open(), options);
-  if (existing.isFile && (await swapFile(commands, path, open, existing, options))) return;
-  const source = open();
+  if (!existing) return createFile(commands, path, await read(), options);
+  if (existing.isFile && (await swapFile(commands, path, read, existing, options))) return;
+  const source = await read();
   try {
     await commands.upload(source, path, options);
   } catch (error) {
@@ -54,7 +55,7 @@ async function createFile(
 async function swapFile(
   commands: FtpCommands,
   path: string,
-  open: () => Readable,
+  read: () => Readable | Promise<Readable>,
   { permissions }: FileInfo,
   options: TransferOptions,
 ): Promise<boolean> {
@@ -64,7 +65,7 @@ async function swapFile(
   // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
   if (!(await setMode(path))) return false;
   const beside = posix.join(posix.dirname(path), `.kv-ftp-${randomUUID()}`);
-  const source = open();
+  const source = await read();
   try {
     await commands.upload(source, beside, options);
   } catch (error) {

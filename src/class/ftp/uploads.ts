@@ -1,5 +1,4 @@
-import { createReadStream } from 'node:fs';
-import { lstat, readdir, readFile, stat } from 'node:fs/promises';
+import { lstat, open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { requireHandle } from '../../common/common';
@@ -151,9 +150,10 @@ function storeLocal(
   options: TransferOptions,
   content?: Buffer,
 ): Promise<void> {
-  const open = () => (content ? streamOf(content) : createReadStream(path, { highWaterMark: PIECE_BYTES }));
+  const read = async () =>
+    content ? streamOf(content) : (await open(path)).createReadStream({ highWaterMark: PIECE_BYTES });
   if (options.progress) options.progress.fileName = target;
-  return session.inTurn((commands) => storeFile(commands, target, open, existing, options));
+  return session.inTurn((commands) => storeFile(commands, target, read, existing, options));
 }
 
 /** What a directory holds; nothing where there is none yet. */
