@@ -13,7 +13,8 @@ const MAX_UNITS = 128 * 1024;
 /** What a search has to tell, and whether it may go on. */
 export class SearchReport {
   readonly progress = newSearchProgress();
-  readonly #end = Date.now() + TIME_LIMIT_MS;
+  /** Not by the clock on the wall, which goes on while the machine sleeps. */
+  readonly #end = performance.now() + TIME_LIMIT_MS;
   /** Of the results that haven't been told. */
   #units = 0;
 
@@ -23,7 +24,7 @@ export class SearchReport {
   ) {}
 
   get isOver(): boolean {
-    if (Date.now() > this.#end) this.truncate('scan');
+    if (performance.now() > this.#end) this.truncate('scan');
     return this.progress.truncated !== null || this.news.canceled.aborted;
   }
 

@@ -1,9 +1,10 @@
 import { fsync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import type { HoldFolder } from '../held_folder';
 import { FileCopy } from './copy_file';
 import type { Ledger } from './ledger';
-import type { Place } from './place';
+import { lookUp, Place } from './place';
 import type { FoundNode, SourceNode } from './scan';
 
 /** As many calls as the helper's threads make side by side. */
@@ -15,7 +16,7 @@ const flush = promisify(fsync);
 
 /**
  * The copy of a small file spends most of its time waiting for the disk, which takes hardly longer for many at
- * once. So the files of a new folder are written and flushed some at a time, ahead of their turn. In its turn
+ * once. So files whose names are free are written and flushed some at a time, ahead of their turn. In its turn
  * each is proved and gets its name, or fails, as any other.
  */
 export class CopiesAhead implements Disposable {
@@ -23,8 +24,9 @@ export class CopiesAhead implements Disposable {
   readonly #copies = new Map<string, FileCopy>();
 
   constructor(
+    private readonly hold: HoldFolder,
+    /** All that goes into the folder, in its order. */
     private readonly nodes: SourceNode[],
-    private readonly from: Place,
     private readonly to: Place,
     private readonly ledger: Ledger,
   ) {}
@@ -43,7 +45,7 @@ export class CopiesAhead implements Disposable {
     let room = BYTES_AT_ONCE;
     for (const node of this.nodes.slice(start, start + AT_ONCE)) {
       const { found, errorCode } = node;
-      if (!found?.info.isFile() || errorCode) continue;
+      if (!found?.info.isFile() || errorCode || lookUp(this.to, basename(node.path))) continue;
       room -= Number(found.info.size);
       if (room < 0) break;
       files.push({ ...node, found });
@@ -60,7 +62,8 @@ export class CopiesAhead implements Disposable {
 
   async #writeOne({ file, name }: { file: FoundNode; name: string }): Promise<void> {
     try {
-      const copy = FileCopy.open(file, this.from, this.to, name);
+      using from = Place.at(this.hold, dirname(file.path));
+      const copy = FileCopy.open(file, from, this.to, name);
       this.#copies.set(file.itemId, copy);
       await copy.write(() => undefined);
       await flush(copy.part.descriptor);

@@ -80,7 +80,8 @@ class Transfer {
     await ledger.setTotals(all.length, Number(bytes));
 
     try {
-      for (const node of nodes) await this.process(node, null, target);
+      using ahead = new CopiesAhead(hold, nodes, target, ledger);
+      for (const node of nodes) await this.process(node, null, target, ahead);
     } finally {
       this.closeFolder(target);
     }
@@ -107,7 +108,7 @@ class Transfer {
     node: SourceNode,
     from: Place | null,
     to: Place,
-    ahead?: CopiesAhead,
+    ahead: CopiesAhead,
   ): Promise<Result> {
     const { ledger } = this;
     const before = { bytes: ledger.completedBytes, left: ledger.leftBehind };
@@ -118,7 +119,7 @@ class Transfer {
       if (node.errorCode || !found) throw new LocalTransferError(node.errorCode ?? 'LOCAL_INTERNAL_ERROR');
       if (from) return await this.put({ ...node, found }, from, to, destination, ahead);
       using around = this.openSource(dirname(node.path));
-      const result = await this.put({ ...node, found }, around, to, destination);
+      const result = await this.put({ ...node, found }, around, to, destination, ahead);
       ledger.closeFolder(around.path);
       return result;
     } catch (error) {
@@ -145,7 +146,7 @@ class Transfer {
     from: Place,
     to: Place,
     destination: Destination,
-    ahead?: CopiesAhead,
+    ahead: CopiesAhead,
   ): Promise<Result> {
     const { ledger } = this;
     const { info, version } = node.found;
@@ -168,8 +169,8 @@ class Transfer {
     if (canRename && this.rename(node, from, to, destination)) return { isGood: true, stays: false };
     if (info.isDirectory()) return this.putFolder(node, from, to, destination);
 
-    const written = (await ahead?.take(node)) ?? null;
-    const digest = await copyFile({ node, from, to, destination, ahead: written }, ledger);
+    const request = { node, from, to, destination, ahead: await ahead.take(node) };
+    const digest = await copyFile(request, ledger);
     if (operation === 'move') {
       to.folder.sync();
       await removeOriginal({ node, from, digest }, ledger);
@@ -224,9 +225,8 @@ class Transfer {
       using source = this.openSource(node.path);
       if (!isIdentity(source.info, version)) throw changed();
       using target = Place.at(hold, path, 'reading');
-      // Where files meet others, each has to wait for what becomes of the one before.
-      using ahead = new CopiesAhead(existing ? [] : node.children, source, target, ledger);
       try {
+        using ahead = new CopiesAhead(hold, node.children, target, ledger);
         for (const child of node.children) {
           const { isGood, stays } = await this.process(child, source, target, ahead);
           result.isGood &&= isGood;
