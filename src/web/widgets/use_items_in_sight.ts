@@ -1,8 +1,8 @@
 import { useElementSize, useEventListener } from '@vueuse/core';
 import { computed, onActivated, type Ref, reactive, ref } from 'vue';
 
-/** Lines drawn beyond the ones in sight, and the step in which that range moves. */
-const AHEAD = 4;
+/** Pixels drawn beyond what is in sight: the browser scrolls on while the next lines are being made. */
+const AHEAD = 100;
 
 /** A row of a table or a tile of a grid. Its element carries the key as `data-row-key`. */
 export interface ListedItem {
@@ -25,6 +25,16 @@ export function keyOfElement(target: EventTarget | null): string | undefined {
   return target instanceof Element
     ? target.closest<HTMLElement>('[data-row-key]')?.dataset.rowKey
     : undefined;
+}
+
+/** The keys in their order, a new section beginning with each that is fixed. */
+function sectionsOf(keys: Iterable<string>, isFixed: (key: string) => boolean): string[][] {
+  const sections: string[][] = [[]];
+  for (const key of keys) {
+    if (isFixed(key)) sections.push([]);
+    sections.at(-1)?.push(key);
+  }
+  return sections;
 }
 
 /**
@@ -63,24 +73,52 @@ export function useItemsInSight<Item extends ListedItem>({
 
   const perLine = computed(() => (itemWidth ? Math.max(1, Math.floor(width.value / itemWidth())) : 1));
   const linesInSight = computed(() => Math.max(1, Math.floor(height.value / lineHeight())));
-  const firstLine = computed(() => Math.max(0, Math.floor(top.value / lineHeight() / AHEAD - 1) * AHEAD));
-  const linesDrawn = computed(() => (Math.ceil(linesInSight.value / AHEAD) + 3) * AHEAD);
-  const heldPlaces = computed(() => {
-    const keys = new Set([held.focus, held.drag, ...kept()]);
-    keys.delete(undefined);
-    return [...keys].map((key) => items.value.findIndex((item) => item.key === key)).sort((a, b) => a - b);
-  });
+  const linesAhead = computed(() => Math.ceil(AHEAD / lineHeight()));
+  const firstLine = computed(() => Math.max(0, Math.floor(top.value / lineHeight()) - linesAhead.value));
+  const linesDrawn = computed(() => linesInSight.value + 2 + 2 * linesAhead.value);
+  const heldKeys = computed(
+    () => new Set([held.focus, held.drag, ...kept()].filter((key) => key !== undefined)),
+  );
+  const heldPlaces = computed(() =>
+    [...heldKeys.value].map((key) => items.value.findIndex((item) => item.key === key)).sort((a, b) => a - b),
+  );
+
+  /** Which element draws an item, in the order of the list. */
+  let elements = new Map<string, number>();
+  let elementsMade = 0;
+
+  /**
+   * An item that leaves the sight hands its element on: making new ones takes longer than a frame has. No
+   * element passes a held one, which might have to move for it in the document and lose focus or drag.
+   */
+  function giveElements(items: readonly { item: Item; place: number }[]) {
+    const before = elements;
+    const keys = new Set(items.map(({ item }) => item.key));
+    const isFixed = (key: string) => heldKeys.value.has(key) && keys.has(key) && before.has(key);
+    const free = sectionsOf(before.keys(), isFixed).map((section) =>
+      section.filter((key) => !keys.has(key) && !heldKeys.value.has(key)).values(),
+    );
+    elements = new Map(
+      sectionsOf(keys, isFixed).flatMap((section, at) =>
+        section.map((key) => {
+          const element = before.get(key) ?? before.get(free[at]?.next().value ?? '') ?? elementsMade++;
+          return [key, element] as const;
+        }),
+      ),
+    );
+    return items.map((one) => ({ ...one, element: elements.get(one.item.key) }));
+  }
 
   /** What is drawn, in the order of the list, by which keys and screen readers go. */
   const drawn = computed(() => {
     const first = Math.min(items.value.length, firstLine.value * perLine.value);
     const end = Math.min(items.value.length, first + linesDrawn.value * perLine.value);
     const inPlace = (place: number) => items.value.slice(place, place + 1).map((item) => ({ item, place }));
-    return [
+    return giveElements([
       ...heldPlaces.value.filter((place) => place >= 0 && place < first).flatMap(inPlace),
       ...items.value.slice(first, end).map((item, index) => ({ item, place: first + index })),
       ...heldPlaces.value.filter((place) => place >= end).flatMap(inPlace),
-    ];
+    ]);
   });
 
   /** Whether a rectangle touches the item at a place. */
