@@ -28,6 +28,8 @@ export interface TestPanel {
   asked: [endpoint: string, body: Record<string, unknown>][];
   /** Every path that the console's pages have asked for. */
   visited: string[];
+  /** A path that logs in once. */
+  enter(): string;
   /** Instead of an endpoint's own answer; a text goes out as it stands. */
   answers: Record<string, (response: ServerResponse) => unknown>;
   close(): Promise<void>;
@@ -57,11 +59,7 @@ export async function startPanel({
     bind: () => {
       panel.isBound = true;
     },
-    tmpUrl: () => {
-      const ticket = randomBytes(8).toString('hex');
-      tickets.add(ticket);
-      return `/enter/${ticket}`;
-    },
+    tmpUrl: () => panel.enter(),
     sysloads: () => FIGURES,
   };
 
@@ -95,6 +93,8 @@ export async function startPanel({
     } else if (path === '/') {
       response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' });
       response.end(isLoggedIn(request) ? page : '<title>Login</title>Please log in');
+    } else if (path.startsWith('/script/')) {
+      response.writeHead(200, { 'Content-Type': 'text/javascript', 'Cache-Control': 'no-store' }).end(SCRIPT);
     } else if (path === '/file.txt') {
       response.writeHead(200, { 'Content-Disposition': 'attachment; filename="file.txt"' }).end('content');
     } else response.writeHead(404).end('Nothing here');
@@ -126,6 +126,11 @@ export async function startPanel({
     asked: [],
     visited: [],
     answers: {},
+    enter() {
+      const ticket = randomBytes(8).toString('hex');
+      tickets.add(ticket);
+      return `/enter/${ticket}`;
+    },
     async close() {
       const closed = new Promise((done) => server.close(done));
       for (const connection of connections) connection.destroy();
@@ -138,12 +143,12 @@ export async function startPanel({
 /** Whether the request was made by whoever holds the token. */
 function isFrom(token: string, tokenCrypt: string): boolean {
   const bytes = Buffer.from(tokenCrypt, 'base64');
-  const decipher = createDecipheriv('aes-256-gcm', token.slice(0, 32), bytes.subarray(0, 12));
-  decipher.setAuthTag(bytes.subarray(44));
   const digest = createHash('md5')
     .update(token + buildSettings.panelSharedWord)
     .digest('hex');
   try {
+    const decipher = createDecipheriv('aes-256-gcm', token.slice(0, 32), bytes.subarray(0, 12));
+    decipher.setAuthTag(bytes.subarray(44));
     return (
       `${decipher.update(bytes.subarray(12, 44), undefined, 'utf8')}${decipher.final('utf8')}` === digest
     );
@@ -151,6 +156,8 @@ function isFrom(token: string, tokenCrypt: string): boolean {
     return false;
   }
 }
+
+const SCRIPT = `/* ${'x'.repeat(10_000)} */`;
 
 /** Says so when it is logged in, and what its script's cookie and its socket have brought. */
 const PAGE = `<!doctype html><title>Console</title>

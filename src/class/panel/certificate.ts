@@ -1,5 +1,6 @@
 import { isIP, type Socket } from 'node:net';
 import tls, { type TLSSocket } from 'node:tls';
+import { Refusal } from '../../common/errors';
 
 /** Most panels sign their certificate themselves, so each is known by the one that it showed when it was bound. */
 export interface CertificateMemory {
@@ -11,7 +12,11 @@ export interface CertificateMemory {
 /** Stands for any certificate that an authority vouches for, and as the known one lets in no other. */
 export const VOUCHED_FOR = 'vouched for';
 
-export class UnknownCertificate extends Error {}
+export class UnknownCertificate extends Refusal {
+  constructor() {
+    super('证书不受信任，已停止连接');
+  }
+}
 
 export interface SecureTarget {
   host: string;

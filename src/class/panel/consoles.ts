@@ -12,15 +12,20 @@ export class PanelConsoles {
   private shown: string | undefined;
   /** One place for all. */
   private bounds: ConsoleBounds | undefined;
-  /** Changes when all of them end. */
-  private life = {};
+  private present = new AbortController();
 
-  async open(key: string, options: ViewOptions): Promise<void> {
-    const { life } = this;
+  /** Aborted when the page goes that has the tabs of the consoles. */
+  get page(): AbortSignal {
+    return this.present.signal;
+  }
+
+  /** The signal is that of the page at the moment when the person asked for the console. */
+  async open(key: string, options: ViewOptions, page: AbortSignal): Promise<void> {
+    page.throwIfAborted();
     this.bounds = options.bounds;
     const view = await requireHandle('mainWindow').createView(options);
     // Nobody is left who could close it.
-    if (life !== this.life) return view.destroy();
+    if (page.aborted) return view.destroy();
     if (this.shown) this.hide(this.shown);
     this.views.set(key, view);
     this.shown = key;
@@ -68,7 +73,8 @@ export class PanelConsoles {
   }
 
   async destroyAll(): Promise<void> {
-    this.life = {};
+    this.present.abort(new Refusal('页面已关闭'));
+    this.present = new AbortController();
     await Promise.all([...this.views.keys()].map((key) => this.destroy(key)));
   }
 

@@ -10,6 +10,7 @@ import { getPanel } from './panels';
 /** Has the panel log the person in, once, and shows what it then shows. */
 export async function openPanel(id: string, bounds: ConsoleBounds | undefined): Promise<OpenedPanel> {
   const panel = getPanel(id);
+  const { page } = panelConsoles();
   const path = await clientOf(panel).request('tmpUrl');
   if (typeof path !== 'string' || !path.startsWith('/'))
     throw new PanelRequestError('面板登录地址无效', 'PANEL_INVALID_RESPONSE');
@@ -17,6 +18,6 @@ export async function openPanel(id: string, bounds: ConsoleBounds | undefined): 
   const proxy = panel.proxyId ? readProxy(requireHandle('dataSource'), panel.proxyId) : undefined;
   const key = newId();
   const dial = consoleRoad(new URL(url), savedCertificate(id).known(), proxy);
-  await panelConsoles().open(key, { address: url, bounds, dial });
+  await panelConsoles().open(key, { address: url, bounds, dial }, page);
   return { id, key, url };
 }

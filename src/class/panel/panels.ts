@@ -8,6 +8,7 @@ import { saveRow, updateRow } from '../database/rows';
 import { readProxy } from '../proxy/saved_proxies';
 import { bindAnew, clientOf, forgetClients, savedCertificate } from './clients';
 import { readConnectionKey } from './connection_key';
+import { PanelRequestError } from './errors';
 import { readPanelGroup } from './groups';
 import type { PanelCredentials } from './request';
 
@@ -104,8 +105,12 @@ export function deletePanels(ids: string[]): void {
  */
 export async function rebindPanel(id: string, acceptsNewCertificate: boolean): Promise<void> {
   const panel = getPanel(id);
-  if (acceptsNewCertificate) savedCertificate(id).remember(await bindAnew(panel));
-  else await clientOf(panel).rebind();
+  try {
+    if (acceptsNewCertificate) savedCertificate(id).remember(await bindAnew(panel));
+    else await clientOf(panel).rebind();
+  } catch (error) {
+    throw error instanceof PanelRequestError ? error : new PanelRequestError('面板重新绑定失败');
+  }
 }
 
 function readPanel(tx: Transaction, id: string): SavedPanel {

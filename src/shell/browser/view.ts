@@ -77,7 +77,8 @@ export class BrowserView implements ShellView {
    * is not known.
    */
   private follow(address: string): void {
-    const { origin, protocol } = new URL(address, this.address);
+    if (!URL.canParse(address)) return;
+    const { origin, protocol } = new URL(address);
     if (origin === new URL(this.address).origin) void this.page.attempt('Page.navigate', { url: address });
     else if (/^https?:$/.test(protocol)) this.openOutside(address);
   }

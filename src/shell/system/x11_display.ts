@@ -24,6 +24,8 @@ export class XDisplay {
   ) {
     // A window that closes while it is asked about is no failure of ours; its questions answer null.
     client.on('error', () => {});
+    // One for each window that is watched.
+    client.setMaxListeners(0);
   }
 
   static open(): Promise<XDisplay> {

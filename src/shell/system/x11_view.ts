@@ -34,13 +34,18 @@ export class X11View implements SystemView {
     display: XDisplay,
     { title, bounds, scale, signal }: WantedView,
     parent: { id: number; corner: Corner },
+    /** Whoever has closed it. */
+    onGone: (view: X11View) => void,
   ): Promise<X11View> {
     const id = await findWindow(display, title, signal);
     const view = new X11View(display, id, bounds, scale, parent.corner);
     const hints = await display.atom('_MOTIF_WM_HINTS');
-    display.watch(view.id, PropertyChange, ({ atom }) => {
+    const stop = display.watch(id, PropertyChange | StructureNotify, ({ name, atom }) => {
       // The browser writes them when it likes.
-      if (atom === hints) void takeFrameAway(display, view.id);
+      if (name === 'PropertyNotify' && atom === hints) void takeFrameAway(display, id);
+      if (name !== 'DestroyNotify') return;
+      stop();
+      onGone(view);
     });
     await Promise.all([
       takeFrameAway(display, view.id),
@@ -49,13 +54,6 @@ export class X11View implements SystemView {
     ]);
     view.place();
     return view;
-  }
-
-  /** Whoever has closed it. */
-  onGone(act: () => void): void {
-    this.display.watch(this.id, StructureNotify, ({ name }) => {
-      if (name === 'DestroyNotify') act();
-    });
   }
 
   setBounds(bounds: ViewBounds): void {

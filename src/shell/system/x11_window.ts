@@ -37,6 +37,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   private least: Size = { width: 1, height: 1 };
   private icon: number[] | undefined;
   private readonly views = new Set<X11View>();
+  private isFollowed = false;
 
   private constructor(
     private readonly display: XDisplay,
@@ -125,10 +126,11 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
 
   async takeView(wanted: WantedView): Promise<X11View> {
     const corner = (await this.readPlace()) ?? { x: 0, y: 0 };
-    const view = await X11View.take(this.display, wanted, { id: this.id, corner });
-    if (this.views.size === 0) this.followMoves();
+    const parent = { id: this.id, corner };
+    const view = await X11View.take(this.display, wanted, parent, (gone) => this.views.delete(gone));
+    if (!this.isFollowed) this.followMoves();
+    this.isFollowed = true;
     this.views.add(view);
-    view.onGone(() => this.views.delete(view));
     return view;
   }
 

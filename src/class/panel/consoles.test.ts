@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { PageDocument } from '../../../test/peers/page_document';
+import { startPanel, type TestPanel } from '../../../test/peers/panel';
+import { Panel, PanelWindow } from '../../services/panel';
+
+const bounds = (x: number) => ({ x, y: 40, width: 800, height: 600 });
+
+let data: Handles;
+let page: PageDocument;
+let panel: TestPanel;
+beforeEach(async () => {
+  data = openHandles();
+  page = new PageDocument(data.userData);
+  panel = await startPanel();
+  await Panel.add({ title: 'one', secretKey: panel.key, groupId: '', proxyId: '' }, 'one');
+});
+afterEach(async () => {
+  page.close();
+  await panel.close();
+  data.close();
+});
+
+const views = () => page.shell.windows[0]?.views ?? [];
+const open = async () => {
+  const opened = await Panel.open('one', bounds(60));
+  if (!opened.ok) throw new Error(opened.error);
+  return opened.data;
+};
+
+test('a panel that has forgotten this machine is opened all the same, one without a login path is not', async () => {
+  panel.isBound = false;
+  panel.asked.length = 0;
+  const { url } = await open();
+  expect(panel.asked.map(([endpoint]) => endpoint)).toEqual(['tmpUrl', 'bind', 'tmpUrl']);
+  expect(url).toMatch(`${panel.url}/enter/`);
+  expect(views()).toMatchObject([{ options: { address: url, bounds: bounds(60) } }]);
+  panel.answers.tmpUrl = () => ({ code: 1000, data: 'elsewhere.example' });
+  expect(await Panel.open('one')).toMatchObject({
+    error: '面板登录地址无效',
+    code: 'PANEL_INVALID_RESPONSE',
+  });
+  expect(views()).toHaveLength(1);
+});
+
+test('one console is on screen at a time, where the page last said', async () => {
+  const [one, two] = [await open(), await open()];
+  const [first, second] = views();
+  expect(first?.calls.at(-1)).toEqual(['hide']);
+  await PanelWindow.show(two.key);
+  await PanelWindow.hide(one.key);
+  expect(second?.calls).toEqual([['setBounds', bounds(60)]]);
+  await PanelWindow.hide(two.key);
+  expect(await PanelWindow.setBounds(bounds(70))).toMatchObject({ error: '没有活动的面板' });
+  await PanelWindow.show(one.key);
+  expect(first?.calls.slice(-2)).toEqual([['setBounds', bounds(70)], ['show']]);
+  await PanelWindow.destroy(one.key);
+  expect(await PanelWindow.show(one.key)).toMatchObject({ error: '视图不存在' });
+});
+
+test('a console that opens after its page has gone is closed again', async () => {
+  panel.answers.tmpUrl = () => page.reload();
+  expect(await Panel.open('one')).toMatchObject({ ok: false });
+  expect(views()).toEqual([]);
+});
