@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, lstat, mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { once } from 'node:events';
+import { createWriteStream } from 'node:fs';
+import { chmod, lstat, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { requireHandle } from '../../common/common';
@@ -93,7 +95,8 @@ async function fetchFile(
   if (options.progress) options.progress.fileName = path;
   const file = followLink(target);
   const beside = join(dirname(file), `.kv-ftp-${randomUUID()}`);
-  const stream = (await open(beside, 'wx')).createWriteStream({ highWaterMark: PIECE_BYTES });
+  const stream = createWriteStream(beside, { flags: 'wx', highWaterMark: PIECE_BYTES });
+  await once(stream, 'open');
   try {
     await session.inTurn((commands) => commands.download(path, stream, options));
     const replaced = await stat(file).catch(() => undefined);

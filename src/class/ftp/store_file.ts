@@ -61,7 +61,8 @@ async function swapFile(
 ): Promise<boolean> {
   if (!commands.replacesByRename) return false;
   const mode = permissions && `${permissions.user}${permissions.group}${permissions.world}`;
-  const setMode = (file: string) => isTaken(mode ? commands.send(`SITE CHMOD ${mode} ${file}`) : undefined);
+  const setMode = (file: string) =>
+    isAccepted(mode ? commands.send(`SITE CHMOD ${mode} ${file}`) : undefined);
   // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
   if (!(await setMode(path))) return false;
   const beside = posix.join(posix.dirname(path), `.kv-ftp-${randomUUID()}`);
@@ -73,13 +74,13 @@ async function swapFile(
     await discard(commands, beside);
     throw error;
   }
-  if ((await setMode(beside)) && (await isTaken(commands.rename(beside, path)))) return true;
+  if ((await setMode(beside)) && (await isAccepted(commands.rename(beside, path)))) return true;
   commands.replacesByRename = false;
   await discard(commands, beside);
   return false;
 }
 
-async function isTaken(step: Promise<unknown> | undefined): Promise<boolean> {
+async function isAccepted(step: Promise<unknown> | undefined): Promise<boolean> {
   try {
     await step;
     return true;

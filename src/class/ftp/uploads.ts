@@ -1,4 +1,6 @@
-import { lstat, open, readdir, readFile, stat } from 'node:fs/promises';
+import { once } from 'node:events';
+import { createReadStream } from 'node:fs';
+import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { requireHandle } from '../../common/common';
@@ -150,8 +152,12 @@ function storeLocal(
   options: TransferOptions,
   content?: Buffer,
 ): Promise<void> {
-  const read = async () =>
-    content ? streamOf(content) : (await open(path)).createReadStream({ highWaterMark: PIECE_BYTES });
+  const read = async () => {
+    if (content) return streamOf(content);
+    const file = createReadStream(path, { highWaterMark: PIECE_BYTES });
+    await once(file, 'open');
+    return file;
+  };
   if (options.progress) options.progress.fileName = target;
   return session.inTurn((commands) => storeFile(commands, target, read, existing, options));
 }
