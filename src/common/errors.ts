@@ -23,6 +23,9 @@ export function isDiskFull(error: unknown): boolean {
 /** A domain says no, in words for the person: a rule is broken, or a server that it asked has refused. */
 export class Refusal extends Error {}
 
+/** What another record refers to has been deleted. */
+export class MissingRecord extends Refusal {}
+
 /**
  * What a person is told of a failure. Whatever no domain has foreseen goes to the log; of it the system's own
  * words are passed on, such as a full disk, and never those of a mistake in the program.

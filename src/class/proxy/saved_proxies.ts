@@ -1,6 +1,6 @@
 import { and, eq, ne } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
-import { Refusal } from '../../common/errors';
+import { MissingRecord, Refusal } from '../../common/errors';
 import { AiProviderEntity } from '../../entity/ai_provider';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
@@ -57,7 +57,7 @@ export function listProxies(): ProxyRecord[] {
 
 export function readProxy(database: Transaction, id: string): ProxyRecord {
   const proxy = findRow(database, SavedProxy, id);
-  if (!proxy) throw new Refusal('代理不存在');
+  if (!proxy) throw new MissingRecord('代理不存在');
   return proxy;
 }
 

@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
-import { Refusal } from '../../common/errors';
+import { MissingRecord, Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
@@ -44,6 +44,9 @@ const AGENT: Caller = {
 
 const SOCKS5 = 2;
 
+/** The host's own fields can't be connected with, whatever the network says. */
+export class HostMistake extends Refusal {}
+
 /** The options of a connection without a person behind it. */
 export function buildSshConnectConfig(fields: HostAccess, signal?: AbortSignal): Promise<SshConnectOptions> {
   return prepareConnection(fields, AGENT, signal);
@@ -68,17 +71,17 @@ export async function prepareConnection(
 function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const { host, port, auType, user, pass, privateKey, passphrase, credentialId } = fields;
   if (caller.checksAddress) requireAddress(fields);
-  if (!Object.values<number>(HostAuth).includes(auType)) throw new Refusal('认证方式错误');
+  if (!Object.values<number>(HostAuth).includes(auType)) throw new HostMistake('认证方式错误');
   const options: SshConnectOptions = { ...baseOptions(host, port), unknownHostKey: caller.unknownHostKey };
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
   if (auType !== HostAuth.credential) {
-    if (!user) throw new Refusal('用户名不能为空');
+    if (!user) throw new HostMistake('用户名不能为空');
     const key = auType === HostAuth.privateKey ? { privateKey, passphrase } : {};
     return { ...options, username: user, password: pass, ...key };
   }
-  if (!credentialId) throw new Refusal('凭证ID不可为空');
+  if (!credentialId) throw new HostMistake('凭证ID不可为空');
   const credential = findRow(requireHandle('dataSource'), TerminalCredential, credentialId);
-  if (!credential) throw new Refusal(caller.missingCredential);
+  if (!credential) throw new MissingRecord(caller.missingCredential);
   const login = { ...options, username: credential.user, password: credential.pass };
   if (credential.auType !== HostAuth.privateKey) return login;
   if (!caller.offersSparePassword) login.password = '';
@@ -86,8 +89,8 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
 }
 
 export function requireAddress({ host, port }: HostAccess): void {
-  if (!host) throw new Refusal('服务器地址不能为空');
-  if (!port) throw new Refusal('服务器端口不能为空');
+  if (!host) throw new HostMistake('服务器地址不能为空');
+  if (!port) throw new HostMistake('服务器端口不能为空');
 }
 
 interface Way {
@@ -102,9 +105,9 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
     case HostRoute.direct:
       return undefined;
     case HostRoute.proxy: {
-      if (!fields.proxyId) throw new Refusal('代理ID不可为空');
+      if (!fields.proxyId) throw new HostMistake('代理ID不可为空');
       const proxy = readProxy(requireHandle('dataSource'), fields.proxyId);
-      if (proxy.protocol !== SOCKS5) throw new Refusal('SSH协议仅支持Socks5代理');
+      if (proxy.protocol !== SOCKS5) throw new HostMistake('SSH协议仅支持Socks5代理');
       const { user: username, pass: password } = proxy;
       const server = { type: 'socks5', host: proxy.host, port: proxy.port, username, password } as const;
       return {
@@ -113,10 +116,10 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       };
     }
     case HostRoute.jumpHost: {
-      if (!fields.jumpId) throw new Refusal('跳板ID不可为空');
+      if (!fields.jumpId) throw new HostMistake('跳板ID不可为空');
       const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
-      if (!jump) throw new Refusal(caller.missingJumpHost);
-      if (jump.osType !== HostSystem.linux) throw new Refusal('跳板必须是SSH终端');
+      if (!jump) throw new MissingRecord(caller.missingJumpHost);
+      if (jump.osType !== HostSystem.linux) throw new HostMistake('跳板必须是SSH终端');
       // Its own proxy or jump host is not used: the way is one hop.
       const options = loginOptions(jump, caller);
       return {
@@ -128,6 +131,6 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       };
     }
     default:
-      throw new Refusal('代理方式错误');
+      throw new HostMistake('代理方式错误');
   }
 }

@@ -1,9 +1,9 @@
 import { newId, requireHandle } from '../../common/common';
-import { CodedError, messageOf, Refusal } from '../../common/errors';
+import { CodedError, MissingRecord, messageOf, Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
-import { PERSON, prepareConnection } from './prepare';
+import { HostMistake, PERSON, prepareConnection } from './prepare';
 import type { ServerSession } from './session';
 
 /** All sessions of one kind, from the start of their handshake to their end. */
@@ -58,9 +58,9 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
 }
 
 function requireSavedHost(id: string): HostAccess {
-  if (!id) throw new Refusal('id不能为空');
+  if (!id) throw new HostMistake('id不能为空');
   const host = findRow(requireHandle('dataSource'), Terminal, id);
-  if (!host) throw new Refusal('终端不存在');
-  if (host.osType !== HostSystem.linux) throw new Refusal('必须是ssh终端');
+  if (!host) throw new MissingRecord('终端不存在');
+  if (host.osType !== HostSystem.linux) throw new HostMistake('必须是ssh终端');
   return host;
 }

@@ -1,0 +1,117 @@
+import type { Client } from 'ssh2';
+import { sendToPage } from '../../common/common';
+import { CodedError, MissingRecord, Refusal } from '../../common/errors';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import type { HostAccess } from '../../types/saved_host';
+import type { MonitorSample } from '../../types/server_monitor';
+import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
+import { onLocalIpcInvalidated } from '../local/caller';
+import type { ConnectionError } from '../ssh/client';
+import { HostMistake } from '../ssh/prepare';
+import { SshSession } from '../ssh/session';
+import { SessionList } from '../ssh/session_list';
+import { SshMonitorError } from './errors';
+import { SshMonitorSession } from './sampler';
+
+/** Whoever has opened a connection asks for figures at once, or has forgotten it. */
+const CLAIM_LIMIT_MS = 30_000;
+
+const invalid = (message: string) => new SshMonitorError(message, 'MONITOR_INVALID_PARAMS');
+const lost = () => new SshMonitorError('监控连接已断开', 'MONITOR_DISCONNECTED');
+
+/** A connection beside the person's own ones, through which a server is watched. */
+class MonitorConnection extends SshSession {
+  private sampler: SshMonitorSession | undefined;
+  private claimLimit: NodeJS.Timeout | undefined;
+
+  constructor(id: string) {
+    super(id, 'monitoring');
+  }
+
+  async sample(): Promise<MonitorSample> {
+    if (!this.sampler) throw new SshMonitorError('监控连接尚未就绪', 'MONITOR_NOT_READY');
+    clearTimeout(this.claimLimit);
+    return this.sampler.get();
+  }
+
+  /** Commands are ended while the server can still hear of it. */
+  override disconnect(): void {
+    clearTimeout(this.claimLimit);
+    this.sampler?.dispose();
+    super.disconnect();
+  }
+
+  protected override open(client: Client): void {
+    this.sampler = new SshMonitorSession(client, () => this.disconnect());
+    this.claimLimit = setTimeout(() => this.expire(), CLAIM_LIMIT_MS).unref();
+    this.opened();
+  }
+
+  protected override lose(error: ConnectionError | null): void {
+    this.sampler?.dispose(lost());
+    // A server that hangs up before it has let anybody in is no connection that ends.
+    if (!error && !this.sampler) this.finish(sshStatus.ERROR, 'Connection closed');
+    else super.lose(error);
+  }
+
+  private expire(): void {
+    this.disconnect();
+    const message = '监控连接未开始采集，已自动关闭';
+    const event: SshStatusEvent = { termId: this.id, type: 'status', status: sshStatus.ERROR, message };
+    sendToPage('monitoring', event);
+  }
+}
+
+const connections = lazy(() => {
+  const list = new SessionList(MonitorConnection);
+  onLocalIpcInvalidated(() => list.closeAll());
+  onQuit(() => list.closeAll());
+  return list;
+});
+
+/** Gives the connection's id as soon as its handshake has begun; the rest arrives as events. */
+export async function openMonitor(host: HostAccess): Promise<string> {
+  if (!isAddress(host)) throw invalid('服务器地址或端口无效');
+  return idOf(connections().open(host));
+}
+
+export function openSavedMonitor(hostId: string): Promise<string> {
+  return idOf(connections().openSaved(hostId));
+}
+
+export async function sampleMonitor(id: string): Promise<MonitorSample> {
+  const connection = connections().get(requireId(id));
+  if (!connection) throw lost();
+  return connection.sample();
+}
+
+/** In whatever phase it is; closing twice is harmless. */
+export function closeMonitor(id: string): void {
+  connections().get(requireId(id))?.disconnect();
+}
+
+function isAddress(host: Partial<HostAccess> | null | undefined): boolean {
+  const { host: name, port } = host ?? {};
+  const isPort = Number.isInteger(port) && Number(port) > 0 && Number(port) < 65_536;
+  return typeof name === 'string' && name.trim() !== '' && isPort;
+}
+
+function requireId(id: unknown): string {
+  if (typeof id !== 'string' || !id) throw invalid('termId不能为空');
+  return id;
+}
+
+/** Says no more of a failure than that the way is closed: the person's own connection tells why. */
+async function idOf(opening: Promise<MonitorConnection>): Promise<string> {
+  try {
+    return (await opening).id;
+  } catch (error) {
+    if (error instanceof HostMistake) throw invalid(error.message);
+    if (error instanceof CodedError) throw new SshMonitorError('监控已停止', 'MONITOR_DISCONNECTED');
+    if (error instanceof Refusal && !(error instanceof MissingRecord)) {
+      throw new SshMonitorError('监控连接失败', 'MONITOR_CONNECTION_FAILED');
+    }
+    throw error;
+  }
+}

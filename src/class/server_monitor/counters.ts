@@ -1,0 +1,126 @@
+import type { InterfaceFigures, MemoryFigures } from '../../types/server_monitor';
+import { invalidData } from './errors';
+import { countOf, linesOf, MARKER, percentOf, splitSections } from './sections';
+
+/** One look at what a server counts since its start. Rates come from two of them. */
+export interface Counters {
+  /** By name: "cpu" is all cores together, and "cpu0" the first one. In clock ticks. */
+  cpu: Map<string, CpuTimes>;
+  mem: MemoryFigures;
+  net: Omit<InterfaceFigures, 'rxRate' | 'txRate'>[];
+  /** By the name of a whole disk. */
+  disk: Map<string, DiskSectors>;
+  /** Seconds. */
+  uptime: number;
+}
+
+export interface CpuTimes {
+  total: number;
+  idle: number;
+}
+
+export interface DiskSectors {
+  reads: number;
+  writes: number;
+}
+
+const FILES = {
+  cpu: '/proc/stat',
+  mem: '/proc/meminfo',
+  net: '/proc/net/dev',
+  disk: '/proc/diskstats',
+  uptime: '/proc/uptime',
+};
+
+/** All of them in one command, so that they belong to one moment. */
+export const SSH_MONITOR_SAMPLE_COMMAND = [
+  'set -e',
+  ...Object.entries(FILES).flatMap(([name, file], index) => [
+    `printf '${index > 0 ? '\\n' : ''}${MARKER}${name}\\n'`,
+    `cat ${file}`,
+  ]),
+].join('\n');
+
+export function parseCounters(output: string): Counters {
+  const sections = splitSections(output);
+  const section = (name: keyof typeof FILES) => sections.get(name) ?? fail();
+  return {
+    cpu: parseCpu(section('cpu')),
+    mem: parseMemory(section('mem')),
+    net: parseInterfaces(section('net')),
+    disk: parseDisks(section('disk')),
+    uptime: countOf(section('uptime').split(/\s/)[0]) ?? fail(),
+  };
+}
+
+/** What comes after the eighth number is part of the first ones already. */
+function parseCpu(text: string): Map<string, CpuTimes> {
+  const cpu = new Map<string, CpuTimes>();
+  for (const line of linesOf(text)) {
+    const [name = '', ...words] = line.split(/\s+/);
+    if (!/^cpu\d*$/.test(name)) continue;
+    const times = words.slice(0, 8).map((word) => countOf(word) ?? fail());
+    const [, , , idle = fail(), waiting = 0] = times;
+    cpu.set(name, { total: times.reduce((sum, time) => sum + time, 0), idle: idle + waiting });
+  }
+  return cpu.has('cpu') ? cpu : fail();
+}
+
+function parseMemory(text: string): MemoryFigures {
+  const sizes = new Map<string, number>();
+  for (const [, name = '', size] of text.matchAll(/^[ \t]*(\w+):[ \t]+(\d+)[ \t]+kB[ \t]*$/gm)) {
+    sizes.set(name, Number(size) * 1024);
+  }
+  const size = (name: string) => sizes.get(name) ?? 0;
+  const memTotal = size('MemTotal');
+  const memFree = size('MemFree');
+  const buffers = size('Buffers');
+  const cached = size('Cached');
+  if (memTotal === 0) throw invalidData();
+  // Kernels before 3.14 don't say themselves what programs could still get.
+  const guess = memFree + buffers + cached + size('SReclaimable') - size('Shmem');
+  const available = Math.min(memTotal, Math.max(0, sizes.get('MemAvailable') ?? guess));
+  const memUsed = memTotal - available;
+  const swapTotal = size('SwapTotal');
+  const swapFree = Math.min(swapTotal, size('SwapFree'));
+  const swapUsed = swapTotal - swapFree;
+  return {
+    ...{ memTotal, memFree, buffers, cached, memUsed, memUsagePercent: percentOf(memUsed, memTotal) },
+    ...{ swapTotal, swapFree, swapUsed, swapUsagePercent: percentOf(swapUsed, swapTotal) },
+  };
+}
+
+/** The name of an alias has a colon of its own. */
+function parseInterfaces(text: string): Counters['net'] {
+  return linesOf(text).flatMap((line) => {
+    const nameEnd = line.lastIndexOf(':');
+    if (nameEnd < 0) return [];
+    const counts = line
+      .slice(nameEnd + 1)
+      .trim()
+      .split(/\s+/)
+      .map((word) => countOf(word) ?? fail());
+    if (counts.length < 16) throw invalidData();
+    const [rxBytes = 0, rxPackets = 0, , , , , , , txBytes = 0, txPackets = 0] = counts;
+    return { iface: line.slice(0, nameEnd).trim(), rxBytes, rxPackets, txBytes, txPackets };
+  });
+}
+
+/** What goes to a partition, or through a mapped device, goes to a whole disk too, and counts once. */
+const WHOLE_DISK = /^(?:(?:sd|vd|xvd)[a-z]+|nvme\d+n\d+|mmcblk\d+)$/;
+
+function parseDisks(text: string): Counters['disk'] {
+  const disks = new Map<string, DiskSectors>();
+  for (const line of linesOf(text)) {
+    const words = line.split(/\s+/);
+    const name = words[2] ?? '';
+    if (!WHOLE_DISK.test(name)) continue;
+    if (words.length < 14) throw invalidData();
+    disks.set(name, { reads: countOf(words[5]) ?? fail(), writes: countOf(words[9]) ?? fail() });
+  }
+  return disks;
+}
+
+function fail(): never {
+  throw invalidData();
+}

@@ -1,0 +1,7 @@
+import { CodedError } from '../../common/errors';
+import type { MonitorErrorCode } from '../../types/server_monitor';
+
+/** A server can't be watched; the message is fit to show and never holds anything that the server has said. */
+export class SshMonitorError extends CodedError<MonitorErrorCode> {}
+
+export const invalidData = () => new SshMonitorError('服务器监控数据格式无效', 'MONITOR_INVALID_DATA');

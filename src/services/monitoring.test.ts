@@ -1,0 +1,200 @@
+import { type AddressInfo, createServer } from 'node:net';
+import type { ServerChannel } from 'ssh2';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../test/peers/handles';
+import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/peers/scripted_ssh';
+import { accessTo } from '../../test/peers/sshd';
+import { until } from '../../test/peers/until';
+import { insertRow } from '../class/database/rows';
+import { knownHosts } from '../class/host_key/known_hosts';
+import { requireHandle } from '../common/common';
+import { releaseForQuit } from '../common/quit';
+import { SavedProxy } from '../entity/proxy';
+import { Terminal } from '../entity/terminal';
+import type { HostAccess } from '../types/saved_host';
+import { Monitoring } from './monitoring';
+
+/** What a command does: prints a text and ends well, or whatever else a test wants. */
+type Answer = string | ((channel: ServerChannel) => void);
+
+const files = { cpu: 'cpu 1 1 1 1', mem: 'MemTotal: 8 kB', net: '', disk: '', uptime: '5 5' };
+const FIGURES = Object.entries(files)
+  .map(([name, text]) => `__KV_MONITOR_SECTION__${name}\n${text}\n`)
+  .join('\n');
+const endWith = (code: number) => (channel: ServerChannel) => {
+  channel.exit(code);
+  channel.end();
+};
+
+let handles: Handles;
+let server: ScriptedServer;
+let host: HostAccess;
+let answers: { static: Answer; sample: Answer; capacity: Answer };
+let commands: string[];
+
+beforeEach(async () => {
+  handles = openHandles();
+  answers = { static: '', sample: FIGURES, capacity: 'Size Used Avail\n100 50 50' };
+  commands = [];
+  server = await startScriptedServer({
+    session(session) {
+      session.on('exec', (accept, _, { command }) => {
+        const kind = /df -l/.test(command) ? 'capacity' : /proc\/stat/.test(command) ? 'sample' : 'static';
+        commands.push(kind);
+        const channel = accept();
+        const answer = answers[kind];
+        if (typeof answer === 'function') return answer(channel);
+        channel.write(answer);
+        endWith(0)(channel);
+      });
+    },
+  });
+  knownHosts().add(server, server.hostKey);
+  host = accessTo({ ...server, user: 'me', password: PASSWORD });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await releaseForQuit();
+  await server.close();
+  handles.close();
+});
+
+const statuses = () => handles.events('monitoring').map(({ status }) => status);
+
+async function open(): Promise<string> {
+  const opening = await Monitoring.connection(host);
+  if (!opening.ok) throw new Error(opening.error);
+  await until(() => expect(statuses()).toEqual([0, 1]));
+  return opening.data;
+}
+
+test('however many ask, the server is looked at once in ten seconds, and its disks once a minute', async () => {
+  const id = await open();
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const [first, ...others] = await Promise.all([1, 2, 3].map(() => Monitoring.get(id)));
+  expect(first).toMatchObject({
+    ok: true,
+    data: { disk: { totalPercent: 50, capacityStatus: 'ready' }, cpu: { sampleReady: false } },
+  });
+  expect(others).toEqual([first, first]);
+  vi.advanceTimersByTime(9000);
+  expect(await Monitoring.get(id)).toEqual(first);
+  expect(commands.toSorted()).toEqual(['capacity', 'sample', 'static']);
+
+  answers.capacity = endWith(1);
+  vi.advanceTimersByTime(51_001);
+  await Monitoring.get(id);
+  await until(() => expect(commands).toHaveLength(5));
+  const later = await Monitoring.get(id);
+  expect(later).toMatchObject({ data: { disk: { totalSize: 100, capacityStatus: 'error' } } });
+});
+
+const flood = (channel: ServerChannel) => {
+  const block = Buffer.alloc(65_536, 'x');
+  const write = () => channel.writable && channel.write(block, write);
+  write();
+};
+
+test.each<[string, Partial<typeof answers>, object, 'stays open' | 'is closed']>([
+  [
+    'has no GNU tools',
+    { capacity: endWith(127) },
+    { code: 'MONITOR_COMMAND_FAILED', error: '无法获取服务器磁盘容量' },
+    'stays open',
+  ],
+  [
+    'has no /proc',
+    { sample: endWith(1) },
+    { code: 'MONITOR_COMMAND_FAILED', error: '监控命令执行失败' },
+    'stays open',
+  ],
+  ['answers something else', { sample: 'Welcome!' }, { code: 'MONITOR_INVALID_DATA' }, 'stays open'],
+  [
+    'never stops talking',
+    { sample: flood },
+    { code: 'MONITOR_OUTPUT_LIMIT', error: '监控数据超过大小限制' },
+    'is closed',
+  ],
+  [
+    'hangs',
+    { sample: () => vi.advanceTimersByTime(8000) },
+    { code: 'MONITOR_TIMEOUT', error: '监控采集超时' },
+    'is closed',
+  ],
+  [
+    'drops the line',
+    { sample: () => server.connections[0]?.end() },
+    { code: 'MONITOR_DISCONNECTED', error: '监控连接已断开' },
+    'is closed',
+  ],
+])(
+  'a server that %s: the failure says so, and is not asked for again at once',
+  async (_, changes, failure, then) => {
+    const id = await open();
+    Object.assign(answers, changes);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    expect(await Monitoring.get(id)).toMatchObject({ ok: false, ...failure });
+
+    const asked = commands.length;
+    const closed = { code: 'MONITOR_DISCONNECTED', error: '监控连接已断开' };
+    expect(await Monitoring.get(id)).toMatchObject(then === 'is closed' ? closed : failure);
+    expect(commands).toHaveLength(asked);
+  },
+);
+
+test('a connection that nobody asks for figures closes after half a minute, and one that was asked stays', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const asked = await open();
+  await Monitoring.get(asked);
+  const forgotten = await Monitoring.connection(host);
+  expect(await Monitoring.get(forgotten.ok ? forgotten.data : '')).toMatchObject({
+    code: 'MONITOR_NOT_READY',
+  });
+  await until(() => expect(statuses()).toEqual([0, 1, 0, 1]));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(handles.events('monitoring').slice(4)).toEqual([
+    {
+      termId: forgotten.ok && forgotten.data,
+      type: 'status',
+      status: 4,
+      message: '监控连接未开始采集，已自动关闭',
+    },
+  ]);
+  expect(await Monitoring.get(asked)).toMatchObject({ ok: true });
+  for (let times = 0; times < 2; times++) {
+    expect(await Monitoring.disconnect(asked)).toEqual({ ok: true, data: null });
+  }
+  expect(await Monitoring.get(asked)).toMatchObject({ code: 'MONITOR_DISCONNECTED' });
+});
+
+test('a refused login is told as one, and a server that hangs up before it is a failure too', async () => {
+  await Monitoring.connection({ ...host, pass: 'wrong' });
+  const last = () => handles.events('monitoring').at(-1);
+  await until(() => expect(last()).toMatchObject({ status: 4, level: 'client-authentication' }));
+  const mute = createServer((socket) => socket.end());
+  await new Promise<void>((listening) => mute.listen(0, '127.0.0.1', listening));
+  const { port } = mute.address() as AddressInfo;
+  await Monitoring.connection({ ...host, port });
+  await until(() =>
+    expect(last()).toMatchObject({ status: 4, message: expect.stringMatching(/closed|lost/) }),
+  );
+  mute.close();
+});
+
+test.each<[Partial<HostAccess>, string, string?]>([
+  [{ host: ' ' }, '服务器地址或端口无效', 'MONITOR_INVALID_PARAMS'],
+  [{ port: 65_536 }, '服务器地址或端口无效', 'MONITOR_INVALID_PARAMS'],
+  [{ auType: 3 }, '认证方式错误', 'MONITOR_INVALID_PARAMS'],
+  [{ proxyType: 1, proxyId: 'http' }, 'SSH协议仅支持Socks5代理', 'MONITOR_INVALID_PARAMS'],
+  [{ proxyType: 1, proxyId: 'gone' }, '代理不存在'],
+  [{ proxyType: 1, proxyId: 'closed' }, '监控连接失败', 'MONITOR_CONNECTION_FAILED'],
+  [{ proxyType: 2, jumpId: 'windows' }, '跳板必须是SSH终端', 'MONITOR_INVALID_PARAMS'],
+])('%o: %s', async (fields, error, code) => {
+  requireHandle('dataSource').transaction((tx) => {
+    insertRow(tx, SavedProxy, { id: 'http', host: '127.0.0.1', port: 80, protocol: 0 });
+    insertRow(tx, SavedProxy, { id: 'closed', host: '127.0.0.1', port: 1, protocol: 2 });
+    insertRow(tx, Terminal, { id: 'windows', host: 'pc', port: 3389, osType: 1 });
+  });
+  const refused = code ? { ok: false, error, code } : { ok: false, error };
+  expect(await Monitoring.connection({ ...host, ...fields })).toEqual(refused);
+});
