@@ -135,7 +135,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     const page = await programPage(browser);
     // Keys go to whoever has the focus, which a window gets some time after it has appeared.
     const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
-    await becomesTrue(async () => (await focused()) === TITLE);
+    await becomesTrue(async () => (await focused()) === TITLE).catch(async (error) => {
+      const windows = await display.run('wmctrl', '-lp');
+      throw new Error(
+        `${error}\nThe focus is in "${await focused()}", and these are the windows:\n${windows}`,
+      );
+    });
     return {
       page,
       inspectPort: port,
