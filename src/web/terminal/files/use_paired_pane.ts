@@ -26,7 +26,8 @@ interface Paired<Row> {
 export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt }: Paired<Row>) {
   const side: Side = 'local' in pane ? 'local' : 'remote';
   const own = 'local' in pane ? pane.local : pane.remote;
-  const place = ref<DropPlace>();
+  /** Under the pointer; "none" where nothing can be dropped. */
+  const place = ref<DropPlace | 'none'>();
   if (pair) {
     onScopeDispose(pair.register(pane));
     useEventListener(window, ['dragend', 'blur'], () => pair.endDrag());
@@ -44,19 +45,20 @@ export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt
     if (!pair?.isDrag(event)) return;
     event.preventDefault();
     event.stopPropagation();
-    const next = pair.canDrop(side) ? findPlace(event.target) : undefined;
-    if (next?.directory !== place.value?.directory || next?.key !== place.value?.key) place.value = next;
-    if (event.dataTransfer) event.dataTransfer.dropEffect = next ? 'copy' : 'none';
+    const next = pair.canDrop(side) ? (findPlace(event.target) ?? 'none') : undefined;
+    if (JSON.stringify(next) !== JSON.stringify(place.value)) place.value = next;
+    if (event.dataTransfer) event.dataTransfer.dropEffect = next && next !== 'none' ? 'copy' : 'none';
   }
 
   return {
     canDrag: () => pair?.isReady.value ?? false,
     drag: (event: DragEvent, rows: Row[]) => pair?.startDrag(event, side, rows.map(fileOf)),
-    dropKey: computed(() => (pair?.dragCount.value ? place.value?.key : undefined)),
+    dropKey: computed(() => (pair?.dragCount.value && place.value !== 'none' ? place.value?.key : undefined)),
     /** What letting go would do. */
     hint: computed(() => {
       const count = pair?.dragCount.value ?? 0;
       if (count === 0 || !place.value) return '';
+      if (place.value === 'none') return t('sftpFiles.invalidDrag');
       const values = { count, path: place.value.directory };
       return side === 'remote' ? t('sftpFiles.dropUpload', values) : t('sftpFiles.dropDownload', values);
     }),
