@@ -105,6 +105,13 @@ describe('a text', () => {
   test('nothing unsaved is closed without a yes', async () => {
     await edit('/a.txt');
     await page.keyboard.type('x');
+    // Whoever closes it by mistake and types on keeps it.
+    await page.locator('.editor-tabs li', { hasText: '/a.txt' }).getByRole('button').last().click();
+    await dialog().locator(':focus').waitFor();
+    await page.keyboard.press('Enter');
+    await dialog().waitFor({ state: 'detached' });
+    await page.keyboard.type('yz');
+    await page.locator('.ace_line:visible', { hasText: 'xyz' }).waitFor();
     await edit('/b.txt');
     await page.click('#leave');
     await dialog().getByText('/a.txt').waitFor();

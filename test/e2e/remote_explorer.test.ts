@@ -138,7 +138,6 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await press('Control+v');
   await page.getByText('本机与服务器之间不支持剪切').waitFor();
 
-  await row('new.txt').click();
   await press('Alt+ArrowUp');
   await localRow('inner').dragTo(row('docs'));
   await until(() => expect(readFileSync(join(folder, 'docs/inner/file'), 'utf8')).toBe('sent'));
