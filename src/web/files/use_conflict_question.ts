@@ -19,13 +19,13 @@ export interface Chosen {
 }
 
 /** The page asks about files that would be replaced. */
-interface Question {
+export interface Question {
   title: string;
   items: OverwriteItem[];
   answer(paths: string[] | undefined): void;
 }
 
-/** Settles which files a transfer may replace; `question` is for an `OverwriteDialog`. */
+/** Settles which files a transfer may replace; a `ConflictQuestion` asks the person. */
 export function useConflictQuestion(kind: 'sftp' | 'ftp') {
   const question = shallowRef<Question>();
   onUnmounted(() => question.value?.answer(undefined));

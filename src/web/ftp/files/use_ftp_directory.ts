@@ -32,8 +32,9 @@ export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
   const pending = shallowRef<object>();
 
   /** The newest visit wins. A directory that can't be read leaves the person where they were. */
-  async function goTo(target: string): Promise<void> {
+  async function goTo(typed: string): Promise<void> {
     if (!sessionId.value) return;
+    const target = typed.startsWith('/') ? typed : `/${typed}`;
     const visit = {};
     pending.value = visit;
     path.value = target;

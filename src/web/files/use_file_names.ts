@@ -1,0 +1,50 @@
+import type { Ref } from 'vue';
+import type { ServiceResult } from '../../types/service_result';
+import { failedResult } from '../failure';
+import { t } from '../locales';
+import { joinRemotePath } from '../widgets/remote_path';
+import { showSuccessToast } from '../widgets/toasts';
+import type { FileRow, NameEdit, NameRefusal } from './file_rows';
+
+interface NamedFiles {
+  naming: Ref<NameEdit | undefined>;
+  /** Files can be changed now. */
+  isIdle(): boolean;
+  directory: {
+    listed: Readonly<Ref<{ path: string; rows: FileRow[] }>>;
+    refresh(): Promise<void>;
+    rename(key: string, name: string): void;
+  };
+  /** Gives the file its name, or without one makes it. */
+  save(path: string, kind: NameEdit['kind'], row: FileRow | undefined): Promise<ServiceResult<unknown>>;
+  /** A new file is in the list. */
+  made(key: string): unknown;
+}
+
+/** Names of files on a server: those of new ones, and others for old ones. */
+export function useFileNames({ naming, isIdle, directory, save, made }: NamedFiles) {
+  const { listed } = directory;
+
+  async function showNew(path: string): Promise<void> {
+    await directory.refresh();
+    await made(path);
+  }
+
+  return {
+    startNaming(kind: NameEdit['kind'], row?: FileRow): void {
+      if (isIdle()) naming.value = { kind, name: row?.name ?? '', ...(row && { key: row.key }) };
+    },
+    /** For a `FileList`. An empty name gives a new file up, and leaves another one its old name. */
+    async saveName({ key, kind, name }: NameEdit): Promise<NameRefusal | undefined> {
+      const row = listed.value.rows.find((one) => one.key === key);
+      if (!name) return undefined;
+      const path = joinRemotePath(listed.value.path, name);
+      const answer = await save(path, kind, row).catch(failedResult);
+      if (!answer.ok) return { error: answer.error };
+      showSuccessToast(t('global.suMessage'));
+      if (row) directory.rename(row.key, name);
+      else void showNew(path);
+      return undefined;
+    },
+  };
+}

@@ -1,0 +1,190 @@
+/** FTP in the real window, against a real server, as a person in a hurry works with it. */
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type SlowLine, startSlowLine } from '../peers/slow_line';
+import { until } from '../peers/until';
+import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+const LINE_SPEED = 10_000_000;
+
+describe.runIf(canRunFtpServer)('FTP', () => {
+  let program: Program;
+  let page: Page;
+  let server: FtpServer;
+  let line: SlowLine;
+  /** Holds what the file dialog gives. */
+  const folder = mkdtempSync(join(tmpdir(), 'kv-ftp-'));
+
+  beforeAll(async () => {
+    const dialog = join(folder, 'zenity');
+    writeFileSync(dialog, `#!/bin/sh\ncat '${folder}/answer'\n`);
+    chmodSync(dialog, 0o755);
+    const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+    [server, program] = await Promise.all([startFtpServer(), startProgram({ env })]);
+    line = await startSlowLine(server.port, LINE_SPEED);
+    page = program.page;
+    server.write('site/index.html', 'old');
+    server.write('site/empty me not.txt', 'kept');
+  });
+  afterAll(async () => {
+    line.close();
+    await Promise.all([program.stop(), server.stop()]);
+    rmSync(folder, { recursive: true });
+  });
+
+  const pane = () => page.locator('.ftp-file-browser:visible');
+  const row = (name: string) =>
+    pane()
+      .getByRole('row')
+      .filter({ has: page.getByText(name, { exact: true }) });
+  const tab = (name: string) => page.locator('.ftp-tab-bar:visible').getByRole('button', { name });
+  const dialog = (name: string) => page.getByRole('dialog', { name });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const upload = async (path: string, kind: '文件' | '文件夹') => {
+    writeFileSync(join(folder, 'answer'), path);
+    await pane().getByRole('button', { name: '上传', exact: true }).click();
+    await page.getByRole('menuitem', { name: kind, exact: true }).click();
+  };
+
+  test('a connection is saved, opened and followed into a folder; its list has the keys', async () => {
+    await page.getByRole('button', { name: 'FTP' }).click();
+    await page.getByText('开始管理远程文件').waitFor();
+    await page.getByRole('button', { name: '服务器' }).first().click();
+    await page.getByPlaceholder('请输入FTP名称').and(page.locator(':focus')).waitFor();
+    await page.keyboard.type('网站');
+    await press('Tab');
+    await page.keyboard.type('localhost');
+    await press('Tab', 'Control+a');
+    await page.keyboard.type('0');
+    await press('Enter');
+    await page.getByText('端口格式错误').waitFor();
+    await press('Control+a');
+    await page.keyboard.type(String(line.port));
+    const { user, pass } = accessToFtp(server);
+    await page.getByPlaceholder('请输入用户名').fill(user);
+    await page.getByPlaceholder('请输入密码').fill(pass);
+    expect(await findBarriers(page)).toEqual([]);
+    await press('Enter');
+    const connection = page.getByRole('treeitem', { name: '网站' });
+    await connection.dblclick();
+    await connection.getByRole('img', { name: '已连接' }).waitFor();
+    await row('tmp').waitFor();
+    await page.locator('.ftp-file-browser [role=grid] :focus').waitFor();
+    await pane().getByRole('button', { name: '文件路径' }).click();
+    await page.keyboard.type(join(server.home, 'nowhere'));
+    await press('Enter');
+    await page.getByText('Failed to change directory').waitFor();
+    // Nothing of what is on screen may be taken for something in a folder that can't be read.
+    expect(await pane().getByRole('button', { name: '文件路径' }).getAttribute('title')).toBe('/');
+    await press('Enter');
+    await page.keyboard.type(join(server.home, 'site'));
+    await press('Enter');
+    await row('index.html').waitFor();
+    expect(await findBarriers(page)).toEqual([]);
+  });
+
+  test('no file is emptied or replaced by a name that is taken; cut files go to another folder', async () => {
+    await pane().getByRole('button', { name: '新建' }).click();
+    await page.getByRole('menuitem', { name: '文件', exact: true }).click();
+    await page.keyboard.type('empty me not.txt');
+    await press('Enter');
+    await pane().getByRole('alert').getByText('已存在同名项目').waitFor();
+    await press('Escape');
+    await row('index.html').click();
+    await press('F2', 'Control+a');
+    await page.keyboard.type('empty me not.txt');
+    await press('Enter');
+    await pane().getByRole('alert').getByText('已存在').waitFor();
+    await press('Escape');
+    expect(readFileSync(join(server.home, 'site/empty me not.txt'), 'utf8')).toBe('kept');
+
+    await row('empty me not.txt').click();
+    await press('Control+x');
+    await pane().getByRole('button', { name: '返回上级目录' }).click();
+    await row('site').waitFor();
+    await pane().getByRole('button', { name: '粘贴' }).click();
+    await dialog('操作结果').getByText('成功', { exact: true }).waitFor();
+    await press('Escape');
+    await row('empty me not.txt').waitFor();
+    expect(readdirSync(join(server.home, 'site'))).toEqual(['index.html']);
+  });
+
+  test('typed text outlives a lost session, and no close takes it along unasked', async () => {
+    await row('site').dblclick();
+    await row('index.html').dblclick();
+    await page.locator('.ace_line', { hasText: 'old' }).waitFor();
+    await page.keyboard.type(' and new');
+    line.cut();
+    await page.getByText('FTP连接失败').waitFor();
+    await page.keyboard.type('er');
+    await page.getByRole('button', { name: '重新连接' }).click();
+    await tab('已连接').waitFor();
+    await page.locator('.ace_content').click();
+    await press('Control+s');
+    await until(() =>
+      expect(readFileSync(join(server.home, 'site/index.html'), 'utf8')).toBe('old and newer'),
+    );
+
+    await page.locator('.ace_content').click();
+    await page.keyboard.type('!');
+    await page.getByRole('button', { name: '文件管理' }).click();
+    await tab('FTP1').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '关闭所有' }).click();
+    await dialog('提示').getByText('index.html').waitFor();
+    await dialog('提示').getByRole('button', { name: '取消' }).click();
+    await page.locator('#kv-header').getByRole('button', { name: '关闭当前' }).click();
+    await dialog('提示').getByRole('button', { name: '放弃修改' }).click();
+    // The home screen has it among the last ones.
+    await page.getByRole('button', { name: /^网站/ }).click();
+    await row('tmp').waitFor();
+  });
+
+  test('what has a taken name is asked about; an ended transfer leaves nothing half done', async () => {
+    const local = join(folder, 'site');
+    mkdirSync(local);
+    writeFileSync(join(local, 'page'), 'sent');
+    await pane().getByRole('button', { name: '文件路径' }).click();
+    await page.keyboard.type(server.home);
+    await press('Enter');
+    await row('site').waitFor();
+    await upload(local, '文件夹');
+    await dialog('上传').getByRole('button', { name: '确认' }).click();
+    await page.getByText('暂无上传任务').waitFor();
+    await upload(local, '文件夹');
+    await dialog('上传').getByText('全部覆盖').click();
+    await dialog('上传').getByRole('button', { name: '确认' }).click();
+    await dialog('上传').getByText('100%').waitFor();
+    await press('Escape');
+    expect(readFileSync(join(server.home, 'site/page'), 'utf8')).toBe('sent');
+
+    const large = join(folder, 'large');
+    // Takes no room here.
+    writeFileSync(large, '');
+    truncateSync(large, 5_000_000_000);
+    await upload(large, '文件');
+    await dialog('上传').getByRole('button', { name: '终止' }).click();
+    await dialog('警告').getByRole('button', { name: '终止' }).click();
+    await page.getByText('已取消').waitFor();
+    // The session goes on at once.
+    await row('site').dblclick();
+    await row('page').waitFor();
+    expect(existsSync(join(server.home, 'large'))).toBe(false);
+  });
+});
