@@ -20,6 +20,9 @@ async function start(options?: FrameOptions): Promise<void> {
   await page.getByRole('navigation').waitFor();
 }
 
+/** One pixel. */
+const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+
 const answerWith = (answers: Record<string, unknown>) =>
   page.evaluate((given) => void Object.assign(window.main.answers, given), answers);
 
@@ -246,6 +249,26 @@ describe('tabs', () => {
     await button('FTP').click();
     await input('FTP').waitFor();
     expect(await callsOf('panelWindow')).toEqual(['panelWindow.hide b']);
+  });
+
+  test('a web console makes room for a menu, and its picture stands there meanwhile', async () => {
+    await start({ route: '/panel', answers: { 'panelWindow.picture': { ok: true, data: PICTURE } } });
+    await page.evaluate(() => {
+      window.stores.panel.panelDataConnect.push({ id: 'a', key: 'a', title: 'a' });
+    });
+    await button('a').click();
+    await input('console').waitFor();
+    const calls: string[] = [];
+    const called = async () => {
+      calls.push(...(await callsOf('panelWindow')));
+      return calls.join();
+    };
+    await button('Kv Cloud Account').click();
+    await expect.poll(called).toBe('panelWindow.show a,panelWindow.picture a,panelWindow.hide a');
+    await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'attached' });
+    await page.keyboard.press('Escape');
+    await expect.poll(called).toMatch(/hide a,panelWindow.show a$/);
+    await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'detached' });
   });
 
   test('cards that do not fit stand in a list', async () => {

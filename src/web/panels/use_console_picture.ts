@@ -1,0 +1,67 @@
+import { useMutationObserver } from '@vueuse/core';
+import { nextTick, ref, watch } from 'vue';
+
+/**
+ * What a person has to answer, or has asked for: the last is what a button has opened beside itself. Notes that come
+ * and go by themselves are not worth it.
+ */
+const IMPORTANT = '[role=dialog], [role=menu], [role=listbox], button[aria-expanded=true] + *';
+
+export interface ConsolePicture {
+  address: string;
+  /** Where the console was, in the window. */
+  place: DOMRect | undefined;
+}
+
+/**
+ * A console lies over whatever the page draws. While a menu or a dialog needs the place, the console is out of the
+ * way, and its picture stands there instead.
+ */
+export function useConsolePicture(shownKey: () => string) {
+  const picture = ref<ConsolePicture>();
+  let isCovered = false;
+
+  async function update(): Promise<void> {
+    const key = shownKey();
+    const wanted = key !== '' && isPlaceNeeded();
+    if (wanted === isCovered) return;
+    isCovered = wanted;
+    if (!wanted) {
+      await window.panelWindow.show(key);
+      if (!isCovered) picture.value = undefined;
+      return;
+    }
+    const taken = await window.panelWindow.picture(key);
+    if (!isCovered || key !== shownKey()) return;
+    if (taken.ok) picture.value = { address: taken.data, place: findPlace() };
+    // Drawn first, so that nothing flashes.
+    await nextTick();
+    await new Promise(requestAnimationFrame);
+    if (isCovered) await window.panelWindow.hide(key);
+  }
+
+  watch(shownKey, () => {
+    isCovered = false;
+    picture.value = undefined;
+    void update();
+  });
+  const changes = {
+    childList: true,
+    subtree: true,
+    attributeFilter: ['style', 'class', 'hidden', 'aria-hidden'],
+  };
+  useMutationObserver(document.body, () => void (shownKey() && update()), changes);
+  return picture;
+}
+
+const findPlace = () => document.querySelector('main')?.getBoundingClientRect();
+
+function isPlaceNeeded(): boolean {
+  const place = findPlace();
+  return [...document.querySelectorAll(IMPORTANT)].some((element) => {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    const isThere =
+      place && left < place.right && right > place.left && top < place.bottom && bottom > place.top;
+    return isThere && element.checkVisibility({ visibilityProperty: true });
+  });
+}
