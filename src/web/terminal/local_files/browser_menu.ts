@@ -29,18 +29,13 @@ const GROUPS = [
 export type BrowserAction = (typeof GROUPS)[number][number]['value'] | 'selectAll';
 
 interface Possible {
-  /** Whether the program has it at all. */
-  offers(action: BrowserAction): boolean;
   canDo(action: BrowserAction): boolean;
   deleteLabel: string;
 }
 
-export function browserMenu({ offers, canDo, deleteLabel }: Possible): MenuItem[] {
-  return GROUPS.map((group) =>
-    group
-      .filter(({ value }) => offers(value))
-      .map((item): MenuItem => ({ label: deleteLabel, ...item, disabled: !canDo(item.value) })),
-  )
-    .filter((group) => group.length > 0)
-    .flatMap((group, at): MenuItem[] => (at > 0 ? [{ type: 'divider' }, ...group] : group));
+export function browserMenu({ canDo, deleteLabel }: Possible): MenuItem[] {
+  return GROUPS.flatMap((group, at): MenuItem[] => [
+    ...(at > 0 ? [{ type: 'divider' as const }] : []),
+    ...group.map((item) => ({ label: deleteLabel, ...item, disabled: !canDo(item.value) })),
+  ]);
 }

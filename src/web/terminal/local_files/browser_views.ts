@@ -55,11 +55,8 @@ export interface BrowserViewEvents {
   properties: [path: string];
 }
 
-/**
- * The views that a browser opens over its list. One joins with its line here: toolbar, menu and keys offer
- * exactly what stands in it.
- */
-export const browserViews: { readonly [Name in keyof BrowserViews]?: Component } = {
+/** The views that a browser opens over its list. */
+export const browserViews: { readonly [Name in keyof BrowserViews]: Component } = {
   editor: LocalEditor,
   favorites: FavoriteFolders,
   preview: FilePreview,
