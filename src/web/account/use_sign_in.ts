@@ -1,0 +1,42 @@
+import { computed, ref } from 'vue';
+import { reportOutcome } from '../calls';
+import { errorText } from '../failure';
+import { t } from '../locales';
+import { useCloudAccountStore } from '../stores/cloud_account';
+import { confirmDialog } from '../widgets/confirm_dialog';
+import { showErrorToast } from '../widgets/toasts';
+
+/** Signing in and out, for every place that shows the account. */
+export function useSignIn() {
+  const account = useCloudAccountStore();
+  const busy = ref(false);
+  const name = computed(() => account.nickname || t('setting.account.user'));
+
+  async function login(): Promise<void> {
+    if (busy.value) return;
+    busy.value = true;
+    try {
+      await account.login();
+    } catch (error) {
+      showErrorToast(errorText(error));
+    } finally {
+      busy.value = false;
+    }
+  }
+
+  async function logout(): Promise<void> {
+    if (busy.value) return;
+    const confirmed = await confirmDialog({
+      title: t('setting.account.logout'),
+      txt: t('setting.account.logoutConfirm'),
+      txt1: name.value,
+      width: 350,
+    }).catch(() => false);
+    if (!confirmed) return;
+    busy.value = true;
+    await reportOutcome(account.logout());
+    busy.value = false;
+  }
+
+  return { name, busy, login, logout };
+}
