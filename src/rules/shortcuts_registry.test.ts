@@ -84,11 +84,11 @@ test.each([
   expect(Object.keys(resolved).length).toBe(SHORTCUT_ACTIONS.length);
 });
 
-test('the person is told what a shell loses', () => {
-  expect(['ctrl+KeyL', 'shift+ctrl+KeyK', null, 'constructor'].map(getShadowedMeaning)).toEqual([
-    '清屏',
-    null,
-    null,
-    null,
-  ]);
-});
+test.each([
+  ['ctrl+KeyL', '清屏'],
+  ['shift+KeyA', '输入大写字母或上档字符'],
+  ['shift+ctrl+KeyK', null],
+  ['shift+Tab', null],
+  [null, null],
+  ['constructor', null],
+])('with %s a shell loses: %s', (binding, meaning) => expect(getShadowedMeaning(binding)).toBe(meaning));

@@ -83,6 +83,10 @@ export const SHADOWED_BINDINGS: Readonly<Record<string, string>> = {
   'ctrl+KeyZ': '挂起当前进程',
 };
 
+/** With Shift alone these write a character, which only this combination can. */
+const SHIFTED_CHARACTER =
+  /^shift\+(?:Key[A-Z]|Digit\d|Equal|Minus|BracketLeft|BracketRight|Backslash|Semicolon|Quote|Backquote|Comma|Period|Slash)$/;
+
 export const MODIFIER_ORDER = ['ctrl', 'alt', 'meta', 'shift'] as const;
 const MAIN_KEY =
   /^(?:Key[A-Z]|Digit\d|Numpad\d|F(?:[1-9]|1[0-2])|Equal|Minus|BracketLeft|BracketRight|Backslash|Semicolon|Quote|Backquote|Comma|Period|Slash|Arrow(?:Left|Right|Up|Down)|Tab|Enter|Space|Escape|Backspace|Delete|Home|End|PageUp|PageDown|Insert)$/;
@@ -151,7 +155,9 @@ export function resolve(platform: Platform, overrides: ShortcutOverrides = {}): 
 }
 
 export function getShadowedMeaning(binding: unknown): string | null {
-  return meaningIn(SHADOWED_BINDINGS, normalize(binding));
+  const normalized = normalize(binding);
+  if (SHIFTED_CHARACTER.test(normalized)) return '输入大写字母或上档字符';
+  return meaningIn(SHADOWED_BINDINGS, normalized);
 }
 
 function checkStructure(normalized: string): ShortcutRejection | null {

@@ -65,5 +65,6 @@ export const settingsSections: Partial<Record<SettingsSection, Load>> = {
   system: () => import('./settings/SystemSettings.vue'),
   localWorkspace: () => import('./settings/local/LocalWorkspaceSettings.vue'),
   agentPool: () => import('./proxies/AgentPool.vue'),
+  shortcuts: () => import('./settings/shortcuts/ShortcutSettings.vue'),
   theme: () => import('./settings/AppearanceSettings.vue'),
 };

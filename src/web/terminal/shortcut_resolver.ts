@@ -1,18 +1,19 @@
 import { MODIFIER_ORDER, type ShortcutAction } from '../../rules/shortcuts_registry';
 
 type Answer = Extract<Awaited<ReturnType<typeof window.settings.getShortcuts>>, { ok: true }>;
-type Snapshot = Answer['data'];
+/** All actions, what they are bound to now, and what of that the person has changed. */
+export type Shortcuts = Answer['data'];
 export type ShortcutScope = ShortcutAction['scope'];
 type KeyPress = Pick<KeyboardEvent, 'code' | 'ctrlKey' | 'altKey' | 'metaKey' | 'shiftKey'>;
 
 const MODIFIER_CODE = /^(?:Control|Alt|Meta|Shift)(?:Left|Right)$/;
 
-let snapshot: Snapshot | undefined;
+let snapshot: Shortcuts | undefined;
 let actionByCombination = new Map<string, ShortcutAction>();
-let pending: Promise<Snapshot | undefined> | undefined;
+let pending: Promise<Shortcuts | undefined> | undefined;
 
 /** Reads the bindings once for the page, or again when forced. A failure leaves those in force as they are. */
-export async function loadShortcuts(force = false): Promise<Snapshot | undefined> {
+export async function loadShortcuts(force = false): Promise<Shortcuts | undefined> {
   if (snapshot && !force) return snapshot;
   pending ??= read().finally(() => {
     pending = undefined;
@@ -20,7 +21,7 @@ export async function loadShortcuts(force = false): Promise<Snapshot | undefined
   return pending;
 }
 
-async function read(): Promise<Snapshot | undefined> {
+async function read(): Promise<Shortcuts | undefined> {
   try {
     const answer = await window.settings.getShortcuts();
     if (answer.ok && answer.data) take(answer.data);
@@ -30,7 +31,7 @@ async function read(): Promise<Snapshot | undefined> {
   return snapshot;
 }
 
-function take(next: Snapshot): void {
+function take(next: Shortcuts): void {
   snapshot = next;
   actionByCombination = new Map();
   for (const [id, combination] of Object.entries(next.resolved)) {

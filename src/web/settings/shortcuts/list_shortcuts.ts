@@ -1,0 +1,47 @@
+import type { ShortcutAction } from '../../../rules/shortcuts_registry';
+import { hasText, t } from '../../locales';
+import type { Shortcuts } from '../../terminal/shortcut_resolver';
+import { keyCaps } from './key_caps';
+
+export interface ListedShortcut {
+  action: ShortcutAction;
+  title: string;
+  text: string;
+  /** None while the action has no binding. */
+  caps: string[];
+  /** By the person, who may also have taken its binding away. */
+  isChanged: boolean;
+}
+
+const GROUPS = ['tab', 'pane', 'session', 'view'] as const;
+
+export function shortcutTitle(actionId: string): string {
+  return actionText(actionId, 'title');
+}
+
+function actionText(actionId: string, part: 'title' | 'desc'): string {
+  const path = `setting.shortcuts.actions.${actionId}.${part}`;
+  return hasText(path) ? t(path) : actionId;
+}
+
+/** The groups that have something with these words in its texts or on its keys. */
+export function listShortcuts({ registry, resolved, overrides, platform }: Shortcuts, words: string) {
+  const all = registry.map((action): ListedShortcut => {
+    const binding = resolved[action.id];
+    return {
+      action,
+      title: shortcutTitle(action.id),
+      text: actionText(action.id, 'desc'),
+      caps: binding ? keyCaps(binding, platform) : [],
+      isChanged: Object.hasOwn(overrides, action.id),
+    };
+  });
+  const wanted = words.trim().toLowerCase();
+  const found = all.filter(({ title, text, caps }) =>
+    [title, text, caps.join(' ')].some((part) => part.toLowerCase().includes(wanted)),
+  );
+  return GROUPS.map((name) => ({
+    name,
+    shortcuts: found.filter(({ action }) => action.group === name),
+  })).filter(({ shortcuts }) => shortcuts.length > 0);
+}
