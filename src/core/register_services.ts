@@ -1,3 +1,4 @@
+import { isUnlockedFor } from '../class/lock_screen/documents';
 import { messageOf } from '../common/errors';
 import { ServiceBase, type ServiceClass } from '../services/base';
 import { serviceFiles } from '../services/list.generated';
@@ -5,6 +6,9 @@ import type { Shell } from '../shell/types';
 import { getLocalIpcContext } from './local_ipc_context';
 
 type Operation = (...args: unknown[]) => unknown;
+
+/** What the lock screen needs, and the window around it with its question before it closes. */
+const LOCK_SCREEN_CALLS = /^(?:App:.+|Account:login|Settings:(?:get|setCloseAction|setExitTips))$/;
 
 let classes: ServiceClass[] = [];
 
@@ -28,9 +32,11 @@ export function registerServices(shell: Shell): void {
     for (const name of publicOperations(service)) {
       const channel = `${service.name}:${name}`;
       const operation = Reflect.get(service, name) as Operation;
+      const worksLocked = LOCK_SCREEN_CALLS.test(channel);
       shell.handle(channel, (event, ...args) => {
-        if (service.requiresIpcContext !== true) return operation.apply(service, args);
         const context = getLocalIpcContext(event);
+        if (!worksLocked && !isUnlockedFor(context)) return ServiceBase.err('程序已锁定', 'APP_LOCKED');
+        if (service.requiresIpcContext !== true) return operation.apply(service, args);
         if (!context) return ServiceBase.err('Local caller is not authorized.', 'LOCAL_CALLER_FORBIDDEN');
         return operation.apply(service, [context, ...args]);
       });

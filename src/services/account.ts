@@ -1,21 +1,25 @@
-import { getLockAccount, setLockPassword, setLockStatus, unlock } from '../class/lock_screen/lock_screen';
+import { changeLockPassword, changeLockStatus, logIn } from '../class/lock_screen/documents';
+import { getLockAccount } from '../class/lock_screen/lock_screen';
+import type { LocalIpcContext } from '../types/local_ipc_context';
 import { answer, ServiceBase } from './base';
 
 /** The lock screen's password. */
 export class Account extends ServiceBase {
-  static get() {
+  static override readonly requiresIpcContext = true;
+
+  static get(_document: LocalIpcContext) {
     return answer(getLockAccount);
   }
 
-  static setStatus(status: number) {
-    return answer(() => setLockStatus(status));
+  static setStatus(document: LocalIpcContext, status: number) {
+    return answer(() => changeLockStatus(document, status));
   }
 
-  static setPassword(password: string) {
-    return answer(() => setLockPassword(password));
+  static setPassword(document: LocalIpcContext, password: string) {
+    return answer(() => changeLockPassword(document, password));
   }
 
-  static login(password: string) {
-    return answer(() => unlock(password));
+  static login(document: LocalIpcContext, password: string) {
+    return answer(() => logIn(document, password));
   }
 }

@@ -27,10 +27,7 @@ window.cloud_login_callbacks.on((event) => {
   }
 });
 
-void texts.then(() => {
-  app.mount('#app');
-  account.startAccountStateMonitoring();
-});
+void texts.then(() => app.mount('#app'));
 window.addEventListener('beforeunload', guardUnload);
 // The last event of a document. An unload that was only asked about may still be refused.
 window.addEventListener('pagehide', account.stopAccountStateMonitoring, { once: true });

@@ -64,6 +64,7 @@ export const agentPanel = { load: undefined as Load | undefined };
 export const settingsSections: Partial<Record<SettingsSection, Load>> = {
   system: () => import('./settings/SystemSettings.vue'),
   localWorkspace: () => import('./settings/local/LocalWorkspaceSettings.vue'),
+  settings: () => import('./settings/SecuritySettings.vue'),
   agentPool: () => import('./proxies/AgentPool.vue'),
   shortcuts: () => import('./settings/shortcuts/ShortcutSettings.vue'),
   theme: () => import('./settings/AppearanceSettings.vue'),

@@ -1,49 +1,114 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
 import { type Program, removeHome, startProgram } from './program';
 
 const home = mkdtempSync(join(tmpdir(), 'kv-restart-'));
 let program: Program | undefined;
+let page: Page;
 afterAll(async () => {
   await program?.stop();
   removeHome(home);
 });
 
-test('look, language and lock hold from one start to the next', async () => {
-  program = await startProgram({ home });
-  let { page } = program;
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const passphrase = (name: string) => page.getByPlaceholder(name, { exact: true });
 
+async function choose(setting: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: new RegExp(`^${setting}`) }).press('Enter');
+  await page.getByRole('option', { name: option, exact: true }).click();
+}
+
+/** What the controls of the section on screen show. */
+const shown = () =>
+  page.locator('.setting-row').evaluateAll((rows) =>
+    rows.map((row) => {
+      const field = row.querySelector('input');
+      const isSwitch = field?.getAttribute('role') === 'switch';
+      const text = row.querySelector('.el-select__selected-item:not(.el-select__input-wrapper)')?.textContent;
+      return isSwitch ? field?.ariaChecked : (text ?? field?.value);
+    }),
+  );
+
+test('what is set in the settings, and the lock, hold from one start to the next', async () => {
+  program = await startProgram({ home });
+  page = program.page;
   await button('Kelvo账号').click();
   await button('设置').click();
   await button('个性化').click();
   await button('暗黑').click();
-  await page.getByRole('combobox', { name: '界面语言' }).press('Enter');
-  await page.getByRole('option', { name: 'English' }).click();
+  await choose('界面语言', 'English');
   await page.getByRole('dialog', { name: 'Settings' }).waitFor();
-  await page.evaluate(async () => {
-    await window.account.get();
-    await window.account.setPassword('secret');
-    await window.account.setStatus(1);
-  });
+
+  await button('System').click();
+  await choose('Startup page', 'Server home');
+  await choose('Main window closed', 'Hidden');
+  await choose('File Explorer', 'Grid');
+  await page.getByRole('switch', { name: 'Keep Alive' }).press('Space');
+  const interval = page.getByRole('textbox', { name: 'Protocol NO-OP Interval' });
+  await interval.fill('3601');
+  await interval.press('Tab');
+  await page.getByText('SSH 心跳间隔须为 1～3600 秒的整数').waitFor();
+  await expect.poll(() => interval.inputValue()).toBe('60');
+  await choose('File browser', 'Right');
+  await page.getByRole('switch', { name: 'Remember last directory' }).press('Space');
+  await choose('Duplicate File Detected', 'Replace');
+  await interval.fill(' 30 ');
   await page.keyboard.press('Escape');
-  await button('Close').click();
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor({ state: 'hidden' });
+
+  await button('Kv Cloud Account').click();
+  await button('Settings').click();
+  await button('Security').click();
+  // The first time there is nothing yet to lock with.
+  const lock = page.getByRole('switch', { name: 'Passphrase' });
+  await lock.press('Space');
+  await passphrase('Enter new passphrase').fill(' secret ');
+  await passphrase('Confirm new passphrase').fill('secret!');
   await button('Apply').click();
-  expect(await program.ended).toBe(0);
+  await page.getByText('Passphrases do not match').waitFor();
+  await passphrase('Confirm new passphrase').fill('secret');
+  await button('Apply').click();
+  await button('Clear password').waitFor();
+  expect(await lock.isChecked()).toBe(false);
+  await lock.press('Space');
+  await passphrase('Enter passphrase').fill('wrong');
+  await button('Apply').click();
+  await page.getByText('密码错误').waitFor();
+  await button('Cancel').click();
+  await expect.poll(() => lock.isChecked()).toBe(false);
+  await lock.press('Space');
+  await passphrase('Enter passphrase').fill('secret');
+  await button('Apply').click();
+  await page.getByRole('dialog', { name: 'Passphrase' }).waitFor({ state: 'hidden' });
+  await expect.poll(() => lock.isChecked()).toBe(true);
+  await page.keyboard.press('Escape');
   await program.stop();
 
   program = await startProgram({ home });
   page = program.page;
-  const passphrase = page.getByRole('textbox');
-  await passphrase.fill('wrong');
-  await passphrase.press('Enter');
+  const field = page.getByRole('textbox');
+  await field.fill('wrong');
+  await field.press('Enter');
   await page.getByText('密码错误').waitFor();
   expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
   expect(await findBarriers(page)).toEqual([]);
-  await passphrase.fill('secret');
+  // Nor does the program behind the page give anything away.
+  const readHosts = () => page.evaluate(() => window.terminal.list());
+  expect(await readHosts()).toMatchObject({ ok: false, code: 'APP_LOCKED' });
+  await field.fill('secret');
   await button('OK').click();
   await page.getByRole('navigation').waitFor();
+  expect(await readHosts()).toMatchObject({ ok: true });
+
+  await button('Kv Cloud Account').click();
+  await button('Settings').click();
+  await button('System').click();
+  await expect
+    .poll(shown)
+    .toEqual(['Server home', 'false', 'Hidden', 'Grid', 'true', '30', 'Right', 'false', 'Replace']);
+  expect(await findBarriers(page)).toEqual([]);
 });

@@ -25,6 +25,13 @@ export function getLockAccount(): LockAccount {
   });
 }
 
+/** Writes nothing. */
+export function readLock(): { isOn: boolean; hasPassword: boolean } {
+  const account = requireHandle('dataSource').transaction(findAccount);
+  const hasPassword = (account?.password ?? '') !== '';
+  return { isOn: hasPassword && account?.status === 1, hasPassword };
+}
+
 export function setLockStatus(status: number): void {
   if (status !== 0 && status !== 1) throw new Refusal('锁屏开关只支持 0 或 1');
   requireHandle('dataSource').transaction((tx) => {

@@ -1,6 +1,9 @@
 import { computed, onScopeDispose, ref } from 'vue';
+import type { AppSettings } from '../../types/app_settings';
+import { failedResult } from '../failure';
 import { setLocale, t } from '../locales';
 import { useAppStore } from '../stores/app';
+import { useCloudAccountStore } from '../stores/cloud_account';
 import { normaliseTheme, useConfigStore } from '../stores/config';
 import { withSettingsTimeout } from '../stores/settings_timeout';
 import { useTerminalThemeStore } from '../stores/terminal_theme';
@@ -22,6 +25,7 @@ export function useStartup() {
   const failed = ref(false);
   const started = ref(false);
   const locked = ref(false);
+  let settings: AppSettings | undefined;
   const startupPage = useStartupPage(signal);
   const versions = useVersionCheck(signal);
 
@@ -42,43 +46,54 @@ export function useStartup() {
   async function load(): Promise<void> {
     const themeVersion = config.themeSaveVersion;
     const answer = await withSettingsTimeout(() => window.settings.get(), signal);
-    const settings = answer.ok ? answer.data : undefined;
-    const lock = settings?.lockScreen?.enabled;
-    if (!settings || (lock !== 0 && lock !== 1)) throw new Error('Unusable settings');
-    locked.value = lock === 1;
+    const read = answer.ok ? answer.data : undefined;
+    const lock = read?.lockScreen?.enabled;
+    if (!read || (lock !== 0 && lock !== 1)) throw new Error('Unusable settings');
+    settings = read;
     // A theme chosen meanwhile is newer than the one that was read.
-    if (config.themeSaveVersion === themeVersion) await applyTheme(settings.ui.theme);
+    if (config.themeSaveVersion === themeVersion) config.cutTheme(normaliseTheme(read.ui.theme));
     config.themeReady = true;
-    Object.assign(useAppStore().menuData, settings.mainMenu.visible);
-    await setLocale(settings.ui.language);
+    Object.assign(useAppStore().menuData, read.mainMenu.visible);
+    await setLocale(read.ui.language);
+    locked.value = lock === 1;
+    if (!locked.value) await open();
+  }
 
-    const [hasTerminalTheme] = await Promise.all([useTerminalThemeStore().load(), startupPage.read()]);
+  /** All that is answered only once the lock is open. */
+  async function open(): Promise<void> {
+    useCloudAccountStore().startAccountStateMonitoring();
+    const [hasTerminalTheme] = await Promise.all([
+      useTerminalThemeStore().load(),
+      startupPage.read(),
+      repairTheme(),
+    ]);
     if (signal.aborted) return;
     if (!hasTerminalTheme) showErrorToast(t('terminalTheme.loadFailedStartup'));
     started.value = true;
-    if (!locked.value) startupPage.open();
-    void versions.check(settings.system.updateTips === 1);
+    startupPage.open();
+    void versions.check(settings?.system.updateTips === 1);
   }
 
   /** A value that no theme has is put right in the settings too. */
-  async function applyTheme(stored: string): Promise<void> {
+  async function repairTheme(): Promise<void> {
+    const stored = settings?.ui.theme;
     const theme = normaliseTheme(stored);
-    config.cutTheme(theme);
     if (theme === stored) return;
-    const result = await withSettingsTimeout(() => config.saveTheme(theme), signal);
+    const result = await withSettingsTimeout(() => config.saveTheme(theme), signal).catch(failedResult);
     if (!result.ok) showErrorToast(result.error || t('setting.theme.saveFailed'));
   }
 
-  function unlock(): void {
+  async function unlock(): Promise<void> {
     locked.value = false;
-    startupPage.open();
+    await open();
   }
 
   void start();
 
   const state = computed(() => {
-    if (!started.value) return failed.value ? 'failed' : 'loading';
-    return locked.value ? 'locked' : 'working';
+    if (started.value) return 'working';
+    if (locked.value) return 'locked';
+    return failed.value ? 'failed' : 'loading';
   });
   const { currentVersion, newestCreatedAt } = versions;
   return { state, start, unlock, currentVersion, newestCreatedAt };
