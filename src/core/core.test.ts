@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
 import { onQuit } from '../common/quit';
@@ -68,6 +69,15 @@ test('an installation gets its id once', async () => {
   shell = new RecordingShell({ userData });
   await start();
   expect(common.store?.get('installId')).toBe(id);
+});
+
+test('the sync of a new installation begins while its report still waits for an answer', async () => {
+  cloud.start.mockClear();
+  vi.spyOn(buildSettings, 'api', 'get').mockReturnValue('http://127.0.0.1');
+  vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}));
+  void start();
+  await vi.waitFor(() => expect(cloud.start).toHaveBeenCalled());
+  expect(fetch).toHaveBeenCalled();
 });
 
 test('a quit lets every domain save, whatever becomes of the others', async () => {

@@ -71,9 +71,11 @@ export class Core {
     this.tellFullDisk();
     // Only a login needs it, and ahead of the window its desktop tools would hold that up.
     void registerAddressScheme(shell);
-    await recordFirstRun(platform);
+    // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
+    const firstRun = recordFirstRun(platform);
     this.repairData();
     await this.startSync();
+    await firstRun;
   }
 
   private openDatabases(): void {
