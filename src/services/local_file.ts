@@ -9,6 +9,7 @@ import { localFilePreviews } from '../class/local_file/previews/previews';
 import { localFileSearches } from '../class/local_file/search';
 import { localFilePrograms } from '../class/local_file/system_programs';
 import { localFileTexts } from '../class/local_file/texts/texts';
+import { isDiskFull } from '../common/errors';
 import type {
   LocalFileLayoutPreferences,
   LocalFileListRequest,
@@ -203,7 +204,7 @@ const FAILED = '本机文件操作未完成';
 const FAILURES = {
   failed: FAILED,
   gone: '本机文件调用者已失效',
-  codeOf: localFileErrorCode,
+  codeOf: (error: unknown) => (isDiskFull(error) ? 'LOCAL_FILE_NO_SPACE' : localFileErrorCode(error)),
   /** Every other code is an answer, and no fault of the program. */
   log(error: unknown, code: string) {
     if (code === 'LOCAL_INTERNAL_ERROR')

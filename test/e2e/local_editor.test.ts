@@ -1,7 +1,16 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { canMount, smallDisk } from '../peers/bad_disks';
 import { findBarriers } from './accessibility';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
@@ -139,4 +148,23 @@ test('texts that were never saved and fill all room make room for others once th
   await notice('草稿').waitFor({ state: 'detached' });
   await press('Control+s');
   await expect.poll(() => read('other')).toBe('mine x');
+});
+
+test.runIf(canMount())('a save is told that the disk is full, and works once there is room', async () => {
+  const disk = smallDisk();
+  const others = join(disk.path, 'others');
+  writeFileSync(others, 'x'.repeat(20_000));
+  writeFileSync(join(disk.path, 'log'), 'old');
+  symlinkSync(join(disk.path, 'log'), at('full.log'));
+  await program.page.locator('.local-file-browser').getByRole('button', { name: '刷新' }).click();
+  await open('full.log');
+  await program.page.keyboard.insertText('new '.repeat(4000));
+  await press('Control+s');
+  await notice('磁盘空间已满').waitFor();
+  expect(read('full.log')).toBe('old');
+  rmSync(others);
+  await press('Control+s');
+  await expect.poll(() => read('full.log')).toMatch(/^(new ){4000}old$/);
+  await notice('磁盘空间已满').waitFor({ state: 'detached' });
+  disk.end();
 });

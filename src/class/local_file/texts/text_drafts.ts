@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDiskFull } from '../../../common/errors';
 import type { LocalTextDraftInfo } from '../../../types/local_file_editing';
 import { LocalFileError } from '../../local/path';
 import { encodeDraft, type LocalTextDraftRecord, readDraft, readDraftFacts } from './draft_file';
@@ -68,7 +69,7 @@ export class LocalTextDrafts {
         if (isFull || content.length > MAX_DRAFT_BYTES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
         await this.#write(this.#fileOf(draft.draftId), content);
       } catch (error) {
-        throw error instanceof LocalFileError ? error : notWritten();
+        throw error instanceof LocalFileError || isDiskFull(error) ? error : notWritten();
       }
     });
   }

@@ -421,6 +421,7 @@ export default {
       LOCAL_FILE_EXISTS:
         'An item with this name already exists. Choose another name; existing items are not overwritten.',
       LOCAL_FILE_READ_ONLY: 'The item or disk is read-only. This operation could not complete.',
+      LOCAL_FILE_NO_SPACE: 'The disk is full, so nothing was saved. Free some space and try again.',
       LOCAL_TRASH_UNAVAILABLE:
         'Could not move the item to trash. It was not permanently deleted. Check the system trash before retrying.',
       LOCAL_CONFIRMATION_EXPIRED: 'The deletion confirmation expired. Review the targets and confirm again.',

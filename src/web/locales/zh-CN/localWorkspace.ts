@@ -382,6 +382,7 @@ export default {
       LOCAL_NAME_INVALID: '名称无效：请检查长度、平台保留名称及非法字符。',
       LOCAL_FILE_EXISTS: '已存在同名项目，请使用其他名称；现有项目不会被覆盖。',
       LOCAL_FILE_READ_ONLY: '目标或磁盘为只读，无法完成此操作。',
+      LOCAL_FILE_NO_SPACE: '磁盘空间已满，内容未保存。请释放空间后重试。',
       LOCAL_TRASH_UNAVAILABLE: '无法移入回收站。项目未被转为永久删除，请检查系统回收站后重试。',
       LOCAL_CONFIRMATION_EXPIRED: '删除确认已过期，请重新核对目标并确认。',
       LOCAL_FILE_UNSUPPORTED: '此平台或项目类型不支持该文件操作。',

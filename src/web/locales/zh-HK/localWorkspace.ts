@@ -383,6 +383,7 @@ export default {
       LOCAL_NAME_INVALID: '名稱無效：請檢查長度、平台保留名稱及非法字元。',
       LOCAL_FILE_EXISTS: '已存在同名項目，請使用其他名稱；現有項目不會被覆蓋。',
       LOCAL_FILE_READ_ONLY: '目標或磁碟為唯讀，無法完成此操作。',
+      LOCAL_FILE_NO_SPACE: '磁碟空間已滿，內容未儲存。請釋放空間後重試。',
       LOCAL_TRASH_UNAVAILABLE: '無法移入資源回收筒。項目未被轉為永久刪除，請檢查系統資源回收筒後重試。',
       LOCAL_CONFIRMATION_EXPIRED: '刪除確認已過期，請重新核對目標並確認。',
       LOCAL_FILE_UNSUPPORTED: '此平台或項目類型不支援該檔案操作。',
