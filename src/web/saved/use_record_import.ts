@@ -12,21 +12,24 @@ export function useRecordImport() {
   const imported = reactive({ showModel: false, tit: '', results: [] as OperationResult[] });
 
   /** `tit` names the list of what was imported; `txt` warns of it; `read` asks for the file. */
-  async function importRecords(
-    { tit, txt }: { tit: string; txt: string },
-    read: () => Promise<ServiceResult<ImportedRecord[]>>,
+  async function importRecords<Imported extends { status: boolean; message: string }>(
+    { tit = '', txt }: { tit?: string; txt: string },
+    read: () => Promise<ServiceResult<Imported[]>>,
+    nameOf: (record: Imported) => string,
   ): Promise<void> {
     const question = { title: t('dialog.warning'), txt, okText: t('dialog.continue'), width: 350 };
     if (!(await confirmDialog(question).catch(() => false))) return;
     const records = await whileMasked(() => answerOf(read()));
     if (!records) return;
-    const results = records.map(({ host, port, status, message }) => ({
-      name: `${host}:${port}`,
-      result: status ? 1 : 0,
-      error: message,
+    const results = records.map((record) => ({
+      name: nameOf(record),
+      result: record.status ? 1 : 0,
+      error: record.message,
     }));
     Object.assign(imported, { showModel: true, tit, results });
   }
 
   return { imported, importRecords };
 }
+
+export const importedAddress = ({ host, port }: ImportedRecord) => `${host}:${port}`;
