@@ -1,6 +1,7 @@
 import type { Component } from 'vue';
 import FtpView from './ftp/FtpView.vue';
 import type { TextPath } from './locales/paths';
+import PanelViewHost from './panels/PanelViewHost.vue';
 import type { SettingsSection } from './stores/config';
 import TerminalListView from './terminal/TerminalListView.vue';
 import ToolboxView from './toolbox/ToolboxView.vue';
@@ -45,6 +46,16 @@ export const screens: readonly Screen[] = [
     glyph: 'icon-ftp',
     tabs: FtpView,
     hasPane: true,
+  },
+  {
+    name: 'panel',
+    path: '/panel',
+    load: () => import('./panels/Panel.vue'),
+    title: 'header.panel',
+    glyph: 'icon-panel',
+    tabs: PanelViewHost,
+    hasPane: false,
+    subpage: { name: 'panelNo', path: '/panel-no', load: () => import('./panels/PanelRouteView.vue') },
   },
   {
     name: 'toolbox',

@@ -1,5 +1,7 @@
 import { defineStore } from 'pinia';
-import { ref } from 'vue';
+import { ref, shallowRef } from 'vue';
+import type { PanelGroup } from '../../types/panel';
+import { answerOf } from '../calls';
 
 /** An opened web console of a saved panel. */
 export interface PanelConsole {
@@ -9,10 +11,16 @@ export interface PanelConsole {
   title: string;
 }
 
-/** The opened web consoles of panels. */
+/** The opened web consoles of panels, and the groups that the panels are saved in. */
 export const usePanelStore = defineStore('PANEL', () => {
   const panelDataConnect = ref<PanelConsole[]>([]);
   /** The console on screen, or empty. */
   const panelKey = ref('');
-  return { panelDataConnect, panelKey };
+  const groups = shallowRef<PanelGroup[]>([]);
+
+  async function readGroups(): Promise<void> {
+    groups.value = (await answerOf(window.panelGroup.list())) ?? groups.value;
+  }
+
+  return { panelDataConnect, panelKey, groups, readGroups };
 });

@@ -20,6 +20,11 @@ export default {
     action: 'Rebind IP',
     success: 'IP rebound successfully. Reconnecting…',
     failed: 'Could not rebind the IP. Please try again later.',
+    trust: 'Trust new certificate',
+    certificate: {
+      title: 'Certificate has changed',
+      text: 'KvPanel shows another certificate than when it was bound. Unless its administrator has replaced it, somebody may be posing as this server. Trust the new certificate and bind again?',
+    },
   },
   group: {
     placeholder: 'All groups',
@@ -83,6 +88,8 @@ export default {
     },
     xtermModel: {
       tit: 'KvPanel Installation',
+      failed: 'KvPanel was not installed. The output below tells why.',
+      needsRoot: 'The installation needs the root user, or sudo without a password.',
       install: {
         txt: 'This will terminate the installation, Confirmed?',
       },

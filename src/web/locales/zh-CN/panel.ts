@@ -20,6 +20,11 @@ export default {
     action: '重新绑定 IP',
     success: 'IP 重新绑定成功，正在恢复连接',
     failed: 'IP 重新绑定失败，请稍后重试',
+    trust: '信任新证书',
+    certificate: {
+      title: '证书已改变',
+      text: '面板的证书与绑定时不同。如果证书不是由管理员更换的，可能有人在冒充该面板。确定信任新证书并重新绑定吗？',
+    },
   },
   group: {
     placeholder: '全部分组',
@@ -83,6 +88,8 @@ export default {
     },
     xtermModel: {
       tit: '安装面板',
+      failed: '面板没有安装成功，下方的输出说明了原因。',
+      needsRoot: '安装需要使用 root 用户，或无需输入密码的 sudo。',
       install: {
         txt: '关闭对话框将终止面板安装，是否继续？',
       },

@@ -20,6 +20,11 @@ export default {
     action: '重新綁定 IP',
     success: 'IP 重新綁定成功，正在恢復連線',
     failed: 'IP 重新綁定失敗，請稍後重試',
+    trust: '信任新證書',
+    certificate: {
+      title: '證書已改變',
+      text: '面板的證書與綁定時不同。如果證書不是由管理員更換的，可能有人在冒充該面板。確定信任新證書並重新綁定嗎？',
+    },
   },
   group: {
     placeholder: '全部分組',
@@ -83,6 +88,8 @@ export default {
     },
     xtermModel: {
       tit: '安裝面板',
+      failed: '面板沒有安裝成功，下方的輸出說明了原因。',
+      needsRoot: '安裝需要使用 root 用戶，或無需輸入密碼的 sudo。',
       install: {
         txt: '關閉對話方塊將終止面板安裝，是否繼續？',
       },

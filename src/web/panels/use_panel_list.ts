@@ -1,0 +1,71 @@
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
+import { useRoute } from 'vue-router';
+import type { PanelLoads, SavedPanel } from '../../types/panel';
+import { failedResult } from '../failure';
+import { usePanelStore } from '../stores/panel';
+
+export const PAGE_SIZES = [10, 20, 50];
+
+/** One page of the saved panels and what each of them tells of its load, for as long as somebody can see it. */
+export function usePanelList() {
+  const route = useRoute();
+  const store = usePanelStore();
+  const query = reactive({ groupId: '', search: '', pageIndex: 1, pageSize: 10 });
+  /** Missing until they have been read. */
+  const panels = shallowRef<SavedPanel[]>();
+  /** Of all pages. */
+  const total = ref(0);
+  /** By the panel's id; missing until it has answered. */
+  const loads = shallowRef<ReadonlyMap<string, PanelLoads>>(new Map());
+  /** The list itself, or a console that was opened from it. */
+  const isNear = computed(() => route.meta.screen?.name === 'panel');
+  let listed = '';
+  let reading = 0;
+
+  /** What is searched for takes effect here, and begins with the first page. */
+  async function reload(): Promise<void> {
+    const wanted = JSON.stringify([query.groupId, query.search]);
+    if (wanted !== listed) query.pageIndex = 1;
+    listed = wanted;
+    reading += 1;
+    const turn = reading;
+    const { groupId, pageIndex, pageSize, search } = query;
+    const answer = await window.panel.list(groupId, pageIndex, pageSize, search).catch(failedResult);
+    if (turn !== reading) return;
+    if (!answer.ok) {
+      panels.value ??= [];
+      return;
+    }
+    const lastPage = Math.max(1, Math.ceil(answer.data.total / pageSize));
+    if (pageIndex > lastPage) {
+      query.pageIndex = lastPage;
+      return reload();
+    }
+    panels.value = answer.data.panels;
+    total.value = answer.data.total;
+    loads.value = new Map();
+    watchLoads();
+  }
+
+  function watchLoads(): void {
+    const ids = isNear.value ? (panels.value ?? []).map(({ id }) => id) : [];
+    void (ids.length > 0 ? window.panel.startSyncLoads(ids) : window.panel.stopSyncLoads());
+  }
+
+  onScopeDispose(
+    window.panel_loads_callbacks.on((round) => {
+      loads.value = new Map([...loads.value, ...round.map((one) => [one.id, one] as const)]);
+    }),
+  );
+  watch(isNear, (near) => (near ? void reload() : watchLoads()), { immediate: true });
+  watch(() => query.groupId, reload);
+  watch(
+    () => store.groups,
+    (groups, before) => {
+      // Its panels have gone with it.
+      if (before.some(({ id }) => !groups.some((group) => group.id === id))) void reload();
+    },
+  );
+
+  return { query, panels, total, loads, reload };
+}

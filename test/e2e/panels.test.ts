@@ -1,0 +1,139 @@
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type PanelOptions, startPanel, type TestPanel } from '../peers/panel';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+let servers: TestPanel[] = [];
+
+beforeAll(async () => {
+  program = await startProgram();
+  page = program.page;
+});
+afterAll(() => program.stop());
+
+/** Each test begins on an empty list. */
+beforeEach(() => screen('面板').click());
+afterEach(async () => {
+  await page.evaluate(async () => {
+    const [panels, groups] = [await window.panel.list('', 1, 100), await window.panelGroup.list()];
+    if (panels.ok && panels.data.total > 0)
+      await window.panel.deleteAll(panels.data.panels.map(({ id }) => id));
+    for (const { id } of groups.ok ? groups.data : []) await window.panelGroup.delete(id);
+  });
+  await screen('工具箱').click();
+  await Promise.all(servers.map((server) => server.close()));
+  servers = [];
+});
+
+async function start(options?: PanelOptions): Promise<TestPanel> {
+  const server = await startPanel(options);
+  servers.push(server);
+  return server;
+}
+
+/** Saves a panel behind the page's back. */
+async function save(title: string, server: TestPanel, groupId = ''): Promise<void> {
+  const fields = { title, secretKey: server.key, groupId, proxyId: '' };
+  const saved = await page.evaluate((panel) => window.panel.add(panel), fields);
+  expect(saved).toMatchObject({ ok: true });
+}
+
+const screen = (name: string) => page.locator('#kv-side').getByRole('button', { name, exact: true });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const card = (title: string) => page.getByRole('article', { name: title, exact: true });
+const titles = () =>
+  page.getByRole('article').evaluateAll((cards) => cards.map(({ ariaLabel }) => ariaLabel));
+const toast = (text: string) => page.locator('.el-message', { hasText: text }).last().waitFor();
+const openTabs = () => page.locator('#kv-header').getByRole('listitem');
+
+async function windows(): Promise<string[]> {
+  const found = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  return found.split('\n');
+}
+
+test('a panel is added by its key, shows its loads, and opens in consoles of its own', async () => {
+  const server = await start();
+  await page.locator('.page-placeholder').getByRole('button', { name: '面板' }).click();
+  await page.getByPlaceholder('请输入面板名称').fill('北京');
+  await page.getByPlaceholder('请输入面板私钥').fill('nonsense');
+  await page.keyboard.press('Tab');
+  await toast('密钥格式错误');
+  await page.getByPlaceholder('请输入面板私钥').fill(server.key);
+  await page.keyboard.press('Tab');
+  await expect.poll(() => page.getByPlaceholder('请输入URL').inputValue()).toBe(server.url);
+  expect(await findBarriers(page)).toEqual([]);
+  await button('确认').click();
+  await card('北京').getByText('上行（1.5 KB）').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+
+  for (const count of [1, 2]) {
+    await card('北京').getByRole('button', { name: '打开面板' }).click();
+    await expect.poll(() => openTabs().count()).toBe(count);
+    // The program's own window and the console over it.
+    await expect.poll(windows).toHaveLength(2);
+    await screen('面板').click();
+    await expect.poll(windows).toHaveLength(1);
+  }
+  await openTabs().first().click();
+  await expect.poll(windows).toHaveLength(2);
+  await openTabs().last().getByRole('button', { name: '关闭' }).click();
+  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await card('北京').getByText('上行（1.5 KB）').waitFor();
+});
+
+test('a panel that has forgotten this machine is bound again, one with another certificate only when asked', async () => {
+  const [forgetful, renewed] = [await start(), await start({ secure: true })];
+  await save('健忘', forgetful);
+  await save('换证', renewed);
+  forgetful.isBound = false;
+  forgetful.answers.bind = () => ({ code: 1001, message: '请稍后' });
+  await button('刷新').click();
+  await card('健忘').getByText('请稍后').waitFor();
+  delete forgetful.answers.bind;
+  await card('健忘').getByRole('button', { name: '重新绑定 IP' }).click();
+  await toast('IP 重新绑定成功');
+  await card('健忘').getByText('负载').waitFor();
+
+  await card('换证').getByText('负载').waitFor();
+  await renewed.close();
+  const { port } = new URL(renewed.url);
+  const { token } = renewed;
+  servers[1] = await startPanel({ secure: true, port: Number(port), token });
+  await card('换证').getByRole('button', { name: '信任新证书' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '信任新证书' }).click();
+  await card('换证').getByText('负载').waitFor();
+});
+
+test('panels are found in their groups and on their pages, and go with their group', async () => {
+  await page.evaluate(() => window.panelGroup.add('机房', 'room'));
+  for (let index = 1; index <= 11; index++)
+    await save(`panel ${index}`, await start(), index > 9 ? 'room' : '');
+  await button('刷新').click();
+  await expect.poll(() => page.getByRole('article').count()).toBe(10);
+  await page.getByText('共 11 条').waitFor();
+  await page.getByRole('listitem', { name: '第 2 页' }).click();
+  await expect.poll(titles).toEqual(['panel 11']);
+
+  await page.getByPlaceholder('搜索面板名称').fill('panel 3');
+  await page.keyboard.press('Enter');
+  await expect.poll(titles).toEqual(['panel 3']);
+  await page.getByPlaceholder('搜索面板名称').fill('');
+  await page.keyboard.press('Enter');
+  await page.getByRole('listitem', { name: '第 2 页' }).click();
+  await card('panel 11').getByRole('button', { name: '删除' }).click();
+  await button('确定').click();
+  // No page is left without a card.
+  await expect.poll(() => page.getByRole('article').count()).toBe(10);
+
+  await page.getByRole('toolbar').getByRole('combobox').press('Enter');
+  await page.getByRole('option', { name: '机房' }).click();
+  await expect.poll(titles).toEqual(['panel 10']);
+  await page.getByRole('toolbar').getByRole('combobox').press('Enter');
+  await page.getByRole('option', { name: '机房' }).getByRole('button', { name: '删除' }).click();
+  await page.getByText('同时删除其中的所有面板').waitFor();
+  await button('确定').click();
+  await expect.poll(() => page.getByRole('article').count()).toBe(9);
+});
