@@ -1,7 +1,6 @@
 import { onUnmounted, type Ref, reactive, ref } from 'vue';
 import {
   FTP_CANCELED,
-  type FtpDownloadCheck,
   type FtpRemoteItem,
   type FtpTransferEvent,
   FtpTransferStatus,
@@ -55,11 +54,9 @@ export function useFtpTransfers(
 
   /** `fileName` is the remote path of a file within what was asked for, or that thing's name. */
   function targetOf(fileName: string): string {
+    const above = joinRemotePath(transfer.direction === 'download' ? way.from : way.to, '');
+    const inner = fileName.startsWith(above) ? fileName.slice(above.length) : fileName;
     const separator = way.to.includes('\\') ? '\\' : '/';
-    const remoteParent = transfer.direction === 'download' ? way.from : way.to;
-    const inner = fileName.startsWith(joinRemotePath(remoteParent, ''))
-      ? fileName.slice(joinRemotePath(remoteParent, '').length)
-      : fileName;
     return (way.to.endsWith(separator) ? way.to : way.to + separator) + inner.replaceAll('/', separator);
   }
 
@@ -105,9 +102,7 @@ export function useFtpTransfers(
   const download = (items: FtpRemoteItem[]) =>
     prepare(async () => {
       const from = directory();
-      const check: FtpDownloadCheck | undefined = await answerOf(
-        window.ftpOperator.checkDownloadConflict(sessionId.value, items),
-      );
+      const check = await answerOf(window.ftpOperator.checkDownloadConflict(sessionId.value, items));
       const chosen = check && (await settle(t('downloadUpload.download'), check.conflicts));
       if (!chosen) return;
       const remotes = items.filter((item) => chosen.some(({ path }) => path === item.path));
