@@ -53,6 +53,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .getByRole('row')
       .filter({ has: page.getByText(name, { exact: true }) });
   const tab = (name: string) => page.locator('.ftp-tab-bar:visible').getByRole('button', { name });
+  /** Not the list of words that the editor offers. */
+  const text = () => page.locator('.editor-tabs .ace_content');
   const dialog = (name: string) => page.getByRole('dialog', { name });
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
@@ -136,13 +138,13 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type('er');
     await page.getByRole('button', { name: '重新连接' }).click();
     await tab('已连接').waitFor();
-    await page.locator('.ace_content').click();
+    await text().click();
     await press('Control+s');
     await until(() =>
       expect(readFileSync(join(server.home, 'site/index.html'), 'utf8')).toBe('old and newer'),
     );
 
-    await page.locator('.ace_content').click();
+    await text().click();
     await page.keyboard.type('!');
     await page.getByRole('button', { name: '文件管理' }).click();
     await tab('FTP1').click({ button: 'right' });
