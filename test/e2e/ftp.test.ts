@@ -132,11 +132,15 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await row('site').dblclick();
     await row('index.html').dblclick();
     await page.locator('.ace_line', { hasText: 'old' }).waitFor();
-    await page.keyboard.type(' and new');
+    await page.keyboard.type(' and');
+    await page.getByRole('button', { name: '文件管理' }).click();
+    await tab('已连接 FTP1').waitFor();
+    await tab('已连接 FTP').first().click();
+    await page.keyboard.type(' new');
     line.cut();
-    await page.getByText('FTP连接失败').waitFor();
+    await pane().getByText('FTP连接失败').waitFor();
     await page.keyboard.type('er');
-    await page.getByRole('button', { name: '重新连接' }).click();
+    await pane().getByRole('button', { name: '重新连接' }).click();
     await tab('已连接').waitFor();
     await text().click();
     await press('Control+s');
@@ -146,7 +150,6 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
     await text().click();
     await page.keyboard.type('!');
-    await page.getByRole('button', { name: '文件管理' }).click();
     await tab('FTP1').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '关闭所有' }).click();
     await dialog('提示').getByText('index.html').waitFor();
