@@ -59,18 +59,22 @@ async function openFiles(host: string): Promise<void> {
   await page.getByRole('menuitem', { name: '文件' }).click();
 }
 
+async function dropFromDesktop(file: string): Promise<void> {
+  const devTools = await page.context().newCDPSession(page);
+  const { x = 0, y = 0 } = (await pane().boundingBox()) ?? {};
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devTools.send('Input.dispatchDragEvent', { type, x: x + 300, y: y + 300, data });
+  }
+}
+
 test('a folder from the desktop is sent, a new one made, a file renamed, edited and saved, by keys alone', async () => {
   await openFiles('网站');
   await row('a').and(page.locator(':focus')).waitFor();
   const local = join(program.home, 'from desktop');
   mkdirSync(join(local, 'inner'), { recursive: true });
   writeFileSync(join(local, 'inner/file'), 'sent');
-  const devTools = await page.context().newCDPSession(page);
-  const { x = 0, y = 0 } = (await pane().boundingBox()) ?? {};
-  const data = { items: [], files: [local], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devTools.send('Input.dispatchDragEvent', { type, x: x + 300, y: y + 300, data });
-  }
+  await dropFromDesktop(local);
   // The list shows it by itself once it has arrived.
   await row('from desktop').waitFor();
   expect(readFileSync(join(folder, 'from desktop/inner/file'), 'utf8')).toBe('sent');
@@ -181,7 +185,11 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await row('a').dblclick();
   await row('docs').dblclick();
   await expect.poll(path).toBe(join(folder, 'docs'));
-  await row('new.txt').waitFor();
+  await row('inner').waitFor();
+  const sent = join(program.home, 'sent.txt');
+  writeFileSync(sent, '');
+  await dropFromDesktop(sent);
+  await row('sent.txt').waitFor();
   await pane().getByRole('button', { name: '后退' }).click();
   await row("it's $HOME.conf").dblclick();
   await page.locator('.ace_line:visible', { hasText: 'port=80' }).waitFor();
@@ -194,4 +202,7 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await page.locator('.ace_content:visible', { hasText: 'kept # mine' }).click();
   await press('Control+s');
   await until(() => expect(readFileSync(join(folder, "it's $HOME.conf"), 'utf8')).toMatch(/^kept # mine/));
+  // What was sent over the old connection is found by the new one.
+  await page.getByRole('button', { name: '打开目标位置' }).click();
+  await expect.poll(path).toBe(join(folder, 'docs'));
 });

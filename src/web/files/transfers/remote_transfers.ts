@@ -176,7 +176,7 @@ export function historyClientFor(scope: TransferScope): SftpTransferHistoryClien
   return client;
 }
 
-/** After a session has begun or ended, which changes what can be done about the server's transfers. */
+/** For a session that has begun. Of one that ends the news tell by themselves. */
 export function refreshWorkspaceHistory(connectionKey: string): void {
   void clients.get(workspaceKey(connectionKey))?.refresh();
 }

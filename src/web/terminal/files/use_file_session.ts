@@ -6,6 +6,7 @@ import {
   sshStatus,
 } from '../../../types/ssh_event';
 import { failedResult } from '../../failure';
+import { refreshWorkspaceHistory } from '../../files/transfers/remote_transfers';
 import { isServerClosing } from '../../open_parts';
 import { useTerminalStore } from '../../stores/terminal';
 import { TransferCloseGuard } from '../close_guard';
@@ -53,6 +54,8 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     } else if (status === sshStatus.CONNECTED) {
       id.value = current;
       showStatus(status);
+      // What takes a connection is offered again with the transfers.
+      refreshWorkspaceHistory(serverKey);
       opened();
     } else if (status !== sshStatus.CONNECTING) {
       lose(status);
