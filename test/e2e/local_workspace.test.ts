@@ -40,12 +40,17 @@ const isIn = (directory: string | null) =>
     expect(running.map(({ cwd }) => cwd)).toContain(directory);
   });
 
-test('a shell stands ready at the start, and starts again by Enter after its end', async () => {
+test('a shell stands ready at the start, and starts again by Enter after its end, which it tells', async () => {
   await read(/\$ |# /);
-  await run('exit 3');
-  await read(/退出码：3/);
-  await program.page.keyboard.press('Enter');
-  await program.page.getByRole('img', { name: '已连接' }).waitFor();
+  for (const [command, end] of [
+    ['exit 3', /退出码：3/],
+    ['kill -9 $$', /信号：9/],
+  ] as const) {
+    await run(command);
+    await read(end);
+    await program.page.keyboard.press('Enter');
+    await program.page.getByRole('img', { name: '已连接' }).waitFor();
+  }
   await run('echo "again=$((40 + 2))"');
   await read(/again=42/);
 });
