@@ -57,19 +57,24 @@ test('a native start uses real paths, and the folder that was asked for alone', 
   });
 });
 
-test('the launcher of WSL starts through its own profiles only', async () => {
+test('on Windows a mapped drive keeps its letter, and the launcher of WSL starts through its own profiles only', async () => {
+  const realPaths: Record<string, string> = {
+    'C:\\Windows\\WSL.exe': 'C:\\Windows\\other.exe',
+    'Z:\\work': '\\\\server\\share\\work',
+  };
   const fileSystem: LocalPathFileSystem = {
-    realpath: async (path) => (path.endsWith('wsl.exe') ? 'C:\\Windows\\other.exe' : path),
+    realpath: async (path) => realPaths[path] ?? path,
     stat: async () => ({ isFile: () => true, isDirectory: () => true }),
     access: async () => undefined,
   };
-  const windows = { platform: 'win32', executable: 'C:\\Windows\\WSL.exe' } as const;
-  const start = prepareLocalTerminalLaunch(profile(windows), null, caller, {
-    fileSystem,
-    environment: { SystemRoot: 'C:\\Windows' },
-    homeDirectory: () => 'C:\\Users\\test',
-  });
-  await expect(start).rejects.toMatchObject({ code: 'LOCAL_WSL_LAUNCHER_INVALID' });
+  const start = (executable: string) =>
+    prepareLocalTerminalLaunch(profile({ platform: 'win32', executable }), 'Z:\\work', caller, {
+      fileSystem,
+      environment: { SystemRoot: 'C:\\Windows' },
+      homeDirectory: () => 'C:\\Users\\test',
+    });
+  expect(await start('C:\\Windows\\System32\\cmd.exe')).toMatchObject({ hostDirectory: 'Z:\\work' });
+  await expect(start('C:\\Windows\\WSL.exe')).rejects.toMatchObject({ code: 'LOCAL_WSL_LAUNCHER_INVALID' });
 });
 
 test('a start in a distribution is checked against what is installed now', async () => {
