@@ -32,6 +32,7 @@ export const EVENT_BRIDGES = {
   panel_loads_callbacks: 'panel_loads',
   host_key_callbacks: 'host_key',
   records_callbacks: 'records',
+  import_callbacks: 'import',
 } as const;
 
 export type EventBridgeName = keyof typeof EVENT_BRIDGES;
@@ -59,6 +60,8 @@ export interface EventPayloads {
   host_key: HostKeyNotice[];
   /** What has changed, here or by a sync. */
   records: RecordList[];
+  /** How far an import of records from a file has come. */
+  import: { done: number; total: number };
 }
 
 export type WindowEvent =

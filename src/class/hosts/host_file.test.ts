@@ -106,6 +106,7 @@ test('what one installation writes another one reads, with every field and refer
   expect(imported).toMatchObject({ ok: true, data: Array(5).fill({ port: 22, status: true, message: '' }) });
   expect(await contents()).toBe(before);
   expect(data.queued()).toHaveLength(11);
+  expect(data.events('import')).toEqual([{ done: 5, total: 5 }]);
 
   // The saved hosts themselves stand in the way of their copies.
   const again = await Terminal.importFile(0);

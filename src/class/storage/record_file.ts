@@ -1,6 +1,6 @@
 /** Files in which people carry saved records from one installation to another. */
 import { readFile } from 'node:fs/promises';
-import { requireHandle } from '../../common/common';
+import { requireHandle, sendToPage } from '../../common/common';
 import { messageOf, Refusal, tellFailure } from '../../common/errors';
 import { localTime } from '../../entity/base';
 import { isPlainRecord } from '../../rules/records';
@@ -112,24 +112,30 @@ function camelCase(name: string): string {
  * Adds records in their order, each whole or not at all, and gives for each why it was refused, or the
  * empty text. What the program does beside it gets its turn in between.
  */
-export async function addEach<T>(records: T[], add: (record: T) => void): Promise<string[]> {
+export async function addEach<T>(
+  records: T[],
+  add: (record: T) => void,
+  tellDone = (_done: number) => {},
+): Promise<string[]> {
   const refusals: string[] = [];
   for (let start = 0; start < records.length; start += RECORDS_AT_ONCE) {
     const batch = records.slice(start, start + RECORDS_AT_ONCE);
     refusals.push(
       ...requireHandle('dataSource').transaction(() => batch.map((record) => refusal(add, record))),
     );
+    tellDone(refusals.length);
     await new Promise((turn) => setImmediate(turn));
   }
   return refusals;
 }
 
-/** Like `addEach`, for what a person is told of one by one. */
+/** Like `addEach`, for what a person waits for and is told of one by one. */
 export async function addReported<T extends { host: string; port: number }>(
   records: T[],
   add: (record: T) => void,
 ): Promise<ImportedRecord[]> {
-  const refusals = await addEach(records, add);
+  const { length: total } = records;
+  const refusals = await addEach(records, add, (done) => sendToPage('import', { done, total }));
   return records.map(({ host, port }, index) => {
     const message = refusals[index] ?? '';
     return { host, port, status: message === '', message };

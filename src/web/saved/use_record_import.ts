@@ -19,7 +19,10 @@ export function useRecordImport() {
   ): Promise<void> {
     const question = { title: t('dialog.warning'), txt, okText: t('dialog.continue'), width: 350 };
     if (!(await confirmDialog(question).catch(() => false))) return;
-    const records = await whileMasked(() => answerOf(read()));
+    const records = await whileMasked(async (tell) => {
+      const stopListening = window.import_callbacks.on(({ done, total }) => tell(`${done} / ${total}`));
+      return answerOf(read()).finally(stopListening);
+    });
     if (!records) return;
     const results = records.map((record) => ({
       name: nameOf(record),

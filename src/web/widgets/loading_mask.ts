@@ -1,13 +1,16 @@
-import { createApp } from 'vue';
+import { createApp, h, type Ref, ref } from 'vue';
 import LoadingMask from './LoadingMask.vue';
 
 let removeMask: (() => void) | undefined;
 
-/** Covers the window and holds all input back, until the next `hideLoadingMask`, however many shows came before. */
-export async function showLoadingMask(): Promise<void> {
+/**
+ * Covers the window and holds all input back, until the next `hideLoadingMask`, however many shows came before.
+ * The note says how far the work has come.
+ */
+export async function showLoadingMask(note?: Ref<string>): Promise<void> {
   await hideLoadingMask();
   const container = document.body.appendChild(document.createElement('div'));
-  const mask = createApp(LoadingMask);
+  const mask = createApp(() => h(LoadingMask, { note: note?.value }));
   mask.mount(container);
   const { overflow } = document.body.style;
   document.body.style.overflow = 'hidden';
@@ -23,11 +26,14 @@ export async function hideLoadingMask(): Promise<void> {
   removeMask = undefined;
 }
 
-/** Covers the window for as long as the work takes. */
-export async function whileMasked<T>(work: () => Promise<T>): Promise<T> {
-  await showLoadingMask();
+/** Covers the window for as long as the work takes, which may tell how far it has come. */
+export async function whileMasked<T>(work: (tell: (note: string) => void) => Promise<T>): Promise<T> {
+  const note = ref('');
+  await showLoadingMask(note);
   try {
-    return await work();
+    return await work((text) => {
+      note.value = text;
+    });
   } finally {
     await hideLoadingMask();
   }
