@@ -289,3 +289,12 @@ test('a full disk keeps its older file', async ({ skip }) => {
     disk.end();
   }
 });
+
+test('a cancel that comes ahead of the first file is a cancel, and no failure', async () => {
+  writeFileSync(at('from/file'), 'text');
+  const canceling = new AbortController();
+  const canceled = run({}, { signal: canceling.signal });
+  canceling.abort();
+  expect(await canceled).toMatchObject({ state: 'canceled', errorCode: 'LOCAL_OPERATION_CANCELED' });
+  expect(tree(at('to'))).toEqual({});
+});

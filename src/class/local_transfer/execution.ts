@@ -10,7 +10,7 @@ import { requireLocalPlatform } from '../local/checks';
 import { nativeHelper } from '../local/native_helper';
 import { validateLocalTransferLocalPaths } from './paths';
 import { EMPTY_PROGRESS } from './state';
-import { localTransferErrorCode } from './transfer_error';
+import { endStateOf, localTransferErrorCode } from './transfer_error';
 
 /** What the queue gives to a run, and wants to hear. */
 export interface LocalTransferExecution {
@@ -44,7 +44,6 @@ export async function executeLocalTransfer(execution: LocalTransferExecution): P
     return { ...end, progress };
   } catch (error) {
     const errorCode = localTransferErrorCode(error);
-    const state = errorCode === 'LOCAL_TRANSFER_STATE_UNKNOWN' ? 'unknown' : 'failed';
-    return { state, errorCode, progress };
+    return { state: endStateOf(errorCode), errorCode, progress };
   }
 }

@@ -348,6 +348,7 @@ export class LocalTransferTasks {
   private giveUp(run: LocalTransferRun, errorCode: LocalTransferErrorCode): void {
     if (run.isSealed || this.fault || this.isShutDown) return;
     try {
+      run.store();
       run.seal();
       this.history.update(run.action, { ...AT_REST, state: 'unknown', errorCode });
     } catch (error) {

@@ -72,3 +72,9 @@ export function localTransferErrorCode(error: unknown): LocalTransferErrorCode {
   const known = CODES[code] ?? LOCAL_TRANSFER_ERROR_CODES.find((own) => own === code);
   return known ?? (code.startsWith('LOCAL_') ? 'LOCAL_TRANSFER_UNSUPPORTED' : 'LOCAL_INTERNAL_ERROR');
 }
+
+/** How a transfer ends that stops with this code. */
+export function endStateOf(code: LocalTransferErrorCode): 'canceled' | 'unknown' | 'failed' {
+  if (code === 'LOCAL_OPERATION_CANCELED') return 'canceled';
+  return code === 'LOCAL_TRANSFER_STATE_UNKNOWN' ? 'unknown' : 'failed';
+}

@@ -3,8 +3,8 @@ import { basename, dirname, join, relative } from 'node:path';
 import { requireLocalPlatform } from '../../class/local/checks';
 import { areApart, isAmongOrIn } from '../../class/local_transfer/paths';
 import {
+  endStateOf,
   LocalTransferError,
-  type LocalTransferErrorCode,
   localTransferErrorCode,
 } from '../../class/local_transfer/transfer_error';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
@@ -44,16 +44,11 @@ export async function transfer(
     end = { state: ledger.errorCode ? 'failed' : 'completed', errorCode: ledger.errorCode };
   } catch (error) {
     const errorCode = localTransferErrorCode(error);
-    end = { state: STATES[errorCode] ?? 'failed', errorCode };
+    end = { state: endStateOf(errorCode), errorCode };
   }
   await ledger.tell();
   return end;
 }
-
-const STATES: { [code in LocalTransferErrorCode]?: TransferEnd['state'] } = {
-  LOCAL_OPERATION_CANCELED: 'canceled',
-  LOCAL_TRANSFER_STATE_UNKNOWN: 'unknown',
-};
 
 class Transfer {
   constructor(
@@ -136,7 +131,7 @@ class Transfer {
         decision: destination.decision,
         errorCode,
       });
-      if (STATES[errorCode]) throw error;
+      if (endStateOf(errorCode) !== 'failed') throw error;
       return { isGood: false, stays: true };
     }
   }
