@@ -50,6 +50,7 @@ test('only lists of files give paths, in the words of their platform', () => {
       ['/a & b', '/文'],
     ],
     ['darwin', 'NSFilenamesPboardType', '<plist><string>/a</string>', []],
+    ['darwin', 'NSFilenamesPboardType', plist('<string>/&#x110000;</string>'), ['/&#x110000;']],
     ['darwin', 'public.file-url', 'file:///a', ['/a']],
   ];
   for (const [platform, format, data, paths] of cases) {

@@ -181,6 +181,7 @@ function parseGnomeCopiedFiles(text: string): Iterable<string> {
   return action === 'copy' || action === 'cut' ? parseUriList(text.slice(end + 1), 'linux') : [];
 }
 
+const LAST_CHARACTER = 0x10ffff;
 const XML_ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" };
 
 /** A property list whose root is an array of texts. */
@@ -189,7 +190,8 @@ function parseFinderNames(text: string): string[] {
   return [...list.matchAll(/<string>([^<]*)<\/string>/g)].map(([, content = '']) =>
     content.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (entity, hex, decimal, name) => {
       if (name) return XML_ENTITIES[name] ?? entity;
-      return String.fromCodePoint(hex ? Number.parseInt(hex, 16) : Number(decimal));
+      const character = hex ? Number.parseInt(hex, 16) : Number(decimal);
+      return character <= LAST_CHARACTER ? String.fromCodePoint(character) : entity;
     }),
   );
 }
