@@ -14,7 +14,7 @@ export interface HeldFile extends Disposable {
 export interface HeldFolder extends Disposable {
   isIdentity(identity: NodeIdentity): boolean;
   /** A way to a name in it for Node's own calls, as long as nothing waits; "." is the folder itself. */
-  pathTo(name: string): string;
+  pathTo(name: string): string | Buffer;
   /** Of the node itself, when it is a link. */
   lstat(name: string): BigIntStats;
   /** For reading, and no link. */

@@ -1,20 +1,13 @@
-import {
-  accessSync,
-  constants,
-  type Dir,
-  lstatSync,
-  opendirSync,
-  readFileSync,
-  realpathSync,
-  type Stats,
-  statSync,
-} from 'node:fs';
+import { accessSync, constants, lstatSync, readFileSync, type Stats, statSync } from 'node:fs';
 import { access, lstat, readlink, stat } from 'node:fs/promises';
 import { basename, dirname, sep } from 'node:path';
-import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../class/local/path';
+import { LocalFileError, localFileErrorCode } from '../class/local/path';
+import { realPathSync } from '../class/local/real_path';
 import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
 import { ATTRIBUTE } from '../class/local_file/windows_attributes';
+import { systemPath } from '../common/byte_names';
 import type { LocalFileEntry, LocalFileKind, LocalFileWarning } from '../types/local_file';
+import { type Names, openNames } from './names';
 import type { ListingOperations, ListingPart, ListingRequest } from './operations';
 
 /** Entries in one answer, so that the first ones are seen at once. */
@@ -68,7 +61,7 @@ export function listingOperations(readAttributes: ReadAttributes): ListingOperat
 /** One folder, read through one handle from answer to answer. Its path must lead to it all the time. */
 class Listing implements Disposable {
   readonly #identity: string;
-  readonly #names: Dir;
+  readonly #names: Names;
   readonly #prefix: string;
   readonly #filter: string;
   /** Names in it at which other file systems begin. */
@@ -84,7 +77,7 @@ class Listing implements Disposable {
   ) {
     const { path, filter } = request;
     this.#identity = identityOf(path);
-    this.#names = opendirSync(path, { bufferSize: MAX_ENTRIES });
+    this.#names = openNames(systemPath(path), MAX_ENTRIES);
     this.#prefix = path.endsWith(sep) ? path : path + sep;
     this.#filter = filter.toLocaleLowerCase();
     this.#mounts = mountsIn(path);
@@ -154,7 +147,7 @@ class Listing implements Disposable {
     const failed = (error: unknown) => unreadable(path, name, kind, error);
     if (this.#mounts.has(name)) return lookElsewhere(path, name).catch(failed);
     try {
-      const info = lstatSync(path);
+      const info = lstatSync(systemPath(path));
       if (info.isSymbolicLink()) return lookElsewhere(path, name).catch(failed);
       return look(path, name, info);
     } catch (error) {
@@ -171,22 +164,22 @@ const CUT_SHORT: LocalFileWarning = { path: null, code: 'LOCAL_RESOURCE_LIMIT' }
 
 /** Of a folder that can be read. */
 function identityOf(path: string): string {
-  // Windows has folders whose real path is a device, which no other call of the program would take.
-  normalizeLocalFilePath(realpathSync.native(path), process.platform);
+  // Some lead to what no other call of the program would take.
+  realPathSync(path);
   const identity = folderIdentity(path);
-  accessSync(path, rightTo('directory'));
+  accessSync(systemPath(path), rightTo('directory'));
   return identity;
 }
 
 function folderIdentity(path: string): string {
-  const info = statSync(path, { bigint: true });
+  const info = statSync(systemPath(path), { bigint: true });
   if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
   return `${info.dev}:${info.ino}`;
 }
 
 function mountsIn(path: string): Set<string> {
   if (process.platform !== 'linux') return new Set();
-  const folder = realpathSync.native(path);
+  const folder = realPathSync(path);
   const mounts = [...mountPointsIn(readFileSync(MOUNT_TABLE, 'utf8'))];
   return new Set(mounts.filter((mount) => dirname(mount) === folder).map((mount) => basename(mount)));
 }
@@ -195,7 +188,7 @@ function mountsIn(path: string): Set<string> {
 function look(path: string, name: string, info: Stats): LocalFileEntry {
   const entry = entryOf(path, name, info);
   try {
-    if (!isOwnAndReadable(info)) accessSync(path, rightTo(entry.kind));
+    if (!isOwnAndReadable(info)) accessSync(systemPath(path), rightTo(entry.kind));
     entry.readable = true;
   } catch (error) {
     noteFailure(entry, error);
@@ -215,14 +208,15 @@ function isOwnAndReadable(info: Stats): boolean {
 
 /** A node that may lead to another file system, where each call can hang: they don't hold up this process. */
 async function lookElsewhere(path: string, name: string): Promise<LocalFileEntry> {
-  const entry = entryOf(path, name, await soon(lstat(path)));
+  const place = systemPath(path);
+  const entry = entryOf(path, name, await soon(lstat(place)));
   try {
     if (entry.kind === 'symlink') {
-      entry.linkTarget = await soon(readlink(path));
-      const target = kindOf(await soon(stat(path)));
+      entry.linkTarget = await soon(readlink(place));
+      const target = kindOf(await soon(stat(place)));
       entry.targetKind = target === 'symlink' ? 'other' : target;
     }
-    await soon(access(path, rightTo(entry.targetKind ?? entry.kind)));
+    await soon(access(place, rightTo(entry.targetKind ?? entry.kind)));
     entry.readable = true;
   } catch (error) {
     noteFailure(entry, error);

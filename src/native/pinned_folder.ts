@@ -1,13 +1,14 @@
-import { type BigIntStats, closeSync, type Dir, fstatSync, readSync } from 'node:fs';
+import { type BigIntStats, closeSync, fstatSync, readSync } from 'node:fs';
 import { LocalFileError } from '../class/local/path';
 import type { LocalErrorCode } from '../types/local_error_code';
+import type { Names } from './names';
 import type { GuardRequest, NodeInfo, PinningOperations, PinRequest } from './operations';
 
 /** How a platform holds a folder. */
 export interface Pin extends Disposable {
   /** The number of its volume on Windows. */
   readonly volume: string | null;
-  names(): Dir;
+  names(): Names;
   lstat(name: string): BigIntStats;
   /** A descriptor of the file for reading. */
   open(name: string): number;
@@ -22,7 +23,7 @@ const NAMES_AT_ONCE = 100;
 
 export function pinningOperations(pin: (request: PinRequest) => Pin): PinningOperations {
   let folder: Pin | null = null;
-  let names: Dir | null = null;
+  let names: Names | null = null;
   const files = new Map<number, number>();
   /** Counts on, so that a number never stands for another file. */
   let lastFile = 0;

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   chownSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -173,4 +174,53 @@ test('a deleted file waits in the bin of the desktop', async () => {
   const { results } = await ask('delete', { requestId: id(), confirmationId });
   expect(results).toEqual([{ path, ok: true }]);
   expect(readFileSync(at('.local/share/Trash/files/old.txt'), 'utf8')).toBe('old');
+});
+
+/** Copies into the folder that holds it already; gives the state that the copy has ended in. */
+const copyBeside = (path: string) =>
+  program.page.evaluate(async (path) => {
+    const { writeClipboard, pasteClipboard, get } = window.localTransfer;
+    const entry = await writeClipboard({ operation: 'copy', paths: [path] });
+    if (!entry.ok) return entry.code;
+    const { token } = entry.data;
+    const targetPath = path.slice(0, path.lastIndexOf('/'));
+    const requestId = crypto.randomUUID();
+    let task = await pasteClipboard({ requestId, token, targetPath, conflictPolicy: 'keep-both' });
+    while (task.ok && ['queued', 'running'].includes(task.data.state)) {
+      await new Promise((next) => setTimeout(next, 50));
+      task = await get({ taskId: task.data.taskId, attempt: task.data.attempt });
+    }
+    return task.ok ? task.data.state : task.code;
+  }, path);
+
+test('files whose names are no UTF-8 are edited, copied, renamed and deleted like all others', async () => {
+  const bytes = (name: string) => Buffer.from(at(name), 'latin1');
+  const inFolder = () => readdirSync(bytes('alt\xe9'), 'latin1').sort();
+  mkdirSync(bytes('alt\xe9'));
+  // The last two look alike.
+  for (const name of ['a', 'caf\xe8', 'caf\xe9']) writeFileSync(bytes(`alt\xe9/${name}`), name);
+  if (isRoot)
+    for (const name of ['', '/a', '/caf\xe8', '/caf\xe9']) chownSync(bytes(`alt\xe9${name}`), NOBODY, NOBODY);
+
+  const list = async (path: string) => (await ask('list', { path, requestId: id(), filter: '' })).entries;
+  const folder = (await list(home)).find(({ name }) => name.startsWith('alt'))?.path ?? '';
+  const [text = '', ...others] = (await list(folder)).map(({ path }) => path).sort();
+  const { documentId, version } = await ask('readText', { path: text, requestId: id() });
+  await ask('saveText', { documentId, version, text: 'new', revision: 1, requestId: id() });
+  expect(readFileSync(bytes('alt\xe9/a'), 'utf8')).toBe('new');
+
+  expect(await copyBeside(folder)).toBe('completed');
+  expect(readdirSync(bytes('alt\xe9 (1)'), 'latin1').sort()).toEqual(inFolder());
+
+  const [binned = '', renamed = ''] = others;
+  const context = await ask('getMutationContext', renamed);
+  await ask('rename', { requestId: id(), path: renamed, version: context.version, name: 'cafe' });
+  const remove = async (path: string, mode: 'trash' | 'permanent') => {
+    const { confirmationId } = await ask('prepareDelete', { paths: [path], mode });
+    return (await ask('delete', { requestId: id(), confirmationId })).results;
+  };
+  expect(await remove(binned, 'trash')).toEqual([{ path: binned, ok: true }]);
+  expect(inFolder()).toEqual(['a', 'cafe']);
+  expect(await remove(folder, 'permanent')).toEqual([{ path: folder, ok: true }]);
+  expect(readdirSync(home, 'latin1').filter((name) => name.startsWith('alt'))).toEqual(['alt\xe9 (1)']);
 });

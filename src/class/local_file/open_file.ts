@@ -1,6 +1,8 @@
 import { type BigIntStats, constants } from 'node:fs';
-import { type FileHandle, open, realpath, stat } from 'node:fs/promises';
-import { LocalFileError, normalizeLocalFilePath } from '../local/path';
+import { type FileHandle, open, stat } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
+import { LocalFileError } from '../local/path';
+import { realPathOf } from '../local/real_path';
 
 const isWindows = process.platform === 'win32';
 /** Follows no link any more, and waits for no other end of a pipe. */
@@ -24,11 +26,11 @@ export class OpenFile {
 
   /** Only what is an ordinary file, by whatever links the path leads there. */
   static async open(path: string, signal: AbortSignal): Promise<OpenFile> {
-    const realPath = normalizeLocalFilePath(await realpath(path), process.platform);
-    const info = await stat(realPath, { bigint: true });
+    const realPath = await realPathOf(path);
+    const info = await stat(systemPath(realPath), { bigint: true });
     if (!info.isFile()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
     signal.throwIfAborted();
-    const file = new OpenFile(path, realPath, info, await open(realPath, READ));
+    const file = new OpenFile(path, realPath, info, await open(systemPath(realPath), READ));
     try {
       if (!isUnchanged(info, await file.handle.stat({ bigint: true }))) throw changed();
       signal.throwIfAborted();
@@ -54,8 +56,11 @@ export class OpenFile {
 
   /** The path still leads to this file, and nobody has written to it. */
   async requireUnchanged(): Promise<void> {
-    const realPath = normalizeLocalFilePath(await realpath(this.path), process.platform);
-    if (realPath !== this.realPath || !isUnchanged(this.info, await stat(realPath, { bigint: true })))
+    const realPath = await realPathOf(this.path);
+    if (
+      realPath !== this.realPath ||
+      !isUnchanged(this.info, await stat(systemPath(realPath), { bigint: true }))
+    )
       throw changed();
     await this.requireUnwritten();
   }

@@ -2,7 +2,8 @@
  * Work inside one exact directory. A path names a directory only until somebody renames it or puts a link
  * in its place; a pinned one stays the same until it is let go.
  */
-import { lstat, realpath } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
 import type { NodeIdentity, NodeInfo, PinningOperations } from '../../native/operations';
 import type {
   LocalDirectoryIdentity,
@@ -14,12 +15,8 @@ import type {
 import type { LocalPlatform } from '../../types/local_profile';
 import { nativeHelper } from '../local/native_helper';
 import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../local/native_process';
-import {
-  isLocalFilePathWithin,
-  LocalFileError,
-  localFilePathKey,
-  normalizeLocalFilePath,
-} from '../local/path';
+import { isLocalFilePathWithin, LocalFileError, localFilePathKey } from '../local/path';
+import { realPathOf } from '../local/real_path';
 import { SEARCHED_FILE_BYTES } from './limits';
 import { requireOwnPlatform, type SystemCodes, withSystemCodes } from './native_calls';
 
@@ -50,10 +47,10 @@ export async function withLocalSearchDirectory<T>(
 ): Promise<T> {
   check(signal);
   if (!isLocalFilePathWithin(root, directory, platform)) throw new LocalFileError('LOCAL_PATH_INVALID');
-  const real = normalizeLocalFilePath(await realpath(directory), platform);
+  const real = await realPathOf(directory);
   if (localFilePathKey(real, platform) !== localFilePathKey(directory, platform))
     throw new LocalFileError('LOCAL_FILE_CHANGED');
-  const info = await lstat(directory, { bigint: true });
+  const info = await lstat(systemPath(directory), { bigint: true });
   if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
 
   const pinned = new LocalFileSearchPlatform(platform, signal, { maxFileBytes: ANY_FILE_BYTES });

@@ -1,6 +1,7 @@
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { systemPath } from '../../common/byte_names';
 import { LocalFileError } from '../local/path';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
@@ -23,7 +24,7 @@ export class TargetFolder implements Disposable {
   /** Refuses another folder than the one that was looked at. */
   static async open(path: string, info: BigIntStats): Promise<TargetFolder> {
     const flags = PATH_ONLY | constants.O_DIRECTORY | constants.O_NOFOLLOW;
-    const handle = process.platform === 'linux' ? await open(path, flags) : null;
+    const handle = process.platform === 'linux' ? await open(systemPath(path), flags) : null;
     const folder = new TargetFolder(path, info, handle);
     try {
       await folder.requireInPlace();
@@ -40,8 +41,8 @@ export class TargetFolder implements Disposable {
   }
 
   /** The path of a name in it, whatever has become of its own. */
-  reach(name: string): string {
-    return join(this.handle ? descriptorPath(this.handle) : this.path, name);
+  reach(name: string): string | Buffer {
+    return systemPath(join(this.handle ? descriptorPath(this.handle) : this.path, name));
   }
 
   /**
@@ -55,7 +56,7 @@ export class TargetFolder implements Disposable {
   }
 
   async requireInPlace(): Promise<void> {
-    const now = await stat(this.path, { bigint: true });
+    const now = await stat(systemPath(this.path), { bigint: true });
     const held = (await this.handle?.stat({ bigint: true })) ?? now;
     if (!isSameNode(now, this.info) || !isSameNode(held, this.info))
       throw new LocalFileError('LOCAL_FILE_CHANGED');

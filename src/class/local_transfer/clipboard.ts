@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
 import type { LocalPlatform } from '../../types/local_profile';
 import type {
   LocalTransferClipboardEntry,
@@ -133,7 +134,7 @@ async function requireFilesAndFolders(paths: string[], caller: AbortSignal): Pro
   await withDeadline(caller, LOOK_MS, async (signal) => {
     for (const path of paths) {
       signal.throwIfAborted();
-      const info = await lstat(path).catch((error) => {
+      const info = await lstat(systemPath(path)).catch((error) => {
         throw new LocalTransferError(localTransferErrorCode(error));
       });
       if (info.isSymbolicLink()) throw new LocalTransferError('LOCAL_TRANSFER_LINK_UNSUPPORTED');

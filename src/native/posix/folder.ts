@@ -2,19 +2,19 @@ import {
   type BigIntStats,
   closeSync,
   constants,
-  type Dir,
   fchmodSync,
   fstatSync,
   fsyncSync,
   linkSync,
   lstatSync,
-  opendirSync,
   openSync,
   unlinkSync,
 } from 'node:fs';
 import { posix } from 'node:path';
+import { systemPath } from '../../common/byte_names';
 import type { FolderUse, HeldFolder } from '../held_folder';
 import { changed, isIdentity } from '../identity';
+import { type Names, openNames } from '../names';
 import type { NodeIdentity, WorkingRoot } from '../operations';
 import { nameOpenFile, renameNoReplace, standIn, swapNames } from './system_calls';
 
@@ -25,9 +25,6 @@ const FLAGS = { names: PATH_ONLY | constants.O_DIRECTORY, reading: constants.O_D
 
 /** What stands where a folder was, when it is opened as one. */
 const LINK_OR_FILE = ['ENOTDIR', 'ELOOP'];
-
-/** Bytes for one that may be no text. */
-export type Name = string | Buffer;
 
 /** Something that is held open until its block ends. */
 export class HeldNode {
@@ -51,7 +48,7 @@ export class HeldNode {
 export class PosixFolder extends HeldNode implements HeldFolder {
   /** Follows links on the way, so that the caller must compare what it got. */
   static at(path: string, use: FolderUse = 'names'): PosixFolder {
-    return new PosixFolder(openSync(path, FLAGS[use]));
+    return new PosixFolder(openSync(systemPath(path), FLAGS[use]));
   }
 
   /** Goes from the root of the file system, name by name, through no link. */
@@ -99,27 +96,25 @@ export class PosixFolder extends HeldNode implements HeldFolder {
   }
 
   /** The names in it, as they come; it needs the right to read the folder. */
-  names(encoding: BufferEncoding = 'utf8'): Dir {
-    this.enter();
-    return opendirSync('.', { encoding });
+  names(): Names {
+    return openNames(this.pathTo('.'));
   }
 
-  pathTo(name: string): string {
+  pathTo(name: string): string | Buffer {
     this.enter();
-    return name;
+    return systemPath(name);
   }
 
   isIdentity(identity: NodeIdentity): boolean {
     return isIdentity(this.info, identity);
   }
 
-  lstat(name: Name): BigIntStats {
-    this.enter();
-    return lstatSync(name, { bigint: true });
+  lstat(name: string): BigIntStats {
+    return lstatSync(this.pathTo(name), { bigint: true });
   }
 
   /** It doesn't wait for a pipe's other end. */
-  open(name: Name): HeldNode {
+  open(name: string): HeldNode {
     return new HeldNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
   }
 
@@ -144,18 +139,15 @@ export class PosixFolder extends HeldNode implements HeldFolder {
 
   /** Refuses a name that is taken. */
   link(name: string, newName: string): void {
-    this.enter();
-    linkSync(name, newName);
+    linkSync(this.pathTo(name), systemPath(newName));
   }
 
-  unlink(name: Name): void {
-    this.enter();
-    unlinkSync(name);
+  unlink(name: string): void {
+    unlinkSync(this.pathTo(name));
   }
 
-  #descriptorOf(name: Name, flags: number): number {
-    this.enter();
-    return openSync(name, flags | constants.O_NOFOLLOW, 0o600);
+  #descriptorOf(name: string, flags: number): number {
+    return openSync(this.pathTo(name), flags | constants.O_NOFOLLOW, 0o600);
   }
 
   setRights(rights: number): void {

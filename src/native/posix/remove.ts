@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
 import { changed, requireFolder, requireNode } from '../identity';
 import type { RemoveRequest } from '../operations';
-import { type Name, PosixFolder } from './folder';
+import { PosixFolder } from './folder';
 
 /** So much goes within the time that a person waits. */
 const MAX_NODES = 100_000;
@@ -25,7 +25,7 @@ class Removal {
 
   constructor(private readonly volume: bigint) {}
 
-  remove(folder: PosixFolder, name: Name, node: BigIntStats, depth: number): void {
+  remove(folder: PosixFolder, name: string, node: BigIntStats, depth: number): void {
     this.#nodes++;
     if (this.#nodes > MAX_NODES || depth > MAX_DEPTH) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
     if (!node.isSymbolicLink()) {
@@ -37,20 +37,16 @@ class Removal {
       return;
     }
     this.#empty(folder, name, node, depth);
-    folder.enter();
-    rmdirSync(name);
+    rmdirSync(folder.pathTo(name));
   }
 
-  #empty(folder: PosixFolder, name: Name, node: BigIntStats, depth: number): void {
+  #empty(folder: PosixFolder, name: string, node: BigIntStats, depth: number): void {
     using inner = new PosixFolder(folder.open(name).descriptor);
     if (inner.info.ino !== node.ino) throw changed();
-    // Each character stands for a byte, since a name from another system may be no text.
-    const names = inner.names('latin1');
+    const names = inner.names();
     try {
-      for (let entry = names.readSync(); entry; entry = names.readSync()) {
-        const bytes = Buffer.from(entry.name, 'latin1');
-        this.remove(inner, bytes, inner.lstat(bytes), depth + 1);
-      }
+      for (let entry = names.readSync(); entry; entry = names.readSync())
+        this.remove(inner, entry.name, inner.lstat(entry.name), depth + 1);
     } finally {
       names.closeSync();
     }

@@ -1,6 +1,7 @@
 /** Calls that Node doesn't offer. A failed one throws as Node's own would: with the error's name as its code. */
 import { getSystemErrorName } from 'node:util';
 import koffi from 'koffi';
+import { systemPath } from '../../common/byte_names';
 
 const isLinux = process.platform === 'linux';
 const library = koffi.load(null);
@@ -24,17 +25,23 @@ export function standIn(folder: number): void {
 }
 
 export function renameNoReplace(from: number, name: string, to: number, newName: string): void {
-  check(renameWithFlags(from, name, to, newName, NO_REPLACE));
+  check(renameWithFlags(from, ended(name), to, ended(newName), NO_REPLACE));
 }
 
 /** Refuses a name that is taken. The path is that of the file's descriptor. */
 export function nameOpenFile(path: string, to: number, name: string): void {
-  check(linkat(FROM_HERE, path, to, name, FOLLOW_LINK));
+  check(linkat(FROM_HERE, path, to, ended(name), FOLLOW_LINK));
 }
 
 /** Both names hold a node at every moment. */
 export function swapNames(folder: number, name: string, other: string): void {
-  check(renameWithFlags(folder, name, folder, other, SWAP));
+  check(renameWithFlags(folder, ended(name), folder, ended(other), SWAP));
+}
+
+/** The library ends only texts by itself with the zero that C wants. */
+function ended(name: string): string | Buffer {
+  const path = systemPath(name);
+  return typeof path === 'string' ? path : Buffer.concat([path, Buffer.alloc(1)]);
 }
 
 export function check(result: number): number {

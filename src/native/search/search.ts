@@ -1,10 +1,13 @@
-import { type BigIntStats, type Dir, type Dirent, lstatSync, realpathSync } from 'node:fs';
+import { type BigIntStats, type Dirent, lstatSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { LocalFileError, normalizeLocalFilePath } from '../../class/local/path';
+import { LocalFileError } from '../../class/local/path';
+import { realPathSync } from '../../class/local/real_path';
 import { SEARCHED_ENTRIES } from '../../class/local_file/limits';
 import { matchesPattern } from '../../class/local_file/name_pattern';
 import { ATTRIBUTE } from '../../class/local_file/windows_attributes';
+import { systemPath } from '../../common/byte_names';
 import type { LocalFileSearchProgress, LocalFileSearchResult } from '../../types/local_file_search';
+import type { Names } from '../names';
 import type { NodeIdentity, PinRequest, Progress, SearchRequest, WorkingRoot } from '../operations';
 import type { Pin } from '../pinned_folder';
 import { type FindText, findLines, textFinder } from './find_lines';
@@ -104,7 +107,7 @@ class Walk {
     }
   }
 
-  #nextEntries(names: Dir): Dirent[] {
+  #nextEntries(names: Names): Dirent[] {
     const { progress } = this.report;
     const entries: Dirent[] = [];
     while (entries.length < ENTRIES_AT_ONCE) {
@@ -222,21 +225,19 @@ class Walk {
 
 /** A link is no folder to search: it would lead somewhere else tomorrow. */
 function openRoot(requested: string): Folder {
-  const info = lstatSync(requested, { bigint: true });
+  const info = lstatSync(systemPath(requested), { bigint: true });
   if (info.isSymbolicLink()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
   if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
-  const root = { path: realPathOf(requested), level: 1, info };
+  const root = { path: realPathSync(requested), level: 1, info };
   requireInPlace(root);
   return root;
 }
 
 function requireInPlace({ path, info }: Folder): void {
-  const { dev, ino, mode } = lstatSync(path, { bigint: true });
+  const { dev, ino, mode } = lstatSync(systemPath(path), { bigint: true });
   const isSame = dev === info.dev && ino === info.ino && mode === info.mode;
-  if (!isSame || realPathOf(path) !== path) throw new LocalFileError('LOCAL_FILE_CHANGED');
+  if (!isSame || realPathSync(path) !== path) throw new LocalFileError('LOCAL_FILE_CHANGED');
 }
-
-const realPathOf = (path: string) => normalizeLocalFilePath(realpathSync.native(path), process.platform);
 
 /** Windows has no mode. */
 function identityOf({ dev, ino, mode }: BigIntStats): NodeIdentity {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { LocalTransferError, type LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
+import { systemPath } from '../../common/byte_names';
 import type { LocalTransferItem } from '../../types/local_transfer';
 import type { Progress } from '../operations';
 import type { LocalTransferAnswer, LocalTransferQuestion, TransferNews } from './messages';
@@ -138,7 +139,7 @@ export class Ledger {
 
 function mayExist(path: string): boolean {
   try {
-    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+    return lstatSync(systemPath(path), { throwIfNoEntry: false }) !== undefined;
   } catch {
     return true;
   }

@@ -1,5 +1,6 @@
 import { type BigIntStats, lstatSync } from 'node:fs';
 import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import { systemPath } from '../../common/byte_names';
 import type { FolderUse, HeldFolder, HoldFolder } from '../held_folder';
 import { changed, type NodeVersion, requireContent } from '../identity';
 
@@ -49,7 +50,7 @@ export function lookUp({ folder }: Place, name: string): BigIntStats | null {
 
 /** A folder that was moved away is held all the same, but the person means the one at the path. */
 export function requireInPlace({ path, info }: Place): void {
-  const present = lstatSync(path, { bigint: true });
+  const present = lstatSync(systemPath(path), { bigint: true });
   if (present.ino !== info.ino || present.dev !== info.dev) throw changed();
 }
 

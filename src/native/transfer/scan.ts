@@ -1,6 +1,7 @@
-import { accessSync, type BigIntStats, constants, opendirSync, realpathSync } from 'node:fs';
+import { accessSync, type BigIntStats, constants } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { requireLocalFileName } from '../../class/local/path';
+import { realPathSync } from '../../class/local/real_path';
 import {
   LocalTransferError,
   type LocalTransferErrorCode,
@@ -8,6 +9,7 @@ import {
 } from '../../class/local_transfer/transfer_error';
 import type { HeldFolder, HoldFolder } from '../held_folder';
 import { type NodeVersion, requireNode } from '../identity';
+import { openNames } from '../names';
 import type { Ledger } from './ledger';
 import { Place, versionOf } from './place';
 
@@ -48,7 +50,7 @@ export class Scan {
   async source(path: string, targetPath: string): Promise<SourceNode> {
     const node = this.newNode(path, targetPath, 0);
     await this.note(node, async () => {
-      const folder = realpathSync(dirname(path));
+      const folder = realPathSync(dirname(path));
       node.path = join(folder, basename(path));
       using place = Place.at(this.hold, folder);
       await this.look(node, place, targetPath, 0);
@@ -103,7 +105,7 @@ export class Scan {
 
   /** Not more than the limit can take, however many there are. */
   private namesIn(folder: HeldFolder): string[] {
-    const entries = opendirSync(folder.pathTo('.'));
+    const entries = openNames(folder.pathTo('.'));
     try {
       const names: string[] = [];
       for (let entry = entries.readSync(); entry; entry = entries.readSync()) {

@@ -1,12 +1,14 @@
-import { accessSync, constants, lstatSync, mkdirSync, realpathSync, rmdirSync } from 'node:fs';
+import { accessSync, constants, lstatSync, mkdirSync, rmdirSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import { requireLocalPlatform } from '../../class/local/checks';
+import { realPathSync } from '../../class/local/real_path';
 import { areApart, isAmongOrIn } from '../../class/local_transfer/paths';
 import {
   endStateOf,
   LocalTransferError,
   localTransferErrorCode,
 } from '../../class/local_transfer/transfer_error';
+import { systemPath } from '../../common/byte_names';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
 import { changed, isIdentity, requireNode } from '../identity';
@@ -85,11 +87,11 @@ class Transfer {
 
   private openTarget(): Place {
     const { targetPath } = this.request;
-    const info = lstatSync(targetPath, { bigint: true });
+    const info = lstatSync(systemPath(targetPath), { bigint: true });
     if (info.isSymbolicLink()) throw new LocalTransferError('LOCAL_TRANSFER_LINK_UNSUPPORTED');
     if (!info.isDirectory()) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
-    const path = realpathSync(targetPath);
-    accessSync(path, constants.W_OK | constants.X_OK);
+    const path = realPathSync(targetPath);
+    accessSync(systemPath(path), constants.W_OK | constants.X_OK);
     const place = Place.at(this.hold, path, 'reading');
     requireNode(place.info, versionOf(info));
     return place;
@@ -181,7 +183,8 @@ class Transfer {
     const versions = [...flat(node)].flatMap(({ path, found }) =>
       found ? { path, version: found.version } : [],
     );
-    for (const { path, version } of versions) requireNode(lstatSync(path, { bigint: true }), version);
+    for (const { path, version } of versions)
+      requireNode(lstatSync(systemPath(path), { bigint: true }), version);
     try {
       from.folder.rename(basename(node.path), name, to.folder);
     } catch (error) {
@@ -191,7 +194,10 @@ class Transfer {
     this.ledger.markPartial(targetPath);
     for (const place of [to, from]) place.folder.sync();
     for (const { path, version } of versions)
-      requireMoved(() => lstatSync(join(targetPath, relative(node.path, path)), { bigint: true }), version);
+      requireMoved(
+        () => lstatSync(systemPath(join(targetPath, relative(node.path, path))), { bigint: true }),
+        version,
+      );
     for (const { found } of flat(node))
       if (found?.info.isFile()) this.ledger.completedBytes += Number(found.info.size);
     this.addAll(node, targetPath, 'completed', decision);

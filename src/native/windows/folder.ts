@@ -67,6 +67,7 @@ export class WindowsFolder implements HeldFolder {
   }
 
   rename(name: string, newName: string, to: HeldFolder = this): void {
+    if (!(to instanceof WindowsFolder)) throw new TypeError('A folder of another kind.');
     using node = new HeldNode(this.pathTo(name), ACCESS.delete | ACCESS.readAttributes);
     node.rename(to.pathTo(newName));
   }

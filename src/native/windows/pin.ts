@@ -1,8 +1,9 @@
 /** Never run. */
 import { createHash } from 'node:crypto';
-import { closeSync, fstatSync, lstatSync, opendirSync, openSync } from 'node:fs';
+import { closeSync, fstatSync, lstatSync, openSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { changed } from '../identity';
+import { openNames } from '../names';
 import type { GuardRequest, PinRequest } from '../operations';
 import type { Pin } from '../pinned_folder';
 import { WindowsFolder } from './folder';
@@ -23,7 +24,7 @@ export function pin(request: PinRequest): Pin {
   const pathOf = (name: string) => win32.join(folder.path, name);
   return {
     volume: info.device,
-    names: () => opendirSync(folder.path),
+    names: () => openNames(folder.path),
     lstat: (name) => lstatSync(pathOf(name), { bigint: true }),
     open(name) {
       const descriptor = openSync(pathOf(name), 'r');

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
+import { bytesOfText, holdsBytes, systemPath } from '../../common/byte_names';
 import { type RunTool, runTool } from './tools';
 import { moveToWindowsRecycleBin } from './windows_recycle_bin';
 
@@ -30,7 +31,7 @@ function run([path]) {
 
 /** All desktops share this form: the item, and beside it a text that tells where it was. */
 async function moveToTrash(path: string): Promise<void> {
-  const { dev } = await lstat(path);
+  const { dev } = await lstat(systemPath(path));
   const home = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'Trash');
   await mkdir(home, { recursive: true, mode: 0o700 });
   const isAtHome = (await lstat(home)).dev === dev;
@@ -39,9 +40,10 @@ async function moveToTrash(path: string): Promise<void> {
   for (const folder of ['files', 'info']) await mkdir(join(trash, folder), { recursive: true, mode: 0o700 });
 
   const origin = isAtHome ? path : relative(top, path);
-  const { info, place } = await reserve(trash, basename(path), infoText(origin));
+  const name = basename(path);
+  const { info, place } = await reserve(trash, holdsBytes(name) ? randomUUID() : name, infoText(origin));
   try {
-    await rename(path, place);
+    await rename(systemPath(path), place);
   } catch (error) {
     await rm(info, { force: true });
     throw error;
@@ -50,7 +52,7 @@ async function moveToTrash(path: string): Promise<void> {
 
 async function topOfVolume(path: string, device: number): Promise<string> {
   const parent = dirname(path);
-  if (parent === path || (await lstat(parent)).dev !== device) return path;
+  if (parent === path || (await lstat(systemPath(parent))).dev !== device) return path;
   return topOfVolume(parent, device);
 }
 
@@ -93,9 +95,15 @@ async function reserve(trash: string, own: string, text: string): Promise<{ info
   throw new Error('回收站中没有可用的名称');
 }
 
+/** Of a name that is no UTF-8 every byte. */
+function escaped(name: string): string {
+  if (!holdsBytes(name)) return encodeURIComponent(name);
+  return [...bytesOfText(name)].map((byte) => `%${byte.toString(16).padStart(2, '0')}`).join('');
+}
+
 function infoText(origin: string): string {
   const now = new Date();
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
-  const path = origin.split('/').map(encodeURIComponent).join('/');
+  const path = origin.split('/').map(escaped).join('/');
   return `[Trash Info]\nPath=${path}\nDeletionDate=${local}\n`;
 }

@@ -1,5 +1,6 @@
 import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
+import { systemPath } from '../../../common/byte_names';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
@@ -102,7 +103,7 @@ export async function requireWritable(parent: Parent): Promise<void> {
   const isWindows = process.platform === 'win32';
   if (!isWindows && (parent.info.mode & ANY_WRITE_RIGHT) === 0n)
     throw new LocalFileError('LOCAL_FILE_READ_ONLY');
-  await access(parent.realPath, isWindows ? constants.W_OK : constants.W_OK | constants.X_OK);
+  await access(systemPath(parent.realPath), isWindows ? constants.W_OK : constants.W_OK | constants.X_OK);
 }
 
 /** The node can get another name or go. */

@@ -203,7 +203,7 @@ async function setMode({ name, parent, id }: NodeVersion, mode: number, task: Fi
 }
 
 /** A link that leads nowhere is there as well. */
-async function find(path: string): Promise<boolean> {
+async function find(path: string | Buffer): Promise<boolean> {
   try {
     await lstat(path);
     return true;

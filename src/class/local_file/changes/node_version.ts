@@ -1,9 +1,11 @@
 import type { BigIntStats } from 'node:fs';
-import { lstat, realpath } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { systemPath } from '../../../common/byte_names';
 import type { LocalFileKind } from '../../../types/local_file';
 import type { LocalFileNativeIdentity } from '../../../types/local_file_identity';
-import { LocalFileError, normalizeLocalFilePath } from '../../local/path';
+import { LocalFileError } from '../../local/path';
+import { realPathOf } from '../../local/real_path';
 import { sha256 } from '../digest';
 import { type LocalWindowsFlags, readLocalFileWindowsMutationAttributes } from '../native_changes';
 import { isSameNode } from '../target_folder';
@@ -31,8 +33,8 @@ export interface NodeVersion {
 
 /** The folder that a path leads to, by whatever links. */
 export async function readParent(path: string): Promise<Parent> {
-  const realPath = normalizeLocalFilePath(await realpath(path), process.platform);
-  const info = await lstat(realPath, { bigint: true });
+  const realPath = await realPathOf(path);
+  const info = await lstat(systemPath(realPath), { bigint: true });
   if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
   return { realPath, info };
 }
@@ -42,7 +44,7 @@ export async function readNode(path: string, signal: AbortSignal): Promise<NodeV
   const name = basename(path);
   const parent = await readParent(dirname(path));
   const realPath = join(parent.realPath, name);
-  const info = await lstat(realPath, { bigint: true });
+  const info = await lstat(systemPath(realPath), { bigint: true });
   const hasFlags = process.platform === 'win32' && !info.isSymbolicLink();
   const flags = hasFlags ? await readLocalFileWindowsMutationAttributes(realPath, signal) : null;
   signal.throwIfAborted();

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
-import { access, type FileHandle, lstat, open, realpath, stat, unlink } from 'node:fs/promises';
+import { access, type FileHandle, lstat, open, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { systemPath } from '../../../common/byte_names';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { LocalTextReplaceRequest } from '../../../types/local_text_replacement';
-import { LocalFileError, normalizeLocalFilePath } from '../../local/path';
+import { LocalFileError } from '../../local/path';
+import { realPathOf } from '../../local/real_path';
 import { sha256 } from '../digest';
 import type { FileTask } from '../file_work';
 import { descriptorPath, TargetFolder } from '../target_folder';
@@ -25,7 +27,7 @@ export interface TextCommit {
 /** Where the text goes: the file itself, when the path is a link. */
 export async function destinationOf({ base, path, isNew }: TextCommit): Promise<string> {
   const target = isNew ? path : base.realPath;
-  const folder = normalizeLocalFilePath(await realpath(dirname(target)), process.platform);
+  const folder = await realPathOf(dirname(target));
   return join(folder, basename(target));
 }
 
@@ -40,14 +42,17 @@ export async function commitText(
 ): Promise<TextVersion> {
   const { base, bytes, path, isNew } = commit;
   const parent = dirname(destination);
-  using folder = await TargetFolder.open(parent, isNew ? await stat(parent, { bigint: true }) : base.parent);
+  using folder = await TargetFolder.open(
+    parent,
+    isNew ? await stat(systemPath(parent), { bigint: true }) : base.parent,
+  );
   const requireSame = async () => {
     await folder.requireInPlace();
     const isMoved = (await destinationOf(commit)) !== destination;
     if (isMoved || (!isNew && (await readVersion(path, task.signal)).version.id !== base.id)) throw changed();
   };
   await requireSame();
-  await access(folder.path, constants.W_OK);
+  await access(systemPath(folder.path), constants.W_OK);
   task.check();
 
   using temporary = await TemporaryFile.write(folder, bytes, isNew ? null : base.info);

@@ -1,6 +1,7 @@
 import { type BigIntStats, constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { systemPath } from '../../../common/byte_names';
 import type { LocalPlatform } from '../../../types/local_profile';
 import { LocalFileError } from '../../local/path';
 import { sha256 } from '../digest';
@@ -62,7 +63,7 @@ export async function readVersion(
   try {
     const { realPath, info } = file;
     if (info.size > MAX_TEXT_BYTES) throw new LocalFileError('LOCAL_TEXT_TOO_LARGE');
-    const parent = await stat(dirname(realPath), { bigint: true });
+    const parent = await stat(systemPath(dirname(realPath)), { bigint: true });
     const bytes = await file.read(0, Number(info.size), signal);
     await file.requireUnchanged();
     signal.throwIfAborted();
@@ -83,8 +84,8 @@ export async function isWritable(
   // The other names of the file would keep the old text.
   if (info.nlink !== 1n || (info.mode & ANY_WRITE_RIGHT) === 0n || lineEnding === 'mixed') return false;
   try {
-    await access(realPath, constants.W_OK);
-    await access(dirname(realPath), constants.W_OK);
+    await access(systemPath(realPath), constants.W_OK);
+    await access(systemPath(dirname(realPath)), constants.W_OK);
     return true;
   } catch {
     return false;

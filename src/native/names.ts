@@ -1,0 +1,22 @@
+import { type Dirent, opendirSync } from 'node:fs';
+import { textOfPath } from '../common/byte_names';
+
+/** The names in a folder, as they come. */
+export interface Names {
+  readSync(): Dirent | null;
+  closeSync(): void;
+}
+
+/** `bufferSize` is the number of entries that the system is asked for at once. */
+export function openNames(folder: string | Buffer, bufferSize = 32): Names {
+  // Node's types know the names in an open folder as texts only.
+  const names = opendirSync(folder, { encoding: 'buffer' as BufferEncoding, bufferSize });
+  return {
+    readSync() {
+      const entry = names.readSync();
+      if (entry) entry.name = textOfPath(entry.name as unknown as Buffer);
+      return entry;
+    },
+    closeSync: () => names.closeSync(),
+  };
+}
