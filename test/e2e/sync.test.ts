@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CloudService } from '../peers/cloud_service';
 import { PASSWORD, type Script, startScriptedServer } from '../peers/scripted_ssh';
+import { findBarriers } from './accessibility';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const SECRET = 'a password that nobody may read';
@@ -159,5 +160,68 @@ test('a host that another device changes while it is open has its new name and p
     await page.getByText('second>').waitFor();
   } finally {
     await Promise.all([office.stop(), laptop.stop(), server.close()]);
+  }
+}, 120_000);
+
+test('worked from the screen, two programs have the same hosts though a sync was cut off', async () => {
+  const office = await start('office');
+  const laptop = await start('laptop');
+  const button = ({ page }: Program, name: string) => page.getByRole('button', { name, exact: true });
+  const openAccount = async (program: Program) => {
+    await program.page.evaluate(() => window.cloud.login('grace'));
+    await button(program, 'Kelvo账号').click();
+    await button(program, '设置').first().click();
+    await button(program, '云端账号').click();
+    await program.page.getByText('gr***@example.com').last().waitFor();
+  };
+  try {
+    await addHosts(office, 'night', 6);
+    for (const program of [office, laptop]) await openAccount(program);
+    let sent = 0;
+    service.fault = (path) => (path === '/cloud/sync/push' && ++sent > 3 ? 'cut' : undefined);
+    await button(office, '手动同步').click();
+    await office.page.getByText('上传云端数据失败').waitFor();
+    expect(await findBarriers(office.page)).toEqual([]);
+    service.fault = () => undefined;
+    await button(office, '重新尝试').click();
+    await office.page.getByText('所有配置已保持一致').waitFor();
+    await button(office, '完成').click();
+    await button(laptop, '手动同步').click();
+    await laptop.page.getByText('所有配置已保持一致').waitFor();
+    expect(await savedHosts(laptop)).toContain(`night/night 5/${SECRET}`);
+    await button(laptop, '再次同步').click();
+    await laptop.page.getByText('当前数据已是最新').waitFor();
+    await button(laptop, '完成').click();
+    expect(await savedHosts(laptop)).toEqual(await savedHosts(office));
+
+    const { page } = laptop;
+    const times = page.getByRole('dialog', { name: '自动同步设置' });
+    await button(laptop, '设置').last().click();
+    await times.getByText('每天的 00:00 执行一次').waitFor();
+    await times.getByRole('combobox', { name: '执行周期' }).press('Enter');
+    await page.getByRole('option', { name: '隔*分钟' }).click();
+    await times.getByText('每隔 30 分钟执行一次').waitFor();
+    const minute = times.getByRole('spinbutton', { name: '分钟' });
+    await minute.fill('60');
+    await times.getByText('输入0-59的整数').waitFor();
+    await minute.fill('0');
+    await minute.press('Enter');
+    await page.getByText('cron表达式字符串验证失败').waitFor();
+    await minute.fill('20');
+    await minute.press('Enter');
+    await times.waitFor({ state: 'hidden' });
+    await page.getByRole('switch', { name: '自动同步设置' }).press('Space');
+    await expect
+      .poll(() => page.evaluate(() => window.settings.getSync()))
+      .toMatchObject({ data: { enabled: 1, cron: { expr: '*/20 * * * *', type: 'NM' } } });
+
+    await button(laptop, '退出登录').click();
+    await button(laptop, '确定').click();
+    await button(laptop, '立即登录').waitFor();
+    await button(laptop, '手动同步').click();
+    await page.getByText('请先登录 [ 云端账号 ] 后再使用云端同步。').waitFor();
+  } finally {
+    service.fault = () => undefined;
+    await Promise.all([office.stop(), laptop.stop()]);
   }
 }, 120_000);

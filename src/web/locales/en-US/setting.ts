@@ -193,6 +193,7 @@ export default {
     logout: 'Logout',
     logoutConfirm: 'Are you sure you want to log out of the current account?',
     subscription: 'Subscription',
+    notSubscriptionData: 'No subscription data',
     expirationTime: 'Expiration date',
     cloudSync: 'Cloud Sync',
     manualSync: 'Manual',

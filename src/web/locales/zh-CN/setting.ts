@@ -191,6 +191,7 @@ export default {
     logout: '退出登录',
     logoutConfirm: '确定要退出当前账号吗？',
     subscription: '当前订阅',
+    notSubscriptionData: '暂无订阅数据',
     expirationTime: '到期时间',
     cloudSync: '云端同步',
     manualSync: '手动同步',

@@ -191,6 +191,7 @@ export default {
     logout: '退出登入',
     logoutConfirm: '確定要退出目前帳號嗎？',
     subscription: '目前訂閱',
+    notSubscriptionData: '暫無訂閱資料',
     expirationTime: '到期時間',
     cloudSync: '雲端同步',
     manualSync: '手動同步',
