@@ -80,4 +80,5 @@ export const settingsSections: Partial<Record<SettingsSection, Load>> = {
   agentPool: () => import('./proxies/AgentPool.vue'),
   shortcuts: () => import('./settings/shortcuts/ShortcutSettings.vue'),
   theme: () => import('./settings/AppearanceSettings.vue'),
+  update: () => import('./settings/update/UpdateSettings.vue'),
 };
