@@ -172,6 +172,7 @@ test.runIf(canMount())(
     previews.cancel(page.owner, ids[0]);
     expect(await looks[0]).toBe('LOCAL_OPERATION_CANCELED');
     await expect(look('b')).rejects.toMatchObject(refused('RESOURCE_LIMIT'));
+    await expect(look('b', ids[0])).rejects.toMatchObject(refused('REQUEST_INVALID'));
     expect(await looks[1]).toBe('LOCAL_OPERATION_TIMEOUT');
     hung.end();
     await vi.waitFor(() => lookAtPicture());

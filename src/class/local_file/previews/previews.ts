@@ -7,7 +7,7 @@ import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId } from '../../local/checks';
 import { LocalFileError } from '../../local/path';
 import { CancelableRequests } from '../cancelable_requests';
-import { FileWork } from '../file_work';
+import { type FileTask, FileWork } from '../file_work';
 import { OpenFile } from '../open_file';
 import { parseOpenRequest } from '../open_request';
 import { Places } from '../places';
@@ -39,10 +39,11 @@ export class LocalFilePreviews {
 
   async preview(owner: LocalIpcContext, value: unknown): Promise<LocalFilePreviewResult> {
     const { path, requestId } = parseOpenRequest(value);
-    using request = this.#requests.open(owner, requestId);
     if (this.#picturesOf(owner).some((picture) => picture.requestId === requestId))
       throw new LocalFileError('LOCAL_REQUEST_INVALID');
-    return await this.#work.run(request.signal, async ({ signal }) => {
+    // An id is free when nothing is done for it any more.
+    const request = this.#requests.open(owner, requestId);
+    const work = async ({ signal }: FileTask): Promise<LocalFilePreviewResult> => {
       using _running = this.#running.take(owner);
       const place = this.#files.take(owner);
       const file = await OpenFile.open(path, signal).catch((error) => {
@@ -63,7 +64,8 @@ export class LocalFilePreviews {
       } finally {
         if (!picture) await close();
       }
-    });
+    };
+    return this.#work.run(request.signal, work, () => request[Symbol.dispose]());
   }
 
   /** Also takes the picture back that the request has been given. */

@@ -16,7 +16,7 @@ import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../
 import { AnsweredRequests } from '../answered_requests';
 import { CancelableRequests } from '../cancelable_requests';
 import { sha256 } from '../digest';
-import { FileWork } from '../file_work';
+import { type FileTask, FileWork } from '../file_work';
 import { parseOpenRequest } from '../open_request';
 import { Places } from '../places';
 import { invalidRequest } from '../requests';
@@ -70,8 +70,9 @@ export class LocalFileTexts {
 
   async readText(owner: LocalIpcContext, value: unknown): Promise<LocalTextDocument> {
     const { path, requestId } = parseOpenRequest(value);
-    using request = this.#reads.open(owner, requestId);
-    return await this.#work.run(request.signal, async (task) => {
+    // An id is free when nothing is done for it any more.
+    const request = this.#reads.open(owner, requestId);
+    const read = async (task: FileTask): Promise<LocalTextDocument> => {
       using _reading = this.#reading.take(owner);
       this.#requireRoom();
       const { text, ...file } = await readTextFile(path, task.signal);
@@ -88,7 +89,8 @@ export class LocalFileTexts {
       };
       const facts = { path, name: basename(path), version: version.id, ...form, readOnly, revision };
       return { documentId: id, draftId, ...facts, text, recovery };
-    });
+    };
+    return this.#work.run(request.signal, read, () => request[Symbol.dispose]());
   }
 
   cancelRead(owner: LocalIpcContext, requestId: unknown): void {
