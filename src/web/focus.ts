@@ -48,6 +48,11 @@ export function mayTakeFocus(own?: string): boolean {
   return own !== undefined && activeElement.closest(own) !== null;
 }
 
+/** Whether it is the window that is left and not the field, which then has the keys again on the return. */
+export function isWindowLeft({ target }: FocusEvent): boolean {
+  return target === document.activeElement;
+}
+
 /** Once drawn anew: when nothing has the focus, the latest place has it again that still can. */
 export async function giveFocusBack(): Promise<void> {
   await nextTick();

@@ -27,13 +27,20 @@ async function press(...keys: string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
 }
 
+/** As the browser tells a field that another window had the keys meanwhile. */
+async function comeBackToWindow(): Promise<void> {
+  for (const type of ['blur', 'focus']) await page.locator(':focus').dispatchEvent(type);
+}
+
 test('a new folder and another name are typed in the list, and stay open until they are taken', async () => {
   await pane().getByRole('button', { name: '新建' }).focus();
   await press('Enter');
   await expect.poll(focused).toBe('文件夹');
   await press('Enter');
   await expect.poll(focused).toBe('新建文件夹');
-  await page.keyboard.type('ssl');
+  await page.keyboard.type('ss');
+  await comeBackToWindow();
+  await page.keyboard.type('l');
   await press('Enter');
   await pane().getByRole('alert').waitFor();
   expect(await field().inputValue()).toBe('ssl');
@@ -80,6 +87,7 @@ test('what is typed as a path leads there by Enter, and is dropped or taken when
   for (const { typed, key, leads } of cases) {
     await address.click();
     await text.fill(typed);
+    await comeBackToWindow();
     await press(key);
     await expect.poll(path, { message: typed }).toBe(leads);
   }
