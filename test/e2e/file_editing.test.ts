@@ -171,12 +171,13 @@ describe('a dialog', () => {
     const picker = dialog().filter({ hasText: '选择文件或文件夹' });
     await picker.getByText('已选择： /srv/www').waitFor();
     await picker.getByRole('button', { name: '新建文件夹' }).click();
+    await picker.getByPlaceholder('请输入文件夹名称').waitFor();
     await page.keyboard.type('releases');
     await press('Enter');
     await page.getByText('文件或目录已存在').waitFor();
     expect(await picker.getByRole('textbox', { name: '新建文件夹' }).inputValue()).toBe('releases');
     await press('Escape');
-    await picker.getByText('deploy.sh').click();
+    await picker.getByRole('row', { name: 'deploy.sh', disabled: true }).click({ force: true });
     await picker.getByText('shared').click();
     await picker.getByRole('button', { name: '确认' }).click();
     await picker.waitFor({ state: 'detached' });
