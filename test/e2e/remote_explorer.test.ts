@@ -109,8 +109,12 @@ test('files are copied and cut between folders, and deleted once that is confirm
   await row('docs').dblclick();
   await expect.poll(path).toBe(join(folder, 'docs'));
   await expect.poll(names).toEqual([]);
+  // Its menu is open meanwhile, and has no more to say.
+  await pane().getByRole('grid').click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
   await press('Control+v');
   await row('new.txt').waitFor();
+  expect(await page.getByRole('menu').count()).toBe(0);
   await press('Control+v');
   const question = page.getByRole('dialog', { name: '粘贴' });
   await question.getByRole('button', { name: '取消' }).click();
