@@ -190,6 +190,13 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await row('docs').dblclick();
   await expect.poll(path).toBe(join(folder, 'docs'));
   await row('inner').waitFor();
+  // Asked for one folder, and gone on to another before the server has answered.
+  await pane().getByRole('grid').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '权限' }).click();
+  await press('Alt+ArrowUp');
+  await page.getByText('当前目录已变化，请重新操作').waitFor();
+  await pane().getByRole('button', { name: '后退' }).click();
+  await row('inner').waitFor();
   const sent = join(program.home, 'sent.txt');
   writeFileSync(sent, '');
   await dropFromDesktop(sent);
