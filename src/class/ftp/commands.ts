@@ -158,16 +158,17 @@ export class FtpCommands {
 
   /** Terminals get their turn in between. The last line of a piece tells its form, and may be an odd one. */
   private async parse(listing: string): Promise<FileInfo[]> {
-    const lines = listing.split('\n');
+    const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/);
+    const read = (some: string[]) => this.library.parseList(some.map(withoutBreaks).join('\n'));
     const entries: FileInfo[] = [];
     try {
       for (let start = 0; start < lines.length; start += LINES_AT_ONCE) {
-        entries.push(...this.library.parseList(lines.slice(start, start + LINES_AT_ONCE).join('\n')));
+        entries.push(...read(lines.slice(start, start + LINES_AT_ONCE)));
         await setImmediate();
       }
       return entries;
     } catch {
-      return this.library.parseList(listing);
+      return read(lines);
     }
   }
 
@@ -236,6 +237,12 @@ export class FtpCommands {
     });
   }
 }
+
+/**
+ * A name that holds the end of a line would be read only up to there, and be taken for that of another file. So
+ * it gets a character in its place that no command can find it by.
+ */
+const withoutBreaks = (line: string) => line.replace(/[\r\n\u2028\u2029]/g, '\ufffd');
 
 /** The path of an entry, whose name comes from the server and must not lead elsewhere. */
 export function childPath(directory: string, name: string): string {

@@ -231,6 +231,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readFileSync(other, 'utf8')).toBe('b');
     expect(statSync(at('x/y/c.txt')).mode & 0o777).toBe(0o640);
     expect(await told(FtpOperator.delete(id, at('x'), true))).toBe(null);
+    for (const name of ['a', 'a\rb', 'a\nb', 'a\u2028b']) server.write(`breaks/${name}`, '');
+    expect(await names(id, at('breaks'))).toEqual(['a', 'a\ufffdb', 'a\ufffdb', 'a\ufffdb']);
     server.write('binary', Buffer.from([0xff, 0x41]));
     expect(await told(FtpOperator.readFileText(id, at('binary')))).toEqual({
       content: '\ufffdA',
