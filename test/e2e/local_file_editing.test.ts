@@ -127,9 +127,11 @@ test('a program that is killed while it saves leaves a whole text, and none olde
       },
       [documentId, version, round * 1000] as const,
     );
-    await wait(300 * round);
-    const saved = await program.page.evaluate(() => window.saved);
-    expect(saved).toBeGreaterThan(round * 1000);
+    const lastSaved = () => program.page.evaluate(() => window.saved);
+    await expect.poll(lastSaved).toBeGreaterThan(round * 1000);
+    // Into the middle of some later save.
+    await wait(100 * round);
+    const saved = await lastSaved();
     await program.stop();
 
     const lines = readFileSync(path, 'utf8').split('\n');
