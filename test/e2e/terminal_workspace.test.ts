@@ -48,7 +48,12 @@ const tabs = () => page.locator('[data-workspace-tab]:visible').allTextContents(
 const panes = () => page.locator('.pane:visible');
 const paneWith = (text: string) => panes().filter({ hasText: text });
 const handle = (text: string) => paneWith(text).getByRole('img', { name: '拖动交换位置' });
-const ended = () => server.log().split('Close session: user').length - 1;
+/** Shells that have ended; commands have no terminal. */
+function ended(): number {
+  const log = server.log();
+  const shells = log.matchAll(/ on pts\/\d+ for \S+ from \S+ (port \d+)/g);
+  return [...shells].filter(([, port]) => new RegExp(`Close session: .* ${port} `).test(log)).length;
+}
 
 /** Types into whatever has the focus, and waits until some terminal on screen shows the answer. */
 async function run(command: string, answer: string): Promise<void> {
@@ -176,6 +181,11 @@ test('a login that servers share is corrected where it was refused, and they go 
   await login.waitFor({ state: 'hidden' });
   await form.getByRole('button', { name: '保存' }).click();
   await paneWith('ready>').waitFor();
+  // What watches the server was refused as well. It is let in now, and finds that no command runs there.
+  const monitor = page.getByRole('button', { name: '监控' });
+  await monitor.click();
+  await page.getByText('无法启动监控命令').waitFor();
+  await monitor.click();
 
   await page.getByRole('button', { name: '工具箱' }).click();
   await page.getByRole('button', { name: '凭证管理', exact: true }).click();

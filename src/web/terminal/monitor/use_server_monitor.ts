@@ -1,0 +1,117 @@
+import { useIntervalFn } from '@vueuse/core';
+import { onUnmounted, ref, shallowRef } from 'vue';
+import type { MonitorSample } from '../../../types/server_monitor';
+import type { ServiceFailure } from '../../../types/service_result';
+import { SSH_AUTH_FAILED_LEVEL, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
+import { failedResult } from '../../failure';
+import { useTerminalStore } from '../../stores/terminal';
+import {
+  leaveReconnectGroup,
+  type ReconnectableConnection,
+  reportRefusedLogin,
+  waitForReconnect,
+} from '../reconnect_groups';
+
+/** A server's figures change more rarely; the chart gets a point each time. */
+const POLL_MS = 3000;
+
+const FAILURE_KINDS = {
+  [SSH_AUTH_FAILED_LEVEL]: 'auth',
+  'client-timeout': 'timeout',
+  'client-socket': 'network',
+  'client-dns': 'dns',
+} as const;
+
+export interface MonitorFailure {
+  kind: (typeof FAILURE_KINDS)[keyof typeof FAILURE_KINDS] | 'unknown';
+  /** What is known beyond the kind. */
+  message: string;
+  code?: ServiceFailure['code'];
+}
+
+/** Watches an open server over a connection of its own, on screen or not, until its panel goes. */
+export function useServerMonitor(serverKey: string) {
+  const store = useTerminalStore();
+  const state = ref<'connecting' | 'watching' | 'failed'>('connecting');
+  const sample = shallowRef<MonitorSample>();
+  const failure = shallowRef<MonitorFailure>({ kind: 'unknown', message: '' });
+  const isRetrying = ref(false);
+  /** Empty while there is no connection. */
+  let id = '';
+  let isGone = false;
+  const polling = useIntervalFn(poll, POLL_MS, { immediate: false });
+
+  async function connect(): Promise<void> {
+    const server = store.findServer(serverKey);
+    state.value = 'connecting';
+    sample.value = undefined;
+    if (!server) return;
+    const answer = await window.monitoring.connection({ ...server.params }).catch(failedResult);
+    if (!answer.ok) return fail({ kind: 'unknown', message: answer.error });
+    id = answer.data;
+    if (isGone) leave();
+  }
+
+  function receive({ termId, status, level = '', message }: SshStatusEvent): void {
+    if (termId !== id) return;
+    if (status === sshStatus.CONNECTED) {
+      void poll();
+      polling.resume();
+    } else if (status === sshStatus.ERROR) {
+      fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
+      if (level === SSH_AUTH_FAILED_LEVEL) waitForReconnect(member);
+    }
+  }
+
+  async function poll(): Promise<void> {
+    const asked = id;
+    const answer = await window.monitoring.get(asked).catch(failedResult);
+    if (asked !== id) return;
+    if (!answer.ok) return fail({ kind: 'unknown', message: answer.error, code: answer.code });
+    sample.value = answer.data;
+    state.value = 'watching';
+  }
+
+  function fail(reason: MonitorFailure): void {
+    leave();
+    failure.value = reason;
+    state.value = 'failed';
+  }
+
+  function leave(): void {
+    polling.pause();
+    if (id) void window.monitoring.disconnect(id).catch(console.error);
+    id = '';
+  }
+
+  async function retry(): Promise<void> {
+    if (isRetrying.value) return;
+    isRetrying.value = true;
+    store.activateServerConnection(store.findServer(serverKey)?.id ?? '');
+    leave();
+    await connect();
+    isRetrying.value = false;
+  }
+
+  const member: ReconnectableConnection = { serverKey, tabId: '', reconnect: retry };
+  const stopListening = window.monitoring_callbacks.on(receive);
+  void connect();
+
+  onUnmounted(() => {
+    isGone = true;
+    stopListening();
+    leaveReconnectGroup(member);
+    leave();
+  });
+
+  return {
+    state,
+    /** The latest; undefined until the connection has brought one. */
+    sample,
+    failure,
+    isRetrying,
+    retry,
+    /** Asks the person for a better login; saved, it brings all connections of the server back. */
+    editLogin: () => reportRefusedLogin(member),
+  };
+}

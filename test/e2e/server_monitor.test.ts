@@ -1,0 +1,83 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir, totalmem } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { formatByteSize } from '../../src/web/widgets/format_byte_size';
+import { type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+let program: Program;
+let page: Page;
+let server: SshServer;
+/** What the server finds here takes the place of its own programs. */
+const tools = mkdtempSync(join(tmpdir(), 'kv-tools-'));
+
+beforeAll(async () => {
+  chmodSync(tools, 0o755);
+  [server, program] = await Promise.all([
+    startSshServer({ config: [`SetEnv PATH=${tools}:/usr/bin:/bin`] }),
+    startProgram(),
+  ]);
+  page = program.page;
+  server.trustIn(program.dataDir);
+  const { host, port, user, privateKey } = server;
+  await page.evaluate(
+    (login) => window.terminal.add({ ...login, osType: 0, proxyType: 0, auType: 1, name: '工作机' }),
+    { host, port, user, privateKey },
+  );
+  await page.getByRole('treeitem', { name: '工作机' }).dblclick();
+});
+afterAll(async () => {
+  await Promise.all([program.stop(), server.stop()]);
+  rmSync(tools, { recursive: true });
+});
+
+const toggle = () => page.getByRole('button', { name: '监控' });
+const panel = () => page.getByRole('complementary', { name: '监控' });
+const retry = () => panel().getByRole('button', { name: '重试' }).click();
+const replace = (tool: string, script: string) =>
+  writeFileSync(join(tools, tool), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+
+test('how a server is doing shows beside its terminal, and is known already when it is asked for again', async () => {
+  await toggle().click();
+  await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
+  const [, system = ''] = /^NAME="?([^"\n]+)/m.exec(readFileSync('/etc/os-release', 'utf8')) ?? [];
+  await panel().getByText(system, { exact: true }).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await toggle().click();
+  expect(await panel().count()).toBe(0);
+  const logins = () => server.log().split('Accepted').length;
+  const before = logins();
+  await toggle().click();
+  expect(await panel().getByText('CPU').count()).toBe(1);
+  expect(logins()).toBe(before);
+});
+
+test('a server that can not be watched says why, and is once it can', async () => {
+  replace('timeout', 'exit 127');
+  await page.locator('.tab-card', { hasText: '工作机' }).getByRole('button', { name: '关闭当前' }).click();
+  await page.getByRole('treeitem', { name: '工作机' }).dblclick();
+  await toggle().click();
+  await panel().getByText('无法获取服务器磁盘容量').waitFor();
+  await panel().getByText('GNU').waitFor();
+
+  rmSync(join(tools, 'timeout'));
+  const noted = join(server.home, 'hanging');
+  replace('cat', `echo $$ > ${noted}; exec sleep 299`);
+  await retry();
+  await panel().getByText('监控采集超时').waitFor();
+  const hanging = readFileSync(noted, 'utf8').trim();
+  await until(() => expect(existsSync(`/proc/${hanging}`)).toBe(false));
+
+  rmSync(join(tools, 'cat'));
+  await retry();
+  await panel().getByText('CPU').waitFor();
+  await server.stop();
+  await panel().getByText('监控连接已断开').waitFor();
+  await retry();
+  await panel().getByText('无法连接').waitFor();
+});
