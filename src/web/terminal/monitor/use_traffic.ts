@@ -7,26 +7,26 @@ const POINTS = 20;
 /** What has gone through one network interface of a server lately. */
 export function useTraffic(sample: Readonly<Ref<MonitorSample | undefined>>) {
   const name = ref('');
+  /** The latest comes last. */
   const history = shallowRef<readonly InterfaceFigures[]>([]);
-  const interfaces = computed(() => sample.value?.net ?? []);
-  const current = computed(() => interfaces.value.find(({ iface }) => iface === name.value));
 
-  function add(): void {
-    if (current.value) history.value = [...history.value, current.value].slice(-POINTS);
+  function add(interfaces: InterfaceFigures[] = []): boolean {
+    const found = interfaces.find(({ iface }) => iface === name.value);
+    if (found) history.value = [...history.value, found].slice(-POINTS);
+    return found !== undefined;
   }
 
-  function choose(next: string): void {
+  function choose(next = ''): void {
     name.value = next;
     history.value = [];
-    add();
+    add(sample.value?.net);
   }
 
-  watch(sample, () => {
-    if (!sample.value) history.value = [];
-    else if (current.value) add();
+  watch(sample, (next) => {
+    if (!next) history.value = [];
     // Hardly anybody wants to see what a server says to itself.
-    else choose((interfaces.value.find(({ iface }) => iface !== 'lo') ?? interfaces.value[0])?.iface ?? '');
+    else if (!add(next.net)) choose((next.net.find(({ iface }) => iface !== 'lo') ?? next.net[0])?.iface);
   });
 
-  return { name: computed({ get: () => name.value, set: choose }), interfaces, current, history };
+  return { iface: computed({ get: () => name.value, set: choose }), history };
 }
