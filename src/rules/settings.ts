@@ -1,4 +1,5 @@
 /** What each setting may hold, whichever call writes it. A new setting joins with one line. */
+import { AGENT_HISTORY_LIMITS, AGENT_HISTORY_MODES } from './agent_history';
 import { isSshKeepAliveInterval, readSeconds } from './keepalive';
 import { AGENT_PERMISSION_MODES } from './permission_modes';
 import { isPlainRecord } from './records';
@@ -69,13 +70,19 @@ const RULES: Record<string, SettingRule> = {
   'app.ftp.conflictStrategy': CONFLICT_STRATEGY,
   'app.ftp.viewMode': VIEW_MODE,
   'app.agent.permissionMode': { ...oneOf(...AGENT_PERMISSION_MODES), refusal: 'Agent权限模式错误' },
-  'app.agent.history.retentionMode': { ...oneOf('count', 'forever'), refusal: 'Agent历史保存模式错误' },
+  'app.agent.history.retentionMode': { ...oneOf(...AGENT_HISTORY_MODES), refusal: 'Agent历史保存模式错误' },
   'app.agent.history.maxConversations': {
-    ...wholeNumberUpTo(1000),
+    ...wholeNumberUpTo(AGENT_HISTORY_LIMITS.maxConversations),
     refusal: 'Agent会话保留数量参数错误',
   },
-  'app.agent.history.eventRetentionDays': { ...wholeNumberUpTo(365), refusal: 'Agent事件保留天数参数错误' },
-  'app.agent.history.artifactTtlDays': { ...wholeNumberUpTo(365), refusal: 'Agent Artifact保留天数参数错误' },
+  'app.agent.history.eventRetentionDays': {
+    ...wholeNumberUpTo(AGENT_HISTORY_LIMITS.eventRetentionDays),
+    refusal: 'Agent事件保留天数参数错误',
+  },
+  'app.agent.history.artifactTtlDays': {
+    ...wholeNumberUpTo(AGENT_HISTORY_LIMITS.artifactTtlDays),
+    refusal: 'Agent Artifact保留天数参数错误',
+  },
   'app.mainMenu.visible.panel': SWITCH,
   'app.mainMenu.visible.terminal': SWITCH,
   'app.mainMenu.visible.ftp': SWITCH,

@@ -1,3 +1,5 @@
+import { DEFAULT_AGENT_HISTORY } from '../../rules/agent_history';
+
 /**
  * What a new settings file holds. A file that is already there takes only whole top-level members
  * from here, so whoever adds a nested key adds it to the migrations too. Switches are 0 and 1.
@@ -32,7 +34,7 @@ export const DEFAULT_SETTINGS = {
     ftp: { conflictStrategy: 0, viewMode: 0 },
     agent: {
       permissionMode: 'confirm',
-      history: { retentionMode: 'count', maxConversations: 300, eventRetentionDays: 30, artifactTtlDays: 7 },
+      history: DEFAULT_AGENT_HISTORY,
     },
     mainMenu: { visible: { panel: 1, terminal: 1, ftp: 1 } },
     shortcuts: { overrides: { win32: {}, darwin: {}, linux: {} } },
