@@ -198,6 +198,6 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   };
 });
 
-function isSignedOut(answer: ServiceFailure): boolean {
+export function isSignedOut(answer: ServiceFailure): boolean {
   return String(answer.code) === '1004' || answer.error === '请先登录';
 }

@@ -28,4 +28,11 @@ export const TOOLS: readonly Tool[] = [
     text: 'toolbox.empty.feature2',
     view: defineAsyncComponent(() => import('../commands/CommandList.vue')),
   },
+  {
+    key: 'aiAgent',
+    icon: 'agent',
+    title: 'setting.aiAgent.title',
+    text: 'toolbox.empty.feature3',
+    view: defineAsyncComponent(() => import('../ai/AiSettingsPage.vue')),
+  },
 ];

@@ -1,0 +1,55 @@
+import type { AiProviderView } from '../../types/ai_provider';
+import { hasText, locale, t } from '../locales';
+import { selectableModels } from '../stores/agent_session';
+import { useCloudAccountStore } from '../stores/cloud_account';
+
+export interface ProviderStatus {
+  text: string;
+  tone: 'success' | 'warning' | 'danger';
+}
+
+/** People know some vendors by another name than their own. */
+export function vendorName({ vendor, name }: { vendor: string; name: string }): string {
+  const path = `setting.aiAgent.values.providerNames.${vendor}`;
+  return hasText(path) ? t(path) : name;
+}
+
+const ADAPTER_NAMES = {
+  openai_compatible: 'setting.aiAgent.values.openaiCompatible',
+  anthropic_messages: 'setting.aiAgent.values.anthropicMessages',
+  gemini_native: 'setting.aiAgent.values.geminiApi',
+} as const;
+
+/** Whose service it is, and how the program came to it. */
+export function providerOrigin(provider: AiProviderView): string {
+  const isOfficial = provider.source === 'official';
+  const whose = isOfficial ? vendorName(provider) : t('setting.aiAgent.values.custom');
+  if (provider.authMode === 'account_token')
+    return `${whose} · ${t('setting.aiAgent.values.officialAccount')}`;
+  const how = isOfficial ? 'setting.aiAgent.values.brandPreset' : ADAPTER_NAMES[provider.adapter];
+  return `${whose} · ${t(how)}`;
+}
+
+/** The service counts in thousandths. */
+export function formatCredit(credit: number): string {
+  return `${(credit / 1000).toLocaleString(locale.value, { maximumFractionDigits: 3 })}k`;
+}
+
+/** What stands between the provider and its use, or that nothing does. */
+export function providerStatus(provider: AiProviderView): ProviderStatus | undefined {
+  if (provider.authMode === 'account_token') return accountStatus();
+  if (!provider.apiKeyPreview) return { text: t('setting.aiAgent.status.noApiKey'), tone: 'danger' };
+  const count = selectableModels(provider).length;
+  if (count === 0) return { text: t('setting.aiAgent.status.noModels'), tone: 'warning' };
+  return { text: t('setting.aiAgent.status.configuredWithModels', { count }), tone: 'success' };
+}
+
+function accountStatus(): ProviderStatus | undefined {
+  const { loginState, credit, creditLoading } = useCloudAccountStore();
+  if (!loginState) return { text: t('setting.aiAgent.status.accountLoginRequired'), tone: 'danger' };
+  if (credit !== undefined) {
+    const text = t('setting.aiAgent.status.creditBalance', { credit: formatCredit(credit) });
+    return { text, tone: credit > 0 ? 'success' : 'warning' };
+  }
+  return creditLoading ? { text: t('setting.aiAgent.status.creditLoading'), tone: 'success' } : undefined;
+}

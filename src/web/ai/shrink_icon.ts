@@ -1,0 +1,27 @@
+const TYPES = ['image/png', 'image/jpeg', 'image/webp'];
+const LARGEST_FILE = 5 * 1024 * 1024;
+/** Pixels of each side: twice what is ever shown. */
+const SIDE = 128;
+const QUALITY = 0.86;
+/** In characters: the icon travels to other devices with its provider. */
+const LONGEST_ICON = 256 * 1024;
+
+export const ICON_TYPES = TYPES.join();
+
+export const isIconFile = ({ type, size }: File) => TYPES.includes(type) && size <= LARGEST_FILE;
+
+/** The picture as the address of a small square one. Fails for a file that is no picture. */
+export async function shrinkIcon(file: File): Promise<string> {
+  const picture = await createImageBitmap(file);
+  const canvas = document.createElement('canvas');
+  canvas.width = SIDE;
+  canvas.height = SIDE;
+  const scale = Math.min(SIDE / picture.width, SIDE / picture.height);
+  const width = Math.max(1, Math.round(picture.width * scale));
+  const height = Math.max(1, Math.round(picture.height * scale));
+  canvas.getContext('2d')?.drawImage(picture, (SIDE - width) / 2, (SIDE - height) / 2, width, height);
+  picture.close();
+  const address = canvas.toDataURL('image/webp', QUALITY);
+  if (address.length > LONGEST_ICON) throw new Error('The icon is too large.');
+  return address;
+}

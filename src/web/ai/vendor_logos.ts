@@ -1,0 +1,44 @@
+import anthropic from '@lobehub/icons-static-svg/icons/anthropic.svg';
+import deepseek from '@lobehub/icons-static-svg/icons/deepseek-color.svg';
+import google from '@lobehub/icons-static-svg/icons/gemini-color.svg';
+import moonshot from '@lobehub/icons-static-svg/icons/kimi-color.svg';
+import openai from '@lobehub/icons-static-svg/icons/openai.svg';
+import alibaba from '@lobehub/icons-static-svg/icons/qwen-color.svg';
+import zhipu from '@lobehub/icons-static-svg/icons/zhipu-color.svg';
+import kvai from '../assets/images/logo.svg';
+
+/** The vendor of the provider that comes with the cloud account. */
+export const ACCOUNT_VENDOR = 'kvai';
+
+const LOGOS = new Map([
+  ['deepseek', deepseek],
+  ['openai', openai],
+  ['anthropic', anthropic],
+  ['google', google],
+  ['alibaba', alibaba],
+  ['moonshot', moonshot],
+  ['zhipu', zhipu],
+  [ACCOUNT_VENDOR, kvai],
+]);
+
+/** The vendors whose key a person can have, in the order in which they are offered. */
+export const BRAND_VENDORS = [...LOGOS.keys()].filter((vendor) => vendor !== ACCOUNT_VENDOR);
+
+/** Begins the icon of a provider that shows a vendor's logo; any other icon is a picture's own address. */
+const BUILTIN = 'builtin:';
+
+export const builtinIcon = (vendor: string) => BUILTIN + vendor;
+
+export interface ProviderMark {
+  vendor: string;
+  icon: string;
+  source: string;
+  name: string;
+}
+
+/** The address of a provider's picture. Only the vendor itself has its logo unasked: a gateway is not the vendor. */
+export function providerPicture({ vendor, icon, source }: ProviderMark): string | undefined {
+  if (icon.startsWith(BUILTIN)) return LOGOS.get(icon.slice(BUILTIN.length));
+  if (icon) return icon;
+  return source === 'official' ? LOGOS.get(vendor) : undefined;
+}
