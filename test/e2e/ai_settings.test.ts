@@ -1,0 +1,200 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { CloudService } from '../peers/cloud_service';
+import { findBarriers } from './accessibility';
+import { type Program, startProgram } from './program';
+
+const service = new CloudService();
+let program: Program;
+let page: Page;
+beforeAll(async () => {
+  service.aiModels = { data: [{ id: 'smart', name: 'Smart' }] };
+  program = await startProgram({ env: { KV_TERM_CLOUD: await service.listen() } });
+  page = program.page;
+  await page.getByRole('button', { name: '工具箱' }).click();
+});
+afterAll(async () => {
+  await program.stop();
+  service.close();
+});
+// Each test begins with the page as it is when it is opened.
+beforeEach(async () => {
+  await page.getByRole('button', { name: '凭证管理' }).last().click();
+  await page.getByRole('button', { name: 'AI Agent' }).last().click();
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true }).last();
+const card = (name: string) => page.getByRole('article', { name, exact: true });
+const currentOne = () => page.getByRole('article').filter({ hasText: '使用中' }).allInnerTexts();
+const toast = (text: string) => page.locator('.el-message', { hasText: text }).waitFor();
+
+/** As it is saved. */
+const saved = (name: string) =>
+  page.evaluate(async (wanted) => {
+    const providers = await window.aiProvider.list();
+    return providers.ok ? providers.data.find((provider) => provider.name === wanted) : undefined;
+  }, name);
+
+/** A picture of that size, as a file. */
+const picture = async (type: string, width: number, height: number) => {
+  const address = await page.evaluate(
+    ([format, x, y]) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: x, height: y });
+      canvas.getContext('2d')?.fillRect(0, 0, x, y);
+      return canvas.toDataURL(format);
+    },
+    [type, width, height] as const,
+  );
+  return { name: 'icon', mimeType: type, buffer: Buffer.from(address.split(',')[1] ?? '', 'base64') };
+};
+
+test('the first provider that is added is current, the next one waits for its switch', async () => {
+  await button('添加服务商').click();
+  // The keys begin among the vendors; the row below is reached in the same column.
+  await page.locator('[aria-pressed=true]:focus').waitFor();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  const name = page.getByPlaceholder('请输入名称');
+  await expect.poll(() => name.inputValue()).toBe('Moonshot AI');
+
+  const key = page.getByPlaceholder('请输入 API Key');
+  await button('保存并接入').click();
+  await page.getByText('API Key 不能为空').waitFor();
+  await key.fill('sk-one-two-three');
+  expect(await findBarriers(page)).toEqual([]);
+  const deepseek = page.getByRole('button', { name: 'DeepSeek' }).first();
+  await deepseek.click();
+  await button('取消').click();
+  await expect.poll(() => key.inputValue()).toBe('sk-one-two-three');
+  await deepseek.click();
+  await button('继续').click();
+  await expect.poll(() => key.inputValue()).toBe('');
+  await key.fill('sk-one-two-three');
+
+  await button('服务商图标').click();
+  const file = page.locator('input[type=file]');
+  await file.setInputFiles({ name: 'icon', mimeType: 'image/png', buffer: Buffer.from('no picture') });
+  await toast('图标处理失败');
+  await file.setInputFiles(await picture('image/png', 64, 32));
+  await key.press('Enter');
+  await page.getByText('已接入默认模型').waitFor();
+  await expect.poll(currentOne).toEqual([expect.stringContaining('DeepSeek')]);
+  await card('DeepSeek').getByText('个模型可用').waitFor();
+  expect(await saved('DeepSeek')).toMatchObject({
+    apiKey: '',
+    apiKeyPreview: 'sk-o****hree',
+    icon: expect.stringMatching(/^data:image\/webp/),
+    modelsUrl: 'https://api.deepseek.com/models',
+  });
+
+  await button('添加服务商').click();
+  await page.getByRole('button', { name: 'OpenAI' }).first().click();
+  await key.fill('sk-four-five-six');
+  await button('保存并接入').click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect(await currentOne()).toEqual([expect.stringContaining('DeepSeek')]);
+  await card('OpenAI').getByRole('switch').press('Space');
+  await toast('已切换为 OpenAI');
+  await expect.poll(currentOne).toEqual([expect.stringContaining('OpenAI')]);
+  expect(await findBarriers(page)).toEqual([]);
+
+  await button('删除服务商「OpenAI」').click();
+  await button('删除').click();
+  await card('OpenAI').waitFor({ state: 'hidden' });
+  expect(await saved('OpenAI')).toBeUndefined();
+});
+
+test('an edited gateway keeps its address and key, and a refused one can be corrected', async () => {
+  const address = 'http://127.0.0.1:9/v4/chat/completions';
+  const proxyId = await page.evaluate(async (chatCompletionsUrl) => {
+    const gateway = { vendor: 'openai', source: 'relay', relayTemplateId: 'manual-relay' } as const;
+    const endpoint = { endpointMode: 'full_url', chatCompletionsUrl } as const;
+    await window.aiProvider.add({ ...gateway, ...endpoint, name: 'gateway', apiKey: 'sk-seven-eight' });
+    await window.proxy.add('office', '127.0.0.1', 9, 0, '', '');
+    const proxies = await window.proxy.list();
+    return proxies.ok ? proxies.data[0]?.id : undefined;
+  }, address);
+  await button('常用命令').click();
+  await button('AI Agent').click();
+
+  await button('修改服务商「gateway」').click();
+  await page.getByPlaceholder('请输入名称').fill('office gateway');
+  await page.getByRole('radio', { name: '代理' }).click();
+  await page.locator('.el-select').last().click();
+  await page.getByRole('option', { name: 'office' }).click();
+  await page.evaluate((id) => window.proxy.delete(id ?? ''), proxyId);
+  await button('保存并接入').click();
+  await page.getByRole('alert').filter({ hasText: '服务商保存失败' }).waitFor();
+  await button('返回修改').click();
+  await page.getByRole('radio', { name: '暂不使用' }).click();
+  await button('保存并接入').click();
+  await card('office gateway').waitFor();
+  expect(await saved('office gateway')).toMatchObject({
+    source: 'relay',
+    chatCompletionsUrl: address,
+    modelsUrl: 'http://127.0.0.1:9/v4/models',
+    apiKeyPreview: 'sk-s****ight',
+    proxyType: 0,
+  });
+});
+
+test('the provider of the account can be used as soon as somebody is signed in', async () => {
+  const own = card('Kelvo AI');
+  await own.getByText('请登录账户使用').waitFor();
+  expect(await own.getByRole('switch').isDisabled()).toBe(true);
+  await own.getByRole('button', { name: '立即登录' }).click();
+  await page.getByText('欢迎来到').waitFor();
+  // In the browser, from which they come back.
+  await page.evaluate(async () => {
+    await window.cloud.login('ada');
+    window.dispatchEvent(new Event('focus'));
+  });
+  await page.getByText('当前登录账户').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await button('关闭弹窗').click();
+
+  await own.getByText('剩余积分 0k').waitFor();
+  await own.getByRole('switch').press('Space');
+  await expect.poll(currentOne).toEqual([expect.stringContaining('Kelvo AI')]);
+  expect(await saved('Kelvo AI')).toMatchObject({ models: [{ model: 'smart', enabled: 1 }] });
+});
+
+test('a stricter rule for the history is asked about, and one that means nothing is not saved', async () => {
+  const history = () =>
+    page.evaluate(async () => {
+      const settings = await window.settings.get();
+      return settings.ok && settings.data.agent.history;
+    });
+  const before = {
+    retentionMode: 'count',
+    maxConversations: 300,
+    eventRetentionDays: 30,
+    artifactTtlDays: 7,
+  };
+  await page.getByRole('radio', { name: '历史记录' }).click();
+  const conversations = page.getByLabel('最多保留会话数');
+  await conversations.fill('1001');
+  await conversations.press('Enter');
+  await toast('会话数量必须为');
+  await conversations.fill('100');
+  await conversations.press('Enter');
+  await page.getByText('将从 300 降至 100').waitFor();
+  await button('取消').click();
+  expect(await history()).toEqual(before);
+
+  await page.getByRole('radio', { name: '永久保留' }).click();
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowRight');
+  await button('保存设置').click();
+  await toast('历史记录设置已保存');
+  expect(await history()).toEqual({ ...before, retentionMode: 'forever' });
+
+  await page.getByRole('radio', { name: '按数量保留' }).click();
+  await page.getByLabel('产物保留天数').fill('3');
+  await button('保存设置').click();
+  await page.getByText('切换为按数量保留后').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await button('确定').click();
+  await expect.poll(history).toEqual({ ...before, artifactTtlDays: 3 });
+});
