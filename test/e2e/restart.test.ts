@@ -55,7 +55,8 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await expect.poll(() => interval.inputValue()).toBe('60');
   await choose('File browser', 'Right');
   await page.getByRole('switch', { name: 'Remember last directory' }).press('Space');
-  await choose('Duplicate File Detected', 'Replace');
+  await choose('Duplicate File Detected .* SFTP', 'Replace');
+  await choose('Duplicate File Detected .* FTP', 'Skip');
   await interval.fill(' 30 ');
   await page.keyboard.press('Escape');
   await page.getByRole('dialog', { name: 'Settings' }).waitFor({ state: 'hidden' });
@@ -109,6 +110,6 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await button('System').click();
   await expect
     .poll(shown)
-    .toEqual(['Server home', 'false', 'Hidden', 'Grid', 'true', '30', 'Right', 'false', 'Replace']);
+    .toEqual(['Server home', 'false', 'Hidden', 'Grid', 'true', '30', 'Right', 'false', 'Replace', 'Skip']);
   expect(await findBarriers(page)).toEqual([]);
 });
