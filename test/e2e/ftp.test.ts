@@ -103,12 +103,17 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   });
 
   test('no file is emptied or replaced by a name that is taken; cut files go to another folder', async () => {
-    await pane().getByRole('button', { name: '新建' }).click();
-    await page.getByRole('menuitem', { name: '文件', exact: true }).click();
-    await page.keyboard.type('empty me not.txt');
-    await press('Enter');
-    await pane().getByRole('alert').getByText('已存在同名项目').waitFor();
-    await press('Escape');
+    // The list doesn't show it yet.
+    server.write('site/later.txt', 'kept');
+    for (const name of ['./empty me not.txt', 'later.txt']) {
+      await pane().getByRole('button', { name: '新建' }).click();
+      await page.getByRole('menuitem', { name: '文件', exact: true }).click();
+      await page.keyboard.type(name);
+      await press('Enter');
+      await pane().getByRole('alert').getByText('已存在同名项目').waitFor();
+      await press('Escape');
+    }
+    expect(readFileSync(join(server.home, 'site/later.txt'), 'utf8')).toBe('kept');
     await row('index.html').click();
     await press('F2', 'Control+a');
     await page.keyboard.type('empty me not.txt');
@@ -125,7 +130,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dialog('操作结果').getByText('成功', { exact: true }).waitFor();
     await press('Escape');
     await row('empty me not.txt').waitFor();
-    expect(readdirSync(join(server.home, 'site'))).toEqual(['index.html']);
+    expect(readdirSync(join(server.home, 'site')).toSorted()).toEqual(['index.html', 'later.txt']);
   });
 
   test('typed text outlives a lost session, and no close takes it along unasked', async () => {

@@ -49,12 +49,20 @@ export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
     }
   }
 
+  /** Asks the server: what is shown may be older than the file, and a typed name may lead elsewhere. */
+  async function isTaken(file: string): Promise<boolean> {
+    const end = file.lastIndexOf('/');
+    const answer = await window.ftpOperator.list(sessionId.value, file.slice(0, end) || '/');
+    return answer.ok && answer.data.some(({ name }) => name === file.slice(end + 1));
+  }
+
   return {
     path,
     /** The files that are shown, and the directory that they are in. */
     listed,
     isLoading: computed(() => pending.value !== undefined),
     goTo,
+    isTaken,
     refresh: () => goTo(path.value),
     /** Shows a file's new name in its old place. */
     rename(key: string, name: string): void {
