@@ -14,6 +14,8 @@ const MAX_LISTING_BYTES = 40 * 1024 * 1024;
 const LINES_AT_ONCE = 500;
 /** Old servers answer so to what they were never taught. */
 const UNKNOWN_COMMAND = [500, 502, 504];
+/** The errors of a data connection that the other side has left. */
+const HUNG_UP = ['ECONNRESET', 'EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'];
 /** The one reply that nothing but a question for the working directory gets. */
 const WORKING_DIRECTORY = 257;
 
@@ -206,8 +208,9 @@ export class FtpCommands {
       signal?.throwIfAborted();
       const reply = await start({ ftp, tracker }).catch(async (error) => {
         // After a refusal the server has nothing more to say.
-        if (!(error instanceof FTPError)) await this.endTransfer();
-        throw error;
+        if (error instanceof FTPError) throw error;
+        const refusal = await this.endTransfer();
+        throw HUNG_UP.includes(error.code) && refusal ? refusal : error;
       });
       // The server takes a cut upload for a complete one.
       signal?.throwIfAborted();
@@ -222,19 +225,23 @@ export class FtpCommands {
 
   /**
    * One or two replies are still to come, that of the transfer and that of its end. They are read up to a reply
-   * that can only be the last one, or the next command would take them for its own.
+   * that can only be the last one, or the next command would take them for its own. Gives the first one, if it
+   * tells why the server has ended the transfer.
    */
-  private async endTransfer(): Promise<void> {
-    if (this.control.hasEnded) return;
+  private async endTransfer(): Promise<FTPError | undefined> {
+    if (this.control.hasEnded) return undefined;
     let hasAsked = false;
+    let refusal: FTPError | undefined;
     await this.control.handle('ABOR', (reply, task) => {
       if (reply instanceof Error && !(reply instanceof FTPError)) task.reject(reply);
       else if (reply.code === WORKING_DIRECTORY) task.resolve(reply);
       else if (!hasAsked) {
         hasAsked = true;
+        if (reply instanceof FTPError) refusal = reply;
         this.control.send('PWD');
       }
     });
+    return refusal;
   }
 }
 
