@@ -8,7 +8,9 @@ export interface FtpScript {
   listings: Record<string, string[]>;
   /** Takes the place of the usual reply to a command. */
   replies?: Record<string, string>;
-  /** What comes after a download, which lasts until it is cut, and after the command to end it. */
+  /** What there is to download; of all others there is no end. */
+  files?: Record<string, string>;
+  /** What comes after a download without end, which lasts until it is cut, and after the command to end it. */
   cut?: { transfer?: string; abort: string; delayMs: number };
 }
 
@@ -51,10 +53,20 @@ export async function startScriptedFtp(
       if (verb === 'RETR') {
         say('150 Here it comes');
         const socket = await data;
+        const content = script.files?.[words.join(' ')];
+        if (content !== undefined) {
+          socket?.end(content);
+          return say('226 Done');
+        }
         const send = () => void socket?.write(Buffer.alloc(1000));
         send();
         socket?.on('drain', send).on('close', () => script.cut?.transfer && say(script.cut.transfer));
         return;
+      }
+      if (verb === 'STOR') {
+        say('150 Go on');
+        for await (const _ of (await data) ?? []);
+        return say('226 Done');
       }
       if (verb === 'ABOR') await wait(script.cut?.delayMs);
       say((verb === 'ABOR' && script.cut?.abort) || (USUAL_REPLIES[verb] ?? '200 OK'));

@@ -86,9 +86,11 @@ export class FtpCommands {
 
   /** Gives the whole file, or refuses one that is larger. */
   async read(path: string, maxBytes: number, refusal: string): Promise<Buffer> {
-    if ((await this.size(path)) > maxBytes) throw new Refusal(refusal);
+    const size = await this.size(path);
+    if (size > maxBytes) throw new Refusal(refusal);
     const memory = new Memory(maxBytes, refusal);
     await this.download(path, memory);
+    await this.requireWhole(path, memory.size, size);
     return memory.content();
   }
 
@@ -97,6 +99,15 @@ export class FtpCommands {
     await this.transfer(options, (way) =>
       downloadTo(destination, { ...way, command, remotePath: path, type: 'download' }),
     );
+  }
+
+  /**
+   * A line that breaks when the server has sent its last byte looks to both sides like the end of the file.
+   * `size` is what was known before; the file may have become shorter meanwhile.
+   */
+  async requireWhole(path: string, received: number, size: number): Promise<void> {
+    if (received >= size || received >= (await this.size(path))) return;
+    throw new Refusal(`远程文件 ${path} 只收到了一部分`);
   }
 
   /** Replaces the content of a file that exists. */
@@ -267,8 +278,8 @@ class Library extends Client {
 }
 
 class Memory extends Writable {
+  size = 0;
   private readonly pieces: Buffer[] = [];
-  private size = 0;
 
   constructor(
     private readonly maxBytes: number,

@@ -50,7 +50,7 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
       const target = localPath(localDir, name);
       if (type === FtpFileType.file) {
         const totalBytes = await session.inTurn((commands) => commands.size(path));
-        return { totalBytes, move: (options) => fetchFile(session, path, target, options) };
+        return { totalBytes, move: (options) => fetchFile(session, { path, size: totalBytes }, target, options) };
       }
       if (type !== FtpFileType.directory) return '不支持此文件类型';
       const folder = await readTree(path, signal, (directory) => listRemote(session, directory));
@@ -76,8 +76,8 @@ async function fetchFolder(
   options: TransferOptions,
 ): Promise<void> {
   await mkdir(target, { recursive: true });
-  for (const { path } of files) {
-    await fetchFile(session, path, localPath(target, posix.basename(path)), options);
+  for (const file of files) {
+    await fetchFile(session, file, localPath(target, posix.basename(file.path)), options);
   }
   for (const folder of folders) {
     await fetchFolder(session, folder, localPath(target, posix.basename(folder.path)), options);
@@ -87,7 +87,7 @@ async function fetchFolder(
 /** The file that is here stays as it is until the new one is whole, and gives it its rights. */
 async function fetchFile(
   session: FtpSession,
-  path: string,
+  { path, size }: { path: string; size: number },
   target: string,
   options: TransferOptions,
 ): Promise<void> {
@@ -98,7 +98,10 @@ async function fetchFile(
   const stream = createWriteStream(beside, { flags: 'wx', highWaterMark: PIECE_BYTES });
   await once(stream, 'open');
   try {
-    await session.inTurn((commands) => commands.download(path, stream, options));
+    await session.inTurn(async (commands) => {
+      await commands.download(path, stream, options);
+      await commands.requireWhole(path, stream.bytesWritten, size);
+    });
     const replaced = await stat(file).catch(() => undefined);
     if (replaced) await chmod(beside, replaced.mode);
     await rename(beside, file);

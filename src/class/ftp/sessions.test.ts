@@ -368,6 +368,24 @@ describe('odd servers', () => {
     expect(commands.join()).not.toContain('MDTM');
   });
 
+  test('a part of a file is never taken for the whole, though the server calls it complete', async () => {
+    const { id, commands } = await play({
+      replies: { SIZE: '213 3' },
+      listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'] },
+      files: { '/a': 'pa' },
+    });
+    const part = '远程文件 /a 只收到了一部分';
+    expect(await told(FtpOperator.readFileText(id, '/a'))).toBe(part);
+    const local = join(data.userData, 'local');
+    mkdirSync(local);
+    expect(await told(FtpOperator.download(id, local, [{ path: '/a', type: 1 }]))).toBe(part);
+    expect(readdirSync(local)).toEqual([]);
+    expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原文件未更改');
+    expect(commands.join()).not.toContain('RNTO');
+    expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);
+    expect(commands.at(-1)).toBe('RNTO /a');
+  });
+
   test.each<[string, FtpScript['cut']]>([
     ['two replies', { transfer: '426 Cut', abort: '226 Ended', delayMs: 0 }],
     ['two late replies', { transfer: '226 Complete', abort: '225 Nothing to end', delayMs: 200 }],

@@ -5,6 +5,9 @@ import { type FileInfo, FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
 import type { FtpCommands, TransferOptions } from './commands';
 
+/** Knows how much of it has been read. */
+export type Source = Readable & { readonly bytesRead: number };
+
 /**
  * Writes a file whole or not at all. `existing` is what stands under its name; where the server lets nothing be
  * put in its place, it is written over, and a part that remains is called so. `read` may be called twice; what
@@ -13,7 +16,7 @@ import type { FtpCommands, TransferOptions } from './commands';
 export async function storeFile(
   commands: FtpCommands,
   path: string,
-  read: () => Readable | Promise<Readable>,
+  read: () => Source | Promise<Source>,
   existing: FileInfo | undefined,
   options: TransferOptions = {},
 ): Promise<void> {
@@ -29,11 +32,11 @@ export async function storeFile(
 }
 
 /** What is in memory already. */
-export function streamOf(content: Buffer): Readable {
+export function streamOf(content: Buffer): Source {
   const stream = new Readable({ read() {} });
   stream.push(content);
   stream.push(null);
-  return stream;
+  return Object.assign(stream, { bytesRead: content.length });
 }
 
 async function createFile(
@@ -55,7 +58,7 @@ async function createFile(
 async function swapFile(
   commands: FtpCommands,
   path: string,
-  read: () => Readable | Promise<Readable>,
+  read: () => Source | Promise<Source>,
   { permissions }: FileInfo,
   options: TransferOptions,
 ): Promise<boolean> {
@@ -69,6 +72,7 @@ async function swapFile(
   const source = await read();
   try {
     await commands.upload(source, beside, options);
+    await requireStored(commands, beside, source.bytesRead);
   } catch (error) {
     if (error instanceof FTPError && !hasBegun(source)) return false;
     await discard(commands, beside);
@@ -78,6 +82,16 @@ async function swapFile(
   commands.replacesByRename = false;
   await discard(commands, beside);
   return false;
+}
+
+/** A server takes a file whose line has broken for a complete one, which must not replace anything. */
+async function requireStored(commands: FtpCommands, path: string, sent: number): Promise<void> {
+  const reply = await commands.send(`SIZE ${path}`).catch((error) => {
+    if (error instanceof FTPError) return undefined;
+    throw error;
+  });
+  const stored = Number(/^213 (\d+)/.exec(reply?.message ?? '')?.[1] ?? sent);
+  if (stored < sent) throw new Refusal('文件只上传了一部分，原文件未更改');
 }
 
 async function isAccepted(step: Promise<unknown> | undefined): Promise<boolean> {
