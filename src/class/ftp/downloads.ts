@@ -50,7 +50,10 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
       const target = localPath(localDir, name);
       if (type === FtpFileType.file) {
         const totalBytes = await session.inTurn((commands) => commands.size(path));
-        return { totalBytes, move: (options) => fetchFile(session, { path, size: totalBytes }, target, options) };
+        return {
+          totalBytes,
+          move: (options) => fetchFile(session, { path, size: totalBytes }, target, options),
+        };
       }
       if (type !== FtpFileType.directory) return '不支持此文件类型';
       const folder = await readTree(path, signal, (directory) => listRemote(session, directory));

@@ -248,21 +248,24 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(await told(FtpOperator.previewImage(id, at('large')))).toBe('文件过大，请使用下载功能');
   });
 
-  test.runIf(canMount())('a full disk, here or there, is called so and costs no file that was there', async () => {
-    const disk = smallDisk();
-    ends.push(() => disk.end());
-    chmodSync(disk.path, 0o777);
-    const server = await start();
-    const old = join(disk.path, 'file');
-    writeFileSync(old, 'old');
-    chownSync(old, ownUser.id, ownUser.id);
-    const large = server.write('file', Buffer.alloc(3_000_000));
-    const id = await open(accessToFtp(server));
-    expect(await told(FtpOperator.download(id, disk.path, [{ path: large, type: 1 }]))).toMatch(/^ENOSPC/);
-    expect(await told(FtpOperator.upload(id, disk.path, [large], 0))).toMatch(/^451 /);
-    expect(readdirSync(disk.path)).toEqual(['file']);
-    expect(readFileSync(old, 'utf8')).toBe('old');
-  });
+  test.runIf(canMount())(
+    'a full disk, here or there, is called so and costs no file that was there',
+    async () => {
+      const disk = smallDisk();
+      ends.push(() => disk.end());
+      chmodSync(disk.path, 0o777);
+      const server = await start();
+      const old = join(disk.path, 'file');
+      writeFileSync(old, 'old');
+      chownSync(old, ownUser.id, ownUser.id);
+      const large = server.write('file', Buffer.alloc(3_000_000));
+      const id = await open(accessToFtp(server));
+      expect(await told(FtpOperator.download(id, disk.path, [{ path: large, type: 1 }]))).toMatch(/^ENOSPC/);
+      expect(await told(FtpOperator.upload(id, disk.path, [large], 0))).toMatch(/^451 /);
+      expect(readdirSync(disk.path)).toEqual(['file']);
+      expect(readFileSync(old, 'utf8')).toBe('old');
+    },
+  );
 
   test('a transfer outlives the page that began it, and a closed session leaves nothing half done', async () => {
     const server = await start(['local_max_rate=4000000']);
