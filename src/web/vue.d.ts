@@ -21,6 +21,7 @@ declare module 'vue' {
     onClick?: (event: MouseEvent) => void;
     onDblclick?: (event: MouseEvent) => void;
     onKeydown?: (event: KeyboardEvent) => void;
+    onKeypress?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;
     onDragstart?: (event: DragEvent) => void;
     onDragenter?: (event: DragEvent) => void;
