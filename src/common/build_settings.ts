@@ -7,9 +7,10 @@ export const buildSettings = {
   /** Base address of the cloud service, without a trailing slash. Development and tests bring a small one of their own. */
   api: process.env.KV_TERM_CLOUD ?? 'https://cloud.kelvo.invalid',
   /** The script that installs the panel on a server; its last path segment is "install.sh". */
-  panelInstallScriptUrl: 'https://download.kelvo.invalid/panel/install.sh',
+  panelInstallScriptUrl:
+    process.env.KV_TERM_PANEL_SCRIPT ?? 'https://download.kelvo.invalid/panel/install.sh',
   /** SHA-256 of that script, in hexadecimal: no other one is run with a server's highest rights. */
-  panelInstallScriptDigest: '0000000000000000000000000000000000000000000000000000000000000000',
+  panelInstallScriptDigest: process.env.KV_TERM_PANEL_SCRIPT_DIGEST ?? '0'.repeat(64),
   /** The word that this program and every panel share: it is part of what proves a request's origin. */
   panelSharedWord: 'kelvo panel request, first edition',
   /** Any public page that answers with status 200: a proxy works when it reaches it. */

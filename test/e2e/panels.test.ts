@@ -57,6 +57,7 @@ async function windows(): Promise<string[]> {
 test('a panel is added by its key, shows its loads, and opens in consoles of its own', async () => {
   const server = await start();
   await page.locator('.page-placeholder').getByRole('button', { name: '面板' }).click();
+  await button('确认').click();
   await page.getByPlaceholder('请输入面板名称').fill('北京');
   await page.getByPlaceholder('请输入面板私钥').fill('nonsense');
   await page.keyboard.press('Tab');
@@ -69,9 +70,9 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   await card('北京').getByText('上行（1.5 KB）').waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
-  for (const count of [1, 2]) {
+  for (const at of [0, 1]) {
     await card('北京').getByRole('button', { name: '打开面板' }).click();
-    await expect.poll(() => openTabs().count()).toBe(count);
+    await openTabs().nth(at).waitFor();
     // The program's own window and the console over it.
     await expect.poll(windows).toHaveLength(2);
     await screen('面板').click();

@@ -3,6 +3,7 @@ import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
 import type { HostAccess } from '../../../types/saved_host';
 import { errorText } from '../../failure';
+import { t } from '../../locales';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { showErrorToast } from '../../widgets/toasts';
 import { resolveShortcut } from '../shortcut_resolver';
@@ -220,6 +221,7 @@ export class SshTerminalSession {
     // Clearing alone would leave the modes of a program that the old session ended with.
     reset: () => this.resetSession(),
     resizeSoon: () => this.resizeTerminal(),
+    retryLine: () => `${t('extra.terminal.retry')}\r\n`,
   };
 
   private readonly actions: Partial<Record<string, () => unknown>> = {

@@ -45,6 +45,7 @@ beforeEach(() => {
       say: (lines) => (screen += lines),
       reset: () => (screen = ''),
       resizeSoon() {},
+      retryLine: () => 'retry\r\n',
     },
     params,
     'terminal:1',

@@ -14,6 +14,8 @@ export interface LinkScreen {
   say(lines: string): void;
   reset(): void;
   resizeSoon(): void;
+  /** Follows the last words of a session: how to start another one. */
+  retryLine(): string;
 }
 
 /** Events of one session that come before the answer that names it; more than a start ever brings. */
@@ -113,7 +115,7 @@ export class SshLink implements TerminalTransport {
 
   async disconnect(): Promise<void> {
     this.leave();
-    this.screen.write(retryLine());
+    this.screen.write(this.screen.retryLine());
   }
 
   /** Gives up the session or the attempt for one, and leaves an empty screen. */
@@ -201,7 +203,7 @@ export class SshLink implements TerminalTransport {
     this.connected = false;
     this.setConnecting(false);
     this.onStatus(sshStatus.DISCONNECTED);
-    this.screen.say(wasAlive && !this.authFailed ? reason + retryLine() : reason);
+    this.screen.say(wasAlive && !this.authFailed ? reason + this.screen.retryLine() : reason);
   }
 
   private setConnecting(connecting: boolean): void {
@@ -214,5 +216,3 @@ export class SshLink implements TerminalTransport {
 function endSession(id: string): void {
   window.ssh.disconnect(id).catch((error) => showErrorToast(errorText(error)));
 }
-
-const retryLine = () => `${t('extra.terminal.retry')}\r\n`;
