@@ -1,3 +1,6 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type PanelOptions, startPanel, type TestPanel } from '../peers/panel';
@@ -7,12 +10,21 @@ import { type Program, startProgram } from './program';
 let program: Program;
 let page: Page;
 let servers: TestPanel[] = [];
+/** Holds what the file dialog gives and takes. */
+const folder = mkdtempSync(join(tmpdir(), 'kv-panels-'));
 
 beforeAll(async () => {
-  program = await startProgram();
+  const dialog = join(folder, 'zenity');
+  writeFileSync(dialog, `#!/bin/sh\necho '${folder}/panels.json'\n`);
+  chmodSync(dialog, 0o755);
+  const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+  program = await startProgram({ env });
   page = program.page;
 });
-afterAll(() => program.stop());
+afterAll(async () => {
+  await program.stop();
+  rmSync(folder, { recursive: true });
+});
 
 /** Each test begins on an empty list. */
 beforeEach(() => screen('面板').click());
@@ -137,4 +149,32 @@ test('panels are found in their groups and on their pages, and go with their gro
   await page.getByText('同时删除其中的所有面板').waitFor();
   await button('确定').click();
   await expect.poll(() => page.getByRole('article').count()).toBe(9);
+});
+
+test('panels move to another installation by a file, which tells of each that could not come', async () => {
+  const [lasting, lost] = [await start(), await start()];
+  await save('留下', lasting);
+  await save('失联', lost);
+  await button('操作').click();
+  await page.getByRole('menuitem', { name: '导出' }).click();
+  await toast('操作完成');
+  await page.evaluate(async () => {
+    const saved = await window.panel.list();
+    if (saved.ok) await window.panel.deleteAll(saved.data.panels.map(({ id }) => id));
+  });
+  await lost.close();
+  await button('操作').click();
+  await page.getByRole('menuitem', { name: '导入' }).click();
+  await button('继续').click();
+  const rows = page.getByRole('dialog').getByRole('row');
+  await rows
+    .filter({ hasText: `失联【${lost.url}】` })
+    .getByText('无法连接面板')
+    .waitFor();
+  await rows
+    .filter({ hasText: `留下【${lasting.url}】` })
+    .getByText('成功')
+    .waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click();
+  await expect.poll(titles).toEqual(['留下']);
 });

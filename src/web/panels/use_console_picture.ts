@@ -1,5 +1,6 @@
 import { useMutationObserver } from '@vueuse/core';
 import { nextTick, ref, watch } from 'vue';
+import { findConsolePlace } from './use_console_place';
 
 /**
  * What a person has to answer, or has asked for: the last is what a button has opened beside itself. Notes that come
@@ -33,7 +34,7 @@ export function useConsolePicture(shownKey: () => string) {
     }
     const taken = await window.panelWindow.picture(key);
     if (!isCovered || key !== shownKey()) return;
-    if (taken.ok) picture.value = { address: taken.data, place: findPlace() };
+    if (taken.ok) picture.value = { address: taken.data, place: findConsolePlace() };
     // Drawn first, so that nothing flashes.
     await nextTick();
     await new Promise(requestAnimationFrame);
@@ -54,10 +55,8 @@ export function useConsolePicture(shownKey: () => string) {
   return picture;
 }
 
-const findPlace = () => document.querySelector('main')?.getBoundingClientRect();
-
 function isPlaceNeeded(): boolean {
-  const place = findPlace();
+  const place = findConsolePlace();
   return [...document.querySelectorAll(IMPORTANT)].some((element) => {
     const { left, right, top, bottom } = element.getBoundingClientRect();
     const isThere =

@@ -1,20 +1,23 @@
 import { useResizeObserver } from '@vueuse/core';
 import type { ConsoleBounds } from '../../types/panel';
 
-/** Consoles lie over the window's content, also when its size changes. Gives back where that is now. */
-export function useConsolePlace(): () => ConsoleBounds | undefined {
-  const content = document.querySelector('main');
+const findContent = () => document.querySelector('main');
 
-  function findPlace(): ConsoleBounds | undefined {
-    if (!content) return undefined;
-    const { x, y, width, height } = content.getBoundingClientRect();
-    return { x, y, width, height };
+/** Consoles lie over the window's content. */
+export const findConsolePlace = () => findContent()?.getBoundingClientRect();
+
+/** Keeps the consoles in their place when the window's size changes. Gives back where that is now. */
+export function useConsolePlace(): () => ConsoleBounds | undefined {
+  function bounds(): ConsoleBounds | undefined {
+    const place = findConsolePlace();
+    // The rectangle itself has nothing that travels.
+    return place && { x: place.x, y: place.y, width: place.width, height: place.height };
   }
 
-  useResizeObserver(content, () => {
-    const place = findPlace();
+  useResizeObserver(findContent(), () => {
+    const place = bounds();
     // With no console on screen it holds for the next one.
     if (place) void window.panelWindow.setBounds(place);
   });
-  return findPlace;
+  return bounds;
 }
