@@ -58,9 +58,12 @@ await program.run(async () => {
     await new Promise((next) => setTimeout(next, 1000));
   }
 }, undefined);
+const looks = () => server.log().split('Starting session: command').length;
+const before = looks();
 const ours = (await timeProgram()) - idle;
 const share = `${((ours / WATCHING_MS) * 100).toFixed(2)} % of a processor`;
-compare(`${WATCHED} servers watched (${share}), beside a bare client`, [ours], [theirs], 4.3);
+console.log(`${looks() - before} looks at ${WATCHED} servers: ${share} more than none (goal: 1)`);
+compare('The same, beside a bare client', [ours], [theirs], 4.3);
 
 await program.stop();
 await server.stop();

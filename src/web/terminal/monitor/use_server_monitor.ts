@@ -35,7 +35,6 @@ export function useServerMonitor(serverKey: string) {
   const state = ref<'connecting' | 'watching' | 'failed'>('connecting');
   const sample = shallowRef<MonitorSample>();
   const failure = shallowRef<MonitorFailure>({ kind: 'unknown', message: '' });
-  const isRetrying = ref(false);
   /** Empty while there is no connection. */
   let id = '';
   let isGone = false;
@@ -85,12 +84,10 @@ export function useServerMonitor(serverKey: string) {
   }
 
   async function retry(): Promise<void> {
-    if (isRetrying.value) return;
-    isRetrying.value = true;
+    if (state.value === 'connecting') return;
     store.activateServerConnection(store.findServer(serverKey)?.id ?? '');
     leave();
     await connect();
-    isRetrying.value = false;
   }
 
   const member: ReconnectableConnection = { serverKey, tabId: '', reconnect: retry };
@@ -109,7 +106,6 @@ export function useServerMonitor(serverKey: string) {
     /** The latest; undefined until the connection has brought one. */
     sample,
     failure,
-    isRetrying,
     retry,
     /** Asks the person for a better login; saved, it brings all connections of the server back. */
     editLogin: () => reportRefusedLogin(member),
