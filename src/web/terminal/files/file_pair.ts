@@ -41,6 +41,8 @@ interface Copied {
   /** By which the main process knows it. */
   token: string;
   paths: string[];
+  /** All of it could be taken to the other side when it was copied. */
+  isTransferable: boolean;
   /** Missing outside of a pair. */
   pair: FilePair | undefined;
   /** Where it was copied. */
@@ -55,8 +57,9 @@ export function noteCopy(side: Side, operation: 'copy' | 'cut', pair: FilePair |
   copies += 1;
   const number = copies;
   const place = pair?.placeOf(side);
+  const isTransferable = pair?.isTransferable(side) ?? false;
   return (token: string, paths: string[]): void => {
-    if (number === copies) copied.value = { side, operation, token, paths, pair, place };
+    if (number === copies) copied.value = { side, operation, token, paths, isTransferable, pair, place };
   };
 }
 
@@ -121,6 +124,9 @@ export function useFilePair(isEnabled: () => boolean) {
     return files.every(({ isTransferable }) => isTransferable) ? files.map(({ path }) => path) : [];
   }
 
+  /** What is selected there, if all of that can be taken across. */
+  const selectedPaths = (side: Side) => pathsOf(panes[side]?.selection() ?? []);
+
   /** The main process may hold something newer by now. */
   async function isStillCopied({ side, token, paths }: Copied): Promise<boolean> {
     const clipboard =
@@ -154,19 +160,20 @@ export function useFilePair(isEnabled: () => boolean) {
       };
     },
 
+    isTransferable: (side: Side) => selectedPaths(side).length > 0,
     /** Whether all that is selected there can be taken across now. */
-    canSend: (from: Side) => isReady.value && pathsOf(panes[from]?.selection() ?? []).length > 0,
-    sendSelection: (from: Side) =>
-      send(from, pathsOf(panes[from]?.selection() ?? []), panes[otherSide(from)]?.directory() ?? ''),
+    canSend: (from: Side) => isReady.value && pair.isTransferable(from),
+    sendSelection: (from: Side) => send(from, selectedPaths(from), panes[otherSide(from)]?.directory() ?? ''),
 
     /** False when the last copy was made on this side, so that the pane pastes by its own means. */
     async paste(to: Side): Promise<boolean> {
       const last = copied.value;
       if (!last || last.side === to) return false;
       if (isBusy.value) return true;
-      const isHere = last.pair === pair && last.place === placeOf(last.side) && isReady.value;
+      const isHere = last.pair === pair && last.place === placeOf(last.side);
+      const mayGo = isHere && last.isTransferable && isReady.value;
       if (last.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
-      else if (!isHere || !(await isStillCopied(last))) showErrorToast(t('sftpFiles.clipboardUnavailable'));
+      else if (!mayGo || !(await isStillCopied(last))) showErrorToast(t('sftpFiles.clipboardUnavailable'));
       else await send(last.side, last.paths, panes[to]?.directory() ?? '');
       return true;
     },
