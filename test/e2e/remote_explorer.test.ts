@@ -124,6 +124,12 @@ test('files are copied and cut between folders, and deleted once that is confirm
   const deletion = page.getByRole('dialog', { name: '删除文件' });
   await deletion.getByRole('button', { name: '取消' }).click();
   expect(existsSync(join(folder, 'docs/new.txt'))).toBe(true);
+
+  // A filter begins anew with what is selected.
+  await pane().getByRole('search').getByRole('button').click();
+  await page.keyboard.type('new');
+  await expect.poll(() => pane().getByRole('row', { selected: true }).count()).toBe(0);
+  await press('Escape');
 });
 
 test('files are copied to this machine and back, also by dragging, and stay where they came from', async () => {

@@ -30,6 +30,10 @@ export function useShownFiles(
     const left = new Set(shown.map(({ key }) => key));
     selectedKeys.value = new Set([...selectedKeys.value].filter((key) => left.has(key)));
   });
+  // What is looked for next has nothing to do with what was selected.
+  watch(filter, () => {
+    selectedKeys.value = new Set();
+  });
   watch([() => listed.value.path, sessionId], () => {
     filter.value = '';
     naming.value = undefined;
@@ -56,6 +60,7 @@ export function useShownFiles(
     /** Otherwise they are tiles. */
     isList,
     async saveView(): Promise<void> {
+      selectedKeys.value = new Set();
       await answerOf(window.settings.setViewMode(isList.value ? 0 : 1));
       await readView();
     },
