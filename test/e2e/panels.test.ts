@@ -93,6 +93,7 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   await openTabs().first().click();
   await expect.poll(windows).toHaveLength(2);
   await openTabs().last().getByRole('button', { name: '关闭' }).click();
+  await expect.poll(() => openTabs().count()).toBe(1);
   await openTabs().getByRole('button', { name: '关闭' }).click();
   await card('北京').getByText('上行（1.5 KB）').waitFor();
 });

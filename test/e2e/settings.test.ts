@@ -31,21 +31,20 @@ async function killWhileChanging(program: Program, from: number): Promise<number
       }
     })();
   }, from);
-  await new Promise((wait) => setTimeout(wait, 50 + Math.random() * 200));
+  await expect.poll(() => confirmed).toBeGreaterThan(from);
+  await new Promise((wait) => setTimeout(wait, Math.random() * 200));
   await program.stop();
   return confirmed;
 }
 
 test('a program killed in the middle of its changes has lost none that it confirmed', async () => {
-  const first = 60;
-  let last = first;
+  let last = 60;
   for (let kills = 0; kills < 3; kills++) {
     const confirmed = await killWhileChanging(await startProgram({ home, display }), last);
     const { app } = JSON.parse(readFileSync(join(home, 'data/config.json'), 'utf8'));
     last = app.terminal.keepAlive.interval;
     expect(last).toBeGreaterThanOrEqual(confirmed);
   }
-  expect(last).toBeGreaterThan(first);
 }, 180_000);
 
 test('a damaged document of the device costs only its own settings, and keeps its every byte', async () => {
