@@ -100,6 +100,10 @@ test('a search finds by name and content below the folder, and leads to what it 
   await press('Control+Shift+F');
   await page.keyboard.type('MAIN');
   await expect.poll(() => found.allInnerTexts()).toEqual(['css/main.css']);
+  // What was found stays while the next words are thought of.
+  await dialog.getByRole('textbox', { name: '搜索内容' }).fill(' ');
+  await dialog.getByText('搜索已取消，已保留当前结果').waitFor();
+  expect(await found.count()).toBe(1);
   await dialog.locator('.el-select__wrapper').click();
   await page.getByRole('option', { name: '文件内容' }).click();
   await dialog.getByRole('textbox', { name: '搜索内容' }).fill('color: ');

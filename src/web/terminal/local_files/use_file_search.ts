@@ -22,10 +22,11 @@ export function useFileSearch() {
   const callOff = (id: string) => window.localFile.cancelSearch({ requestId: id }).catch(failedResult);
 
   /** Lets go of what is still being looked for; what was found stays. */
-  function abandon(): void {
+  function abandon(isNextSoon = false): void {
     if (requestId) void callOff(requestId);
     requestId = '';
-    if (['preparing', 'running', 'canceling'].includes(status.value)) status.value = 'canceled';
+    if (isNextSoon) status.value = 'preparing';
+    else status.value = results.value.length > 0 ? 'canceled' : 'idle';
   }
 
   function receive(event: LocalFileSearchEvent): void {
@@ -74,7 +75,10 @@ export function useFileSearch() {
     /** Its last news then says that it has ended. */
     async cancel(): Promise<void> {
       const id = requestId;
-      if (!id) return;
+      if (!id) {
+        abandon();
+        return;
+      }
       status.value = 'canceling';
       const answer = await callOff(id);
       if (id !== requestId || answer.ok) return;
