@@ -95,6 +95,20 @@ test('new rights leave the special bits, and are refused for a file that has cha
   expect(statSync(at('tool.bin')).mode & 0o7777).toBe(0o4700);
 });
 
+test('a file that has changed is renamed only after another look at it', async () => {
+  await choose('kept.txt', '重命名');
+  await page.keyboard.type('late');
+  const look = (path: string) => window.localFile.getMutationContext(path);
+  await page.evaluate(look, at('kept.txt'));
+  writeFileSync(at('kept.txt'), 'a third text');
+  await press('Enter');
+  await dialog().getByText('目标在操作前或操作期间已改变').waitFor();
+  expect(await dialog().locator('[type=submit]').isDisabled()).toBe(true);
+  await button('重新读取属性').click();
+  await press('Enter');
+  await row('late.txt').waitFor();
+});
+
 test('a picture fills the window; of any other file it is said why it does not', async () => {
   const picture = await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(60, 40);
