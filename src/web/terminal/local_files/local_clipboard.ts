@@ -6,7 +6,7 @@ import { codeText } from '../../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { type FilePair, noteCopy } from '../files/file_pair';
 
-/** The program keeps one for each page, and nobody else writes it. */
+/** The program keeps one for each page, and forgets it after a while. */
 const content = shallowRef<LocalTransferClipboardEntry>();
 
 /** What was copied or cut of this machine's files, in whichever pane. */
@@ -14,6 +14,14 @@ export const localClipboard = {
   content,
   /** They leave with the next paste. */
   cutPaths: computed(() => new Set(content.value?.operation === 'move' ? content.value.paths : [])),
+
+  /** As the program has it now; false when it can't be asked. */
+  async read(): Promise<boolean> {
+    const answer = await window.localTransfer.readClipboard().catch(failedResult);
+    if (answer.ok) content.value = answer.data ?? undefined;
+    else showErrorToast(codeText('localWorkspace.transfer.errors', String(answer.code)));
+    return answer.ok;
+  },
 
   async take(operation: 'copy' | 'move', paths: string[], pair?: FilePair): Promise<void> {
     const keep = noteCopy('local', operation === 'copy' ? 'copy' : 'cut', pair);
