@@ -48,6 +48,12 @@ export function useSidePaneResize(
     releaseSelection = lockSelection(side === 'bottom' ? 'row-resize' : 'col-resize');
     document.addEventListener('mousemove', move);
     document.addEventListener('mouseup', stopDrag);
+    window.addEventListener('blur', leave);
+  }
+
+  /** Another window may get the button's release. */
+  function leave(): void {
+    stopDrag();
   }
 
   function stopDrag(event?: MouseEvent): void {
@@ -58,6 +64,7 @@ export function useSidePaneResize(
     releaseSelection = () => {};
     document.removeEventListener('mousemove', move);
     document.removeEventListener('mouseup', stopDrag);
+    window.removeEventListener('blur', leave);
   }
 
   onScopeDispose(stopDrag);

@@ -1,4 +1,4 @@
-import { useElementSize, useEventListener } from '@vueuse/core';
+import { useElementSize } from '@vueuse/core';
 import { computed } from 'vue';
 import { useSidePaneResize } from '../../widgets/use_side_pane_resize';
 
@@ -24,7 +24,6 @@ export function usePanelHeight(screen: () => HTMLElement | null | undefined) {
       wanted.value = next;
     },
   });
-  useEventListener(window, 'blur', () => drag.stopDrag());
 
   return {
     height,
