@@ -48,6 +48,11 @@ export function suggestExecutable(shell: LocalShell, { profiles, wsl }: LocalTer
   return detected?.executable ?? launcher ?? found[0]?.executable ?? '';
 }
 
+/** The launcher of WSL may have been found only after the form was opened. */
+export function executableOf({ shell, executable }: ProfileForm, list: LocalTerminalProfileList): string {
+  return executable || (shell === 'wsl' ? suggestExecutable(shell, list) : '');
+}
+
 export function profileForm(
   profile: LocalTerminalProfileEntry | undefined,
   list: LocalTerminalProfileList,
@@ -88,13 +93,13 @@ export function changeShell(form: ProfileForm, shell: LocalShell, list: LocalTer
 export const argumentsOf = ({ args }: ProfileForm) =>
   args.filter(({ text, isNew }) => !isNew || text !== '').map(({ text }) => text);
 
-export function profileOf(form: ProfileForm, platform: LocalPlatform): LocalProfile {
-  const { shell, executable, distribution, directory, environment, allowlist, enabled } = form;
+export function profileOf(form: ProfileForm, list: LocalTerminalProfileList): LocalProfile {
+  const { shell, distribution, directory, environment, allowlist, enabled } = form;
   return {
     name: form.name.trim(),
-    platform,
+    platform: list.platform,
     shell,
-    executable,
+    executable: executableOf(form, list),
     args: argumentsOf(form),
     directory: directory || null,
     environment,

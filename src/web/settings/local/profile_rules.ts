@@ -3,7 +3,7 @@ import { mayInherit } from '../../../rules/shell_environment';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { LocalTerminalProfileList } from '../../../types/local_terminal';
 import { t } from '../../locales';
-import { argumentsOf, type ProfileForm } from './profile_form';
+import { argumentsOf, executableOf, type ProfileForm } from './profile_form';
 
 const MAX_NAME_LENGTH = 32;
 const MAX_ALLOWED_NAMES = 64;
@@ -55,7 +55,7 @@ export function profileRules(form: ProfileForm, { list, savedDistribution, revea
     executable: {
       required: true,
       ...rule(
-        ({ executable }) => isWhole(executable, platform),
+        (fields) => isWhole(executableOf(fields, list), platform),
         () => 'localWorkspace.validation.executable',
       ),
     },
