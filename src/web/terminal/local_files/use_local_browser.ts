@@ -99,6 +99,11 @@ export function useLocalBrowser({ isActive, initialPath }: Browser) {
     },
     refresh,
     begin,
+    /** Reads on in a folder where the person had stopped that. */
+    async toggleHidden(): Promise<void> {
+      reading.isStopped = false;
+      await memory.showHidden(!preferences.value?.showHidden);
+    },
     async rememberView(): Promise<void> {
       const { path } = listed.value;
       if (path) await memory.rememberView(path, isList.value ? 'list' : 'grid');
