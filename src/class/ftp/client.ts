@@ -3,7 +3,7 @@ import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
 import { messageOf, Refusal } from '../../common/errors';
 import { FtpCommands } from './commands';
 import { openControlStream, proofOf } from './connect';
-import { ControlConnection, type FtpServer } from './control_connection';
+import { ControlConnection, type FtpServer, type LineEnd } from './control_connection';
 
 export interface FtpLoginOptions extends FtpServer {
   user: string;
@@ -48,7 +48,7 @@ export class FtpClient {
   }
 
   /** Hears why the connection has ended; of its own `close` too. */
-  set onEnd(listener: (reason: Error) => void) {
+  set onEnd(listener: (end: LineEnd) => void) {
     this.control.onEnd = listener;
   }
 
@@ -103,5 +103,7 @@ export class FtpClient {
 function told(error: unknown): unknown {
   if (error instanceof FTPError) return new FtpRefusal(error.message, error.code);
   const isMistake = [TypeError, ReferenceError, RangeError].some((Mistake) => error instanceof Mistake);
-  return error instanceof Refusal || isMistake ? error : new FtpRefusal(messageOf(error));
+  if (error instanceof Refusal || isMistake) return error;
+  // So begins what is asked of a line that has ended before.
+  return new FtpRefusal(messageOf(error).replace(/^Client is closed because /, ''));
 }

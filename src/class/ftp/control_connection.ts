@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net';
 import { FTPContext } from 'basic-ftp';
+import { FtpSessionStatus } from '../../types/ftp_session';
 import type { ProxyServer } from '../proxy/proxy_socket';
 
 export interface FtpServer {
@@ -11,14 +12,36 @@ export interface FtpServer {
   family?: 4 | 6 | undefined;
 }
 
+/** Why a line has ended. Whatever was going on over it fails with the same words. */
+export class LineEnd extends Error {
+  constructor(
+    /** One of `FtpSessionStatus`. */
+    readonly status: number,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** The library names its reasons in English only. */
+function endOf({ message }: Error): LineEnd {
+  if (message.startsWith('Timeout')) return new LineEnd(FtpSessionStatus.timeout, '链接超时');
+  if (message.startsWith('Server sent FIN')) {
+    return new LineEnd(FtpSessionStatus.closed, '服务器主动结束连接');
+  }
+  const isClosed = message.startsWith('Server closed') || message.startsWith('User closed');
+  return isClosed
+    ? new LineEnd(FtpSessionStatus.closed, '连接关闭')
+    : new LineEnd(FtpSessionStatus.error, message);
+}
+
 /** The line that commands and replies travel on. */
 export class ControlConnection extends FTPContext {
   /** Whether the server speaks TLS; a proxy on the way may do so for itself. */
   isSecure = false;
   /** The command that has opened a data connection before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
-  /** Hears why the line has ended. */
-  onEnd: (reason: Error) => void = () => {};
+  onEnd: (end: LineEnd) => void = () => {};
 
   constructor(
     readonly server: FtpServer,
@@ -37,8 +60,9 @@ export class ControlConnection extends FTPContext {
 
   override closeWithError(reason: Error): void {
     const isNews = !this.hasEnded;
-    super.closeWithError(reason);
-    if (isNews) this.onEnd(reason);
+    const end = endOf(reason);
+    super.closeWithError(end);
+    if (isNews) this.onEnd(end);
   }
 
   /** The library would end everything when a data connection breaks, of which the transfer tells already. */

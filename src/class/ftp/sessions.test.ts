@@ -22,6 +22,7 @@ import {
   type TestProxy,
 } from '../../../test/peers/proxies';
 import { type FtpScript, startScriptedFtp } from '../../../test/peers/scripted_ftp';
+import { startSlowLine } from '../../../test/peers/slow_line';
 import { until } from '../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../test/peers/vsftpd';
 import { FtpOperator } from '../../services/ftp';
@@ -271,8 +272,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const server = await start(['local_max_rate=4000000']);
     const sent = join(data.userData, 'sent');
     writeFileSync(sent, Buffer.alloc(4_000_000));
-    const begin = async (name: string) => {
-      const id = await given(FtpOperator.connect(accessToFtp(server)));
+    const begin = async (name: string, way: { port: number } = server) => {
+      const id = await given(FtpOperator.connect(accessToFtp(way)));
       await given(FtpOperator.createDir(id, join(server.home, name)));
       const upload = told(FtpOperator.upload(id, join(server.home, name), [sent], 0));
       await until(() =>
@@ -284,6 +285,13 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     await FtpOperator.disconnect(closed.id);
     expect(await closed.upload).toBe('连接关闭');
     expect(readdirSync(join(server.home, 'closed'))).toEqual([]);
+
+    const line = await startSlowLine(server.port, 1_000_000);
+    ends.push(() => line.close());
+    const cut = await begin('cut', line);
+    const next = told(FtpOperator.list(cut.id));
+    line.cut();
+    expect([await cut.upload, await next]).toEqual(['服务器主动结束连接', '服务器主动结束连接']);
 
     const left = await begin('left');
     localIpcAuthority.prepare(1, 'http://localhost/');

@@ -2,7 +2,7 @@ import { newId, requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
-import { FTP_CANCELED, type FtpSessionEvent, FtpSessionStatus } from '../../types/ftp_session';
+import { FTP_CANCELED } from '../../types/ftp_session';
 import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
 import { onLocalIpcInvalidated } from '../local/caller';
 import type { ProxyServer } from '../proxy/proxy_socket';
@@ -91,9 +91,9 @@ class FtpSessions {
       throw new Refusal('连接已取消');
     }
     this.sessions.set(session.id, session);
-    client.onEnd = (reason) => {
+    client.onEnd = ({ status, message }) => {
       // Who closed it here knows already.
-      if (this.sessions.delete(session.id)) sendToPage('ftp', { ftpId: session.id, ...endOf(reason) });
+      if (this.sessions.delete(session.id)) sendToPage('ftp', { ftpId: session.id, status, message });
     };
     return session.id;
   }
@@ -154,15 +154,4 @@ function logIn(access: FtpAccess): Promise<FtpClient> {
 function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
   if (proxyType !== FtpRoute.proxy) return undefined;
   return toServer(readProxy(requireHandle('dataSource'), proxyId ?? ''));
-}
-
-/** The client names its reasons in English only. */
-function endOf({ message }: Error): Omit<FtpSessionEvent, 'ftpId'> {
-  if (message.startsWith('Timeout')) return { status: FtpSessionStatus.timeout, message: '链接超时' };
-  if (message.startsWith('Server sent FIN')) {
-    return { status: FtpSessionStatus.closed, message: '服务器主动结束连接' };
-  }
-  const isClosed = message.startsWith('Server closed') || message.startsWith('User closed');
-  if (isClosed) return { status: FtpSessionStatus.closed, message: '连接关闭' };
-  return { status: FtpSessionStatus.error, message };
 }
