@@ -89,6 +89,17 @@ test('however many ask, the server is looked at once in ten seconds, and its dis
   expect(later).toMatchObject({ data: { disk: { totalSize: 100, capacityStatus: 'error' } } });
 });
 
+test('a mount that the login may not read costs the other disks nothing', async () => {
+  answers.capacity = (channel) => {
+    channel.write('Size Used Avail\n100 50 50');
+    channel.stderr.write('df: /run/user/1000/doc: Operation not permitted');
+    endWith(1)(channel);
+  };
+  expect(await Monitoring.get(await open())).toMatchObject({
+    data: { disk: { totalSize: 100, capacityStatus: 'ready' } },
+  });
+});
+
 const flood = (channel: ServerChannel) => {
   const block = Buffer.alloc(65_536, 'x');
   const write = () => channel.writable && channel.write(block, write);

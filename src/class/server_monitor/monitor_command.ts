@@ -13,13 +13,14 @@ type GiveUp = (message: string, code: MonitorErrorCode) => void;
 
 /**
  * Gives what a command prints. The signal ends it with its reason. `onUnsafeStop` hears of every other end
- * after which the command may still be running.
+ * after which the command may still be running. `lastGoodCode` is the highest exit code that counts as a success.
  */
 export async function executeMonitorCommand(
   client: Client,
   command: string,
   signal: AbortSignal,
   onUnsafeStop: (error: SshMonitorError) => void,
+  lastGoodCode = 0,
 ): Promise<string> {
   signal.throwIfAborted();
   const stop = new AbortController();
@@ -28,7 +29,7 @@ export async function executeMonitorCommand(
   const giveUp: GiveUp = (message, code) => stop.abort(new SshMonitorError(message, code));
   const timer = setTimeout(giveUp, COMMAND_TIMEOUT_MS, '监控采集超时', 'MONITOR_TIMEOUT');
   try {
-    return await untilAborted(stop.signal, run(client, command, stop.signal, giveUp));
+    return await untilAborted(stop.signal, run(client, command, stop.signal, giveUp, lastGoodCode));
   } catch (error) {
     if (stop.signal.aborted && !signal.aborted) onUnsafeStop(stop.signal.reason);
     throw error;
@@ -38,7 +39,13 @@ export async function executeMonitorCommand(
   }
 }
 
-function run(client: Client, command: string, stopped: AbortSignal, giveUp: GiveUp): Promise<string> {
+function run(
+  client: Client,
+  command: string,
+  stopped: AbortSignal,
+  giveUp: GiveUp,
+  lastGoodCode: number,
+): Promise<string> {
   return new Promise((resolve, reject) => {
     const refused = () => new SshMonitorError('无法启动监控命令', 'MONITOR_COMMAND_FAILED');
     const read = (channel: ClientChannel) => {
@@ -55,7 +62,8 @@ function run(client: Client, command: string, stopped: AbortSignal, giveUp: Give
       channel.stderr.on('data', count);
       channel.on('error', () => giveUp('监控命令通道异常', 'MONITOR_COMMAND_FAILED'));
       channel.on('close', (code?: number | null) => {
-        if (code === 0) resolve(Buffer.concat(output).toString('utf8').trim());
+        if (typeof code === 'number' && code <= lastGoodCode)
+          resolve(Buffer.concat(output).toString('utf8').trim());
         else reject(new SshMonitorError('监控命令执行失败', 'MONITOR_COMMAND_FAILED'));
       });
       stopped.addEventListener('abort', () => terminateChannel(channel));

@@ -69,7 +69,8 @@ export class SshMonitorSession {
   /** Never fails: an earlier capacity is still worth showing. */
   private async readCapacity(): Promise<void> {
     try {
-      const capacity = parseCapacity(await this.run(SSH_MONITOR_CAPACITY_COMMAND));
+      // A mount that this login may not read makes it end with 1, after all the others.
+      const capacity = parseCapacity(await this.run(SSH_MONITOR_CAPACITY_COMMAND, 1));
       this.capacity = { ...capacity, capacitySampledAt: Date.now() };
       this.capacityStatus = 'ready';
     } catch {
@@ -77,10 +78,11 @@ export class SshMonitorSession {
     }
   }
 
-  private run(command: string): Promise<string> {
-    return executeMonitorCommand(this.client, command, this.over.signal, (error) => {
+  private run(command: string, lastGoodCode?: number): Promise<string> {
+    const onUnsafeStop = (error: SshMonitorError) => {
       this.dispose(error);
       this.onUnsafeStop();
-    });
+    };
+    return executeMonitorCommand(this.client, command, this.over.signal, onUnsafeStop, lastGoodCode);
   }
 }
