@@ -53,6 +53,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await interval.press('Tab');
   await page.getByText('SSH 心跳间隔须为 1～3600 秒的整数').waitFor();
   await expect.poll(() => interval.inputValue()).toBe('60');
+  await choose('Assistant', 'Unfold');
   await choose('File browser', 'Right');
   await page.getByRole('switch', { name: 'Remember last directory' }).press('Space');
   await choose('Duplicate File Detected .* SFTP', 'Replace');
@@ -110,6 +111,18 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await button('System').click();
   await expect
     .poll(shown)
-    .toEqual(['Server home', 'false', 'Hidden', 'Grid', 'true', '30', 'Right', 'false', 'Replace', 'Skip']);
+    .toEqual([
+      'Server home',
+      'false',
+      'Hidden',
+      'Grid',
+      'true',
+      '30',
+      'Unfold',
+      'Right',
+      'false',
+      'Replace',
+      'Skip',
+    ]);
   expect(await findBarriers(page)).toEqual([]);
 });
