@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { readonly, ref } from 'vue';
+import { computed, readonly, ref } from 'vue';
 import type { LocalFileLayoutPreferences } from '../../types/local_file';
 import type { ServiceResult } from '../../types/service_result';
 import { failedResult } from '../failure';
@@ -7,7 +7,9 @@ import { useSaveQueue } from './save_queue';
 
 /** Where the files stand beside this machine's terminals, and how much room they have. */
 export const useLocalFileLayout = defineStore('localFileLayout', () => {
-  const layout = ref<LocalFileLayoutPreferences>({ position: 'right', sideWidth: 420, bottomHeight: 280 });
+  /** As this device has it. */
+  let kept: LocalFileLayoutPreferences = { position: 'right', sideWidth: 420, bottomHeight: 280 };
+  const layout = ref(kept);
   /** The code of why it could not be read or kept. */
   const error = ref<string>();
   const isLoaded = ref(false);
@@ -16,14 +18,16 @@ export const useLocalFileLayout = defineStore('localFileLayout', () => {
   async function take(call: () => Promise<ServiceResult<LocalFileLayoutPreferences>>): Promise<void> {
     const answer = await saves.save(call).catch(failedResult);
     error.value = answer.ok ? undefined : String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+    if (answer.ok) kept = answer.data;
     // What was moved meanwhile is on its way.
-    if (answer.ok && saves.count.value === 0) layout.value = answer.data;
+    if (saves.count.value === 0) layout.value = kept;
     isLoaded.value ||= answer.ok;
   }
 
   return {
     layout,
     error: readonly(error),
+    isBusy: computed(() => saves.count.value > 0),
     /** Once for the page, and again after a failure. */
     async load(): Promise<void> {
       if (!isLoaded.value || error.value) await take(() => window.localFile.getLayoutPreferences());
