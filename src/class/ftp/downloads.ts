@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { createWriteStream } from 'node:fs';
-import { chmod, lstat, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { constants, createWriteStream } from 'node:fs';
+import { access, chmod, lstat, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { requireHandle } from '../../common/common';
@@ -97,6 +97,10 @@ async function fetchFile(
   options.signal?.throwIfAborted();
   if (options.progress) options.progress.fileName = path;
   const file = followLink(target);
+  const replaced = await stat(file).catch(() => undefined);
+  if (replaced?.isDirectory()) throw new Refusal(`本机已有同名文件夹: ${file}`);
+  // Its folder would let it be replaced even if it is protected.
+  if (replaced) await access(file, constants.W_OK);
   const beside = join(dirname(file), `.kv-ftp-${randomUUID()}`);
   const stream = createWriteStream(beside, { flags: 'wx', highWaterMark: PIECE_BYTES });
   await once(stream, 'open');
@@ -105,7 +109,6 @@ async function fetchFile(
       await commands.download(path, stream, options);
       await commands.requireWhole(path, stream.bytesWritten, size);
     });
-    const replaced = await stat(file).catch(() => undefined);
     if (replaced) await chmod(beside, replaced.mode);
     await rename(beside, file);
   } catch (error) {

@@ -212,6 +212,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const id = await open(accessToFtp(server));
     const file = server.write('a.txt', 'a');
     const other = server.write('b.txt', 'b');
+    server.write('tmp', '');
     const fromRoot = (path: string) => path.slice(1);
     const at = (name: string) => join(server.home, name);
     const steps: [step: Promise<ServiceResult<unknown>>, result: unknown][] = [
@@ -225,10 +226,16 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       ],
       [FtpOperator.writeFileText(id, at('x/y/c.txt'), '新'), null],
       [FtpOperator.readFileText(id, at('x/y/c.txt')), { content: '新' }],
+      // The folder would let it be replaced.
+      [FtpOperator.chmod(id, at('x/y/c.txt'), '440'), null],
+      [FtpOperator.writeFileText(id, at('x/y/c.txt'), 'lost'), expect.stringMatching(/^553 /)],
+      [FtpOperator.chmod(id, at('x/y/c.txt'), '640'), null],
+      [FtpOperator.readFileText(id, at('x/y/c.txt')), { content: '新' }],
       [FtpOperator.delete(id, at('x'), false), expect.stringMatching(/^文件删除失败: 550/)],
       [FtpOperator.list(id, at('none')), expect.stringMatching(/^550 /)],
       [FtpOperator.readFileText(id, ' '), '打开的文件路径不能为空'],
       [FtpOperator.download(id, '/none', [{ path: other, type: 1 }]), expect.stringMatching(/^ENOENT/)],
+      [FtpOperator.download(id, '/', [{ path: at('tmp'), type: 1 }]), '本机已有同名文件夹: /tmp'],
     ];
     for (const [step, result] of steps) expect(await told(step)).toEqual(result);
     expect(readFileSync(other, 'utf8')).toBe('b');

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Readable } from 'node:stream';
-import { type FileInfo, FTPError } from 'basic-ftp';
+import { FileInfo, FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
 import type { FtpCommands, TransferOptions } from './commands';
 
@@ -63,6 +63,8 @@ async function swapFile(
   options: TransferOptions,
 ): Promise<boolean> {
   if (!commands.replacesByRename) return false;
+  // A file that is protected from its owner is refused by the server only where it would be written over.
+  if (permissions && !(permissions.user & FileInfo.UnixPermission.Write)) return false;
   const mode = permissions && `${permissions.user}${permissions.group}${permissions.world}`;
   const setMode = (file: string) =>
     isAccepted(mode ? commands.send(`SITE CHMOD ${mode} ${file}`) : undefined);
