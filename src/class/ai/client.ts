@@ -1,7 +1,7 @@
 import { type Dispatcher, request } from 'undici';
 import { messageOf } from '../../common/errors';
 import { type AiRoute, createAiNetworkConfig } from './network';
-import { type AiFailure, type AiHeaders, parseJson } from './provider_error';
+import { type AiFailure, type AiHeaders, parseJson, withoutSecret } from './provider_error';
 
 /** A model may think for minutes before it says anything. */
 const SILENCE_LIMIT_MS = 300_000;
@@ -103,17 +103,19 @@ function redirectOf({ statusCode, headers }: Dispatcher.ResponseData, from: URL)
   return isRedirect && URL.canParse(location, from) ? new URL(location, from) : undefined;
 }
 
-const masked = (content: string, { secret }: AiRequest) =>
-  secret ? content.replaceAll(secret, '****') : content;
-
-async function refused(asked: AiRequest, answer: Dispatcher.ResponseData): Promise<AiRequestError> {
-  const content = masked(await readErrorBody(answer.body), asked);
+async function refused({ url, secret }: AiRequest, answer: Dispatcher.ResponseData): Promise<AiRequestError> {
+  const masked = (text: string) => withoutSecret(text, secret);
+  const content = masked(await readErrorBody(answer.body));
+  const headers = Object.entries(answer.headers).map(([name, value]) => [
+    name,
+    Array.isArray(value) ? value.map(masked) : masked(value ?? ''),
+  ]);
   return new AiRequestError(`HTTP ${answer.statusCode}`, {
     status: answer.statusCode,
-    statusText: answer.statusText,
-    headers: answer.headers,
+    statusText: masked(answer.statusText),
+    headers: Object.fromEntries(headers),
     body: parseJson(content) ?? content,
-    url: masked(asked.url, asked),
+    url: masked(url),
   });
 }
 
@@ -142,12 +144,12 @@ const NETWORK_CODES: Record<string, string> = {
   UND_ERR_SOCKET: 'ECONNRESET',
 };
 
-function lost(asked: AiRequest, error: unknown): AiRequestError {
+function lost({ url, secret }: AiRequest, error: unknown): AiRequestError {
   const code = error instanceof Error && 'code' in error ? String(error.code) : '';
   const isLate = error instanceof Error && error.name === 'TimeoutError';
   return new AiRequestError(
-    masked(messageOf(error), asked),
-    { code: isLate ? 'ETIMEDOUT' : (NETWORK_CODES[code] ?? code), url: masked(asked.url, asked) },
+    withoutSecret(messageOf(error), secret),
+    { code: isLate ? 'ETIMEDOUT' : (NETWORK_CODES[code] ?? code), url: withoutSecret(url, secret) },
     error,
   );
 }

@@ -111,6 +111,24 @@ test('a refusal is told in the words of the service, after one request', async (
   }
 });
 
+test('the key is masked wherever a service repeats it, and in an address that holds it', async () => {
+  const apiKey = 'sk/other+key';
+  const body = JSON.stringify({ message: apiKey }).replaceAll('/', '\\/');
+  service.answer = (_, response) =>
+    response.writeHead(401, `No ${apiKey}`, { 'x-request-id': apiKey }).end(body);
+  const origin = `http://127.0.0.1:${port}`;
+  const found = await discover({ apiKey, baseUrl: `${origin}/${apiKey}/v1?k=${encodeURIComponent(apiKey)}` });
+  expect(found).toMatchObject({
+    fetchError: [
+      '请求失败：HTTP 401 No ****',
+      '{"message":"****"}',
+      `url: ${origin}/****/v1/models?k=****`,
+      'request-id: ****',
+    ].join('\n'),
+  });
+  expect(JSON.stringify(logged.map((spy) => spy.mock.calls))).not.toMatch(/other.{1,3}key/);
+});
+
 test('a page of any length, cut and without an end, is told as far as it goes', async () => {
   service.answer = (_, response) => {
     response.writeHead(500).write('错'.repeat(30_000));

@@ -11,7 +11,7 @@ import { Aes } from '../aes';
 import { AiClient, type AiRequest } from './client';
 import { resolveAiEndpoint } from './endpoints';
 import { parseStringArray } from './lists';
-import { type NormalizedAiError, normalizeAiError, safeProviderUrl } from './provider_error';
+import { type NormalizedAiError, normalizeAiError, safeProviderUrl, withoutSecret } from './provider_error';
 import { getModelRetirementMessage } from './retirement';
 import { readProvider } from './saved_rows';
 import { getModelTemplate, getVendorTemplate, modelsOf } from './templates';
@@ -38,7 +38,7 @@ export async function discoverModels(providerId: string): Promise<AiModelDiscove
     const { name, vendor, source } = provider;
     const elapsedMs = Date.now() - started;
     console.warn(`[AI_MODEL] discovery ${event}`, {
-      ...{ name, vendor, source, url: safeProviderUrl(url) },
+      ...{ name, vendor, source, url: safeProviderUrl(withoutSecret(url, key)) },
       ...{ ...details, elapsedMs },
     });
   };

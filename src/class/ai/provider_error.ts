@@ -133,6 +133,13 @@ export function redactProviderText(text: string): string {
   return text.replace(TOKEN, '$1****').replace(SECRET, '$1****').slice(0, MAX_PROVIDER_ERROR_CHARS);
 }
 
+/** For a key that is known: a service may repeat it anywhere, also as it stands in an address or in JSON. */
+export function withoutSecret(text: string, secret: string): string {
+  if (!secret) return text;
+  const written = [secret, encodeURIComponent(secret), secret.replaceAll('/', '\\/')];
+  return written.reduce((rest, one) => rest.replaceAll(one, '****'), text);
+}
+
 const SECRET_PARAMETER = /key|token|secret|auth|signature|password/i;
 
 /** An address for logs and messages, without what only the provider may read. */
