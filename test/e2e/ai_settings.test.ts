@@ -81,6 +81,8 @@ test('the first provider that is added is current, the next one waits for its sw
   await page.getByText('已接入默认模型').waitFor();
   await expect.poll(currentOne).toEqual([expect.stringContaining('DeepSeek')]);
   await card('DeepSeek').getByText('个模型可用').waitFor();
+  // A hidden form would go on holding the key.
+  await expect.poll(() => key.count()).toBe(0);
   expect(await saved('DeepSeek')).toMatchObject({
     apiKey: '',
     apiKeyPreview: 'sk-o****hree',
