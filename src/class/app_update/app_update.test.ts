@@ -16,7 +16,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import { create } from 'tar';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { until } from '../../../test/peers/until';
 import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
@@ -33,7 +33,7 @@ vi.mock(import('./installation'), async (original) => ({ ...(await original()), 
 const { publicKey, privateKey } = generateKeyPairSync('ed25519');
 const platform = `${process.platform}-${process.arch}`;
 let folder: string;
-let served: Map<string, Buffer | object | 'cut'>;
+let served: Map<string, Buffer | object | 'cut' | 'silent'>;
 let server: Server;
 let address: string;
 let events: UpdateEvent[];
@@ -43,6 +43,7 @@ beforeAll(async () => {
   server = createServer((request, response) => {
     const answer = served.get(request.url ?? '');
     if (answer === 'cut') response.write('part', () => response.destroy());
+    else if (answer === 'silent') response.write('part');
     else if (!answer) response.writeHead(404).end();
     else response.end(Buffer.isBuffer(answer) ? answer : JSON.stringify(answer));
   });
@@ -63,7 +64,7 @@ beforeEach(async () => {
   await create({ gzip: true, cwd: next, file: join(folder, 'next.tar.gz') }, ['.']);
   const archive = readFileSync(join(folder, 'next.tar.gz'));
   const sha512 = createHash('sha512').update(archive).digest('hex');
-  served = new Map<string, Buffer | object | 'cut'>([
+  served = new Map<string, Buffer | object | 'cut' | 'silent'>([
     [
       '/client/last_version',
       { code: 1000, message: '', data: { version: '3.10.0', url: `${address}/feed` } },
@@ -167,6 +168,16 @@ test.each([
   expect(existsSync(join(folder, 'program.new'))).toBe(false);
   const downloads = join(folder, 'data/updates');
   expect(existsSync(downloads) ? readdirSync(downloads) : []).toEqual([]);
+});
+
+test('a download that falls silent ends, as nobody can leave it', async () => {
+  served.set('/feed/next.tar.gz', 'silent');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ended = run();
+  await until(() => expect(events.at(-1)).toMatchObject({ status: UpdateStatus.DOWNLOADING }));
+  vi.advanceTimersByTime(31_000);
+  expect(await ended).toMatchObject({ status: UpdateStatus.ERROR, message: '更新服务没有响应' });
 });
 
 test('an older version in the feed is no update', async () => {

@@ -8,7 +8,8 @@ import type { ReadableStream } from 'node:stream/web';
 import { messageOf, Refusal } from '../../common/errors';
 import { isPlainRecord } from '../../rules/records';
 
-const REQUEST_TIMEOUT_MS = 30_000;
+/** A service that says nothing for so long won't go on. A large file may take its time. */
+const SILENCE_LIMIT_MS = 30_000;
 const DIGEST = /^[0-9a-f]{128}$/;
 /** A name and nothing else: it must not lead out of the feed, nor out of the download's folder. */
 const FILE_NAME = /^[\w][\w.-]*$/;
@@ -27,9 +28,10 @@ export function signedText({ version, file, size, sha512 }: FeedRelease): string
 
 /** Downloaded code is run, so nothing counts that the maker's key has not signed. */
 export async function readFeed(feed: string, platform: string, publicKey: string): Promise<FeedRelease> {
-  const response = await request(`${feed}/latest-${platform}.json`);
   // Behind the login page of a hotel's network, every address answers with that page.
-  const record: unknown = await response.json().catch(() => null);
+  const record: unknown = await request(`${feed}/latest-${platform}.json`, (response) =>
+    response.json().catch(() => null),
+  );
   if (!isSignedRelease(record)) throw new Refusal('更新信息无法识别');
   const signature = Buffer.from(record.signature, 'base64');
   if (!verify(null, Buffer.from(signedText(record)), createPublicKey(publicKey), signature)) {
@@ -47,18 +49,20 @@ export async function download(
 ): Promise<void> {
   const hash = createHash('sha512');
   let received = 0;
-  const check = new Transform({
-    transform(chunk: Buffer, _encoding, done) {
-      received += chunk.length;
-      hash.update(chunk);
-      onProgress(Math.min(100, (received / release.size) * 100));
-      done(received > release.size ? new Refusal('更新文件大小不符') : null, chunk);
-    },
-  });
   try {
-    const { body } = await request(`${feed}/${release.file}`);
-    if (!body) throw new Refusal('更新文件为空');
-    await pipeline(Readable.fromWeb(body as ReadableStream), check, createWriteStream(target));
+    await request(`${feed}/${release.file}`, async ({ body }, heard) => {
+      if (!body) throw new Refusal('更新文件为空');
+      const check = new Transform({
+        transform(chunk: Buffer, _encoding, done) {
+          heard();
+          received += chunk.length;
+          hash.update(chunk);
+          onProgress(Math.min(100, (received / release.size) * 100));
+          done(received > release.size ? new Refusal('更新文件大小不符') : null, chunk);
+        },
+      });
+      await pipeline(Readable.fromWeb(body as ReadableStream), check, createWriteStream(target));
+    });
     if (hash.digest('hex') !== release.sha512) throw new Refusal('更新文件校验失败');
   } catch (error) {
     await rm(target, { force: true });
@@ -66,18 +70,21 @@ export async function download(
   }
 }
 
-/** The limit holds until the answer begins; a large file may take its time. */
-async function request(address: string): Promise<Response> {
+/** Gives what `read` makes of the answer; `heard` is told of each piece that arrives. */
+async function request<T>(
+  address: string,
+  read: (response: Response, heard: () => void) => Promise<T>,
+): Promise<T> {
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new Refusal('更新服务没有响应')), REQUEST_TIMEOUT_MS);
+  const silence = setTimeout(() => limit.abort(new Refusal('更新服务没有响应')), SILENCE_LIMIT_MS);
   try {
     const response = await fetch(address, { signal: limit.signal }).catch((error: unknown) => {
       throw connectionError('无法连接更新服务', error);
     });
     if (!response.ok) throw new Refusal(`更新服务返回状态 ${response.status}`);
-    return response;
+    return await read(response, () => silence.refresh());
   } finally {
-    clearTimeout(timer);
+    clearTimeout(silence);
   }
 }
 
