@@ -130,6 +130,8 @@ test.each([
   [() => Settings.setAgentPermissionMode('root'), { error: 'Agent权限模式错误' }],
   [() => Settings.setSyncCron('61 * * * *', 'D'), { error: 'cron表达式字符串验证失败' }],
   [() => Settings.setSyncCron('0 0 30 2 *', 'D'), { error: 'cron表达式字符串验证失败' }],
+  [() => Settings.setSyncCron('*/60 * * * *', 'NM'), { error: 'cron表达式字符串验证失败' }],
+  [() => Settings.setSyncCron('30 */24 * * *', 'NH'), { error: 'cron表达式字符串验证失败' }],
   [() => page.setSyncCron('1 * * * *'), {}],
   [() => Settings.setShortcut('session.copy', 'ctrl+KeyC'), { error: '中断信号 SIGINT', code: 'reserved' }],
   [

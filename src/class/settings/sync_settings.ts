@@ -23,9 +23,12 @@ export function setSync(value: number): void {
   }
 }
 
+/** Every 60th minute or 24th hour. The scheduler takes them, but the page tells the person that they are wrong. */
+const WHOLE_STEP = /^(?:\*\/60 |\S+ \*\/24 )/;
+
 /** The type is the form in which the page edits the expression; only the page reads it. */
 export function setSyncCron(expr: string, type: string): void {
-  if (!isSchedule(expr)) throw new Refusal('cron表达式字符串验证失败');
+  if (!isSchedule(expr) || WHOLE_STEP.test(expr)) throw new Refusal('cron表达式字符串验证失败');
   const store = requireHandle('store');
   store.batch(() => {
     store.set('cloud.sync.cron.expr', expr);
