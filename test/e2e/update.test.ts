@@ -48,6 +48,6 @@ test('a newer version is shown with what it changes, and a failed update says wh
   // This copy is somebody's working tree.
   await dialog.getByText('当前程序不是安装版本，无法自动更新。').waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await button('完成').click();
+  await page.keyboard.press('Escape');
   await dialog.waitFor({ state: 'hidden' });
 });
