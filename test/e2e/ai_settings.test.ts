@@ -159,7 +159,7 @@ test('the provider of the account can be used as soon as somebody is signed in',
   await own.getByText('剩余积分 0k').waitFor();
   await own.getByRole('switch').press('Space');
   await expect.poll(currentOne).toEqual([expect.stringContaining('Kelvo AI')]);
-  expect(await saved('Kelvo AI')).toMatchObject({ models: [{ model: 'smart', enabled: 1 }] });
+  await expect.poll(() => saved('Kelvo AI')).toMatchObject({ models: [{ model: 'smart', enabled: 1 }] });
 });
 
 test('a stricter rule for the history is asked about, and one that means nothing is not saved', async () => {

@@ -10,8 +10,8 @@ import { text } from 'node:stream/consumers';
 const SUCCESS = 1000;
 const SIGNED_OUT = 1004;
 
-/** `lost`: the service does its work, but its answer never arrives. */
-export type Fault = 'refuse' | 'unauthorized' | 'cut' | 'lost';
+/** `lost`: the service does its work, but its answer never arrives. `silent`: it says nothing at all. */
+export type Fault = 'refuse' | 'unauthorized' | 'cut' | 'lost' | 'silent';
 
 interface Change {
   ServerSeq: number;
@@ -78,6 +78,7 @@ export class CloudService {
     const body: Body = JSON.parse((await text(request)) || '{}');
     this.requests.push(path);
     const fault = this.fault(path, body);
+    if (fault === 'silent') return;
     if (fault === 'cut') return void request.socket.destroy();
     if (fault === 'unauthorized') return void response.writeHead(401).end();
     const reply = fault === 'refuse' ? refusal(1500, '服务繁忙') : this.reply(path, body, request);

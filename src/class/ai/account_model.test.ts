@@ -37,6 +37,10 @@ test('the service’s first model is the only one, and stays while the service c
   const synced = (value: boolean) => ({ ok: true, data: { synced: value } });
   service.aiModels = { data: [] };
   expect(await AiProvider.syncAccountProviderModels()).toEqual(synced(false));
+  // Nobody waits for a service that never answers.
+  service.fault = (path) => (path.startsWith('/kvai') ? 'silent' : undefined);
+  expect(await AiProvider.activate('builtin_provider_kvai')).toMatchObject({ data: { enabled: 1 } });
+  service.fault = () => undefined;
   service.aiModels = { code: 1000, data: { list: [{ id: 'first' }, { id: 'second' }] } };
   expect(await AiProvider.activate('builtin_provider_kvai')).toMatchObject({
     data: { enabled: 1, models: [{ model: 'first', supportTools: 1 }] },

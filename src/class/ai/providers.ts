@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { eq, inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
@@ -27,6 +28,9 @@ import {
   stopOthers,
 } from './saved_rows';
 import { migrateLegacyProviders } from './upkeep';
+
+/** A model that the account's service names later than this is found at the next look. */
+const MODEL_PATIENCE_MS = 2000;
 
 /** A provider as the page may see it: the key stays here, and only its ends show which one it is. */
 function viewOf(provider: AiProviderRow, models: AiModelRecord[] = []): AiProviderView {
@@ -105,7 +109,8 @@ export async function activateProvider(id: string): Promise<AiProviderView> {
   });
   if (isSystemLocked(provider)) {
     // Without an account, or a network, it is current all the same.
-    await syncAccountProviderModels().catch(() => {});
+    const synced = syncAccountProviderModels().catch(() => {});
+    await Promise.race([synced, wait(MODEL_PATIENCE_MS, undefined, { ref: false })]);
   }
   return getProvider(id);
 }

@@ -33,29 +33,32 @@ export const useAgentSession = defineStore('agentSession', () => {
   /** To be called after every change of a provider. False leaves what went wrong in `state.error`. */
   async function refreshProvider(): Promise<boolean> {
     if (!(await readProviders())) return false;
-    if ((await ensureAccountProviderModels()) && !(await readProviders())) return false;
-    syncSelectedModel();
+    // The account's own service may take long to answer, and nobody has to wait for that.
+    void ensureAccountProviderModels();
     return true;
   }
 
   async function readProviders(): Promise<boolean> {
     const answer = await window.aiProvider.configuredList().catch(failedResult);
-    if (answer.ok) state.configuredProviders = answer.data;
-    else state.error = answer.error;
+    if (answer.ok) {
+      state.configuredProviders = answer.data;
+      syncSelectedModel();
+    } else {
+      state.error = answer.error;
+    }
     return answer.ok;
   }
 
-  /** The account's own provider is given its model by the service. True when it has just got one. */
-  async function ensureAccountProviderModels(): Promise<boolean> {
-    if (activeProvider.value?.authMode !== 'account_token' || state.accountModelSyncing) return false;
+  /** The account's own provider is given its model by the service. */
+  async function ensureAccountProviderModels(): Promise<void> {
+    if (activeProvider.value?.authMode !== 'account_token' || state.accountModelSyncing) return;
     state.accountModelError = '';
-    if (!account.loginState || availableModels.value.length > 0) return false;
+    if (!account.loginState || availableModels.value.length > 0) return;
     state.accountModelSyncing = true;
     const answer = await window.aiProvider.syncAccountProviderModels().catch(failedResult);
     state.accountModelSyncing = false;
-    if (answer.ok) return answer.data.synced;
-    if (!isSignedOut(answer)) state.accountModelError = answer.error;
-    return false;
+    if (answer.ok) await readProviders();
+    else if (!isSignedOut(answer)) state.accountModelError = answer.error;
   }
 
   function syncSelectedModel(): void {
