@@ -7,6 +7,8 @@ import { type AiFailure, type AiHeaders, parseJson, withoutSecret } from './prov
 const SILENCE_LIMIT_MS = 300_000;
 const MAX_PROVIDER_ERROR_BYTES = 65_536;
 const MOST_REDIRECTS = 5;
+/** A list of models has some kilobytes. What goes on and on is none, and would fill the memory. */
+const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
 export interface AiRequest {
   url: string;
@@ -50,7 +52,7 @@ export class AiClient {
   async read(asked: AiRequest): Promise<unknown> {
     const { body } = await this.send(asked);
     try {
-      const answer = await body.text();
+      const answer = await readWhole(body);
       return parseJson(answer) ?? answer;
     } catch (error) {
       throw lost(asked, error);
@@ -117,6 +119,17 @@ async function refused({ url, secret }: AiRequest, answer: Dispatcher.ResponseDa
     body: parseJson(content) ?? content,
     url: masked(url),
   });
+}
+
+async function readWhole(body: Dispatcher.ResponseData['body']): Promise<string> {
+  const parts: Buffer[] = [];
+  let length = 0;
+  for await (const part of body as AsyncIterable<Buffer>) {
+    length += part.length;
+    if (length > MAX_ANSWER_BYTES) throw new Error('The answer is too long.');
+    parts.push(part);
+  }
+  return new TextDecoder().decode(Buffer.concat(parts));
 }
 
 /** What has arrived counts, also when the rest never does; a page of any length is cut. */

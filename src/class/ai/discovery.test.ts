@@ -1,3 +1,4 @@
+import { pipeline } from 'node:stream';
 import tls from 'node:tls';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AiService } from '../../../test/peers/ai_service';
@@ -137,6 +138,13 @@ test('a page of any length, cut and without an end, is told as far as it goes', 
   expect(found).toMatchObject({
     fetchError: expect.stringMatching(/^请求失败：HTTP 500 .*\n错{4096}\nurl: /),
   });
+  service.requests.length = 0;
+  const endless = function* () {
+    for (;;) yield Buffer.alloc(1_000_000, ' ');
+  };
+  service.answer = (_, response) => pipeline(endless, response, () => {});
+  expect(await discover()).toMatchObject({ fetchError: `url: http://127.0.0.1:${port}/v1/models` });
+  expect(service.requests).toHaveLength(1);
 });
 
 test('a redirect at the same origin is followed, one that leads nowhere ends', async () => {
