@@ -31,6 +31,8 @@ export function useAttributes() {
   const isSaving = ref(false);
   /** The context is the newest one. */
   const isCurrent = ref(false);
+  /** Something else stands at the path now, for which what was entered has no meaning. */
+  const isReplaced = ref(false);
   /** The codes of why there is nothing to show, and of why nothing can be changed. */
   const errors = reactive({ entry: '', change: '' });
 
@@ -52,14 +54,14 @@ export function useAttributes() {
     forget();
     path.value = '';
     entry.value = context.value = undefined;
-    isSaving.value = isCurrent.value = false;
+    isSaving.value = isCurrent.value = isReplaced.value = false;
     Object.assign(errors, { entry: '', change: '' });
   }
 
   /** Keeps what has been entered, which may then be saved over a file that has changed meanwhile. */
   async function load(): Promise<void> {
     const { value: before } = context;
-    isCurrent.value = false;
+    isCurrent.value = isReplaced.value = false;
     entry.value = undefined;
     Object.assign(errors, { entry: '', change: '' });
     const both = Promise.all([
@@ -72,8 +74,10 @@ export function useAttributes() {
     if (facts.ok) entry.value = facts.data;
     else errors.entry = codeOf(facts);
     if (!changes.ok) errors.change = codeOf(changes);
-    else if (before && !isAlike(before, changes.data)) errors.change = 'LOCAL_FILE_CHANGED';
-    else {
+    else if (before && !isAlike(before, changes.data)) {
+      errors.change = 'LOCAL_FILE_CHANGED';
+      isReplaced.value = true;
+    } else {
       context.value = changes.data;
       isCurrent.value = facts.ok;
       if (!before) fill(changes.data);
@@ -120,6 +124,7 @@ export function useAttributes() {
     },
     hasContext: computed(() => context.value !== undefined),
     isCurrent,
+    isReplaced,
     open(of: string): void {
       if (isSaving.value) return;
       close();
