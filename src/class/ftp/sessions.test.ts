@@ -389,7 +389,10 @@ describe('odd servers', () => {
   test('a part of a file is never taken for the whole, though the server calls it complete', async () => {
     const { id, commands } = await play({
       replies: { SIZE: '213 3' },
-      listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'] },
+      listings: {
+        '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'],
+        '/folder': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'],
+      },
       files: { '/a': 'pa' },
     });
     const part = '远程文件 /a 只收到了一部分';
@@ -398,6 +401,12 @@ describe('odd servers', () => {
     mkdirSync(local);
     expect(await told(FtpOperator.download(id, local, [{ path: '/a', type: 1 }]))).toBe(part);
     expect(readdirSync(local)).toEqual([]);
+    for (const name of ['new', 'folder/a']) {
+      mkdirSync(join(local, 'folder'), { recursive: true });
+      writeFileSync(join(local, name), 'whole');
+      const sent = join(local, name.split('/')[0] ?? '');
+      expect(await told(FtpOperator.upload(id, '/', [sent], 2))).toBe(`远程文件 /${name} 只写入了一部分`);
+    }
     expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原文件未更改');
     expect(commands.join()).not.toContain('RNTO');
     expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);

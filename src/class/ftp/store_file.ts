@@ -74,7 +74,9 @@ async function swapFile(
   const source = await read();
   try {
     await commands.upload(source, beside, options);
-    await requireStored(commands, beside, source.bytesRead);
+    if (!(await isStored(commands, beside, source.bytesRead))) {
+      throw new Refusal('文件只上传了一部分，原文件未更改');
+    }
   } catch (error) {
     if (error instanceof FTPError && !hasBegun(source)) return false;
     await discard(commands, beside);
@@ -86,14 +88,13 @@ async function swapFile(
   return false;
 }
 
-/** A server takes a file whose line has broken for a complete one, which must not replace anything. */
-async function requireStored(commands: FtpCommands, path: string, sent: number): Promise<void> {
+/** A server takes a file whose line has broken for a complete one. */
+export async function isStored(commands: FtpCommands, path: string, sent: number): Promise<boolean> {
   const reply = await commands.send(`SIZE ${path}`).catch((error) => {
     if (error instanceof FTPError) return undefined;
     throw error;
   });
-  const stored = Number(/^213 (\d+)/.exec(reply?.message ?? '')?.[1] ?? sent);
-  if (stored < sent) throw new Refusal('文件只上传了一部分，原文件未更改');
+  return Number(/^213 (\d+)/.exec(reply?.message ?? '')?.[1] ?? sent) >= sent;
 }
 
 async function isAccepted(step: Promise<unknown> | undefined): Promise<boolean> {

@@ -14,7 +14,7 @@ import type { TransferOptions } from './commands';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import { type FtpSession, ftpSessions } from './sessions';
-import { storeFile, streamOf } from './store_file';
+import { isStored, type Source, storeFile, streamOf } from './store_file';
 
 /** What is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
@@ -93,7 +93,10 @@ function toItem(
       const target = posix.join(directory, name);
       if (found.isFile()) {
         const existing = (await taken()).get(name);
-        const move = (options: TransferOptions) => storeLocal(session, path, target, existing, options);
+        const move = async (options: TransferOptions) => {
+          const sent = await storeLocal(session, path, target, existing, options);
+          await requireStored(session, target, sent);
+        };
         return { totalBytes: found.size, move };
       }
       if (!found.isDirectory()) return '不支持的本地类型';
@@ -124,16 +127,37 @@ async function storeFolder(
   options.signal?.throwIfAborted();
   const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
   const taken = isNew ? undefined : await namesIn(session, target);
+  const sent = new Map<string, number>();
   let ahead = readAhead(files[0]);
   for (const [at, { path }] of files.entries()) {
     const content = await ahead;
     ahead = readAhead(files[at + 1]);
     const name = basename(path);
-    await storeLocal(session, path, posix.join(target, name), taken?.get(name), options, content);
+    const file = posix.join(target, name);
+    sent.set(name, await storeLocal(session, path, file, taken?.get(name), options, content));
   }
+  if (files.length > 0) await requireAllStored(session, target, sent);
   for (const folder of folders) {
     await storeFolder(session, folder, posix.join(target, basename(folder.path)), options);
   }
+}
+
+/** One list for all of them: to ask about each would take as long as to send a small one. */
+async function requireAllStored(
+  session: FtpSession,
+  directory: string,
+  sent: Map<string, number>,
+): Promise<void> {
+  const stored = await namesIn(session, directory);
+  for (const [name, bytes] of sent) {
+    const isShorter = (stored.get(name)?.size ?? bytes) < bytes;
+    if (isShorter) await requireStored(session, posix.join(directory, name), bytes);
+  }
+}
+
+async function requireStored(session: FtpSession, path: string, sent: number): Promise<void> {
+  if (await session.inTurn((commands) => isStored(commands, path, sent))) return;
+  throw new Refusal(`远程文件 ${path} 只写入了一部分`);
 }
 
 /** Small files are read while the one before is on its way; the disk would take longer than the line. */
@@ -143,23 +167,24 @@ async function readAhead(file: { path: string; size: number } | undefined): Prom
   return readFile(file.path).catch(() => undefined);
 }
 
-/** `content` is that of the file where it has been read already. */
-function storeLocal(
+/** `content` is that of the file where it has been read already. Gives how many bytes were sent. */
+async function storeLocal(
   session: FtpSession,
   path: string,
   target: string,
   existing: FileInfo | undefined,
   options: TransferOptions,
   content?: Buffer,
-): Promise<void> {
+): Promise<number> {
+  let source: Source | undefined;
   const read = async () => {
-    if (content) return streamOf(content);
-    const file = createReadStream(path, { highWaterMark: PIECE_BYTES });
-    await once(file, 'open');
-    return file;
+    source = content ? streamOf(content) : createReadStream(path, { highWaterMark: PIECE_BYTES });
+    if (!content) await once(source, 'open');
+    return source;
   };
   if (options.progress) options.progress.fileName = target;
-  return session.inTurn((commands) => storeFile(commands, target, read, existing, options));
+  await session.inTurn((commands) => storeFile(commands, target, read, existing, options));
+  return source?.bytesRead ?? 0;
 }
 
 /** What a directory holds; nothing where there is none yet. */
