@@ -110,7 +110,7 @@ test('two programs keep the same hosts though one is killed in the middle of its
   }
 }, 120_000);
 
-test('a host that another device changes while it is open has its new name, and reconnects by its new password', async () => {
+test('a host that another device changes while it is open has its new name and password, also where the old one was refused', async () => {
   const script: Script = { shell: (channel) => channel.write(`${script.password ?? 'first'}> `) };
   const server = await startScriptedServer(script);
   const laptop = await start('laptop');
@@ -136,12 +136,23 @@ test('a host that another device changes while it is open has its new name, and 
     await page.getByRole('button', { name: '信任并连接' }).click();
     await page.getByText('first>').waitFor();
 
-    // The files of the server ask for a login of their own, which must not meet the new password.
-    await page.getByRole('button', { name: '重试' }).waitFor();
-
+    // The files of the server ask for a login of their own, which it has learnt to refuse meanwhile.
+    const again = page.getByRole('button', { name: '重试' });
+    await again.waitFor();
+    let answer = () => {};
+    script.held = new Promise((done) => {
+      answer = done;
+    });
     script.password = 'second';
+    await again.click();
+    await page.locator('.terminal-pane').click();
+    answer();
+    const form = page.getByRole('dialog', { name: '修改登录凭据' });
+    await form.waitFor();
+
     await save(laptop, 'shop', script.password);
     for (const program of [laptop, office]) await sync(program);
+    await form.waitFor({ state: 'hidden' });
     await page.getByRole('treeitem', { name: 'shop' }).waitFor();
     await page.locator('.tab-card', { hasText: 'shop' }).waitFor();
     await page.locator('.terminal-pane').click({ button: 'right' });

@@ -72,6 +72,15 @@ test('installations that push in the same minute miss nothing of each other', as
   }
 });
 
+test('a sync that is asked for ahead of the first start takes along what is saved', async () => {
+  const [office, laptop] = await twoSignedIn();
+  office.do(() => requireHandle('store').set('cloud.sync.initialized', 0));
+  office.save('a', '1');
+  await office.push();
+  await laptop.pull();
+  expect(laptop.commands()).toEqual(['a=1']);
+});
+
 test('of two changes to one record the one that the cloud got last stands everywhere', async () => {
   const [office, laptop] = await twoSignedIn();
   office.save('a', '1');

@@ -10,6 +10,7 @@ import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
 import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
+import { queueEverything } from './snapshot';
 import { syncedKinds } from './synced_records';
 import { noteAllUnknown, noteKnown, queueUnknown } from './unknown_records';
 
@@ -147,6 +148,8 @@ export class RecordSync {
 
   /** What the account before has left counts for that one only. */
   private async meetAccount(): Promise<void> {
+    // A person may ask for a sync before the program's start has come to this.
+    queueEverything();
     const account = await this.account.identify();
     this.requireSameAccount();
     if (this.history.account !== account) {
