@@ -33,12 +33,12 @@ test('a conversation is posted once, and its answer is read as it arrives', asyn
     response.write(await text(asked));
     finish = () => response.end(' end');
   };
-  const answer = await client.send({ ...request, url: `http://user:p%40ss@127.0.0.1:${port}/v1/messages` });
+  const answer = await client.send({ ...request, url: `http://user:p%40ss%!@127.0.0.1:${port}/v1/messages` });
   const parts = answer.body[Symbol.asyncIterator]();
   expect(String((await parts.next()).value)).toBe(request.body);
   finish();
   expect(String((await parts.next()).value)).toBe(' end');
-  const login = Buffer.from('user:p@ss').toString('base64');
+  const login = Buffer.from('user:p@ss%!').toString('base64');
   expect(service.requests[0]).toMatchObject({
     method: 'POST',
     headers: { 'x-api-key': 'key', authorization: `Basic ${login}` },

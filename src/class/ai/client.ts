@@ -1,3 +1,4 @@
+import { unescape as decode } from 'node:querystring';
 import { type Dispatcher, request } from 'undici';
 import { messageOf } from '../../common/errors';
 import { type AiRoute, createAiNetworkConfig } from './network';
@@ -92,10 +93,10 @@ export class AiClient {
   }
 }
 
-/** A gateway may ask for a login ahead of the key. */
+/** A gateway may ask for a login ahead of the key. People write a percent sign as it is. */
 function loginOf({ username, password }: URL): Record<string, string> {
   if (!username) return {};
-  const login = `${decodeURIComponent(username)}:${decodeURIComponent(password)}`;
+  const login = `${decode(username)}:${decode(password)}`;
   return { authorization: `Basic ${Buffer.from(login).toString('base64')}` };
 }
 
