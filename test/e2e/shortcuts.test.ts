@@ -55,6 +55,9 @@ test('keys that another action had work at once in an open terminal, and the def
   await row('清屏').getByText('已修改').waitFor();
   await button('全部恢复默认').click();
   await page.getByText('已修改').waitFor({ state: 'hidden' });
+  await page.keyboard.press('Escape');
+  await keys('清屏').waitFor({ state: 'hidden' });
+  await openShortcuts();
 });
 
 test('what no action may have is refused, and what typing would lose is told', async () => {

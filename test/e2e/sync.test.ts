@@ -218,6 +218,10 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await button(laptop, '退出登录').click();
     await button(laptop, '确定').click();
     await button(laptop, '立即登录').waitFor();
+    // Otherwise Escape would no longer close the settings.
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.closest('.settings-modal') !== null))
+      .toBe(true);
     await button(laptop, '手动同步').click();
     await page.getByText('请先登录 [ 云端账号 ] 后再使用云端同步。').waitFor();
   } finally {

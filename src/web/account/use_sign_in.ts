@@ -1,6 +1,7 @@
 import { computed, ref } from 'vue';
 import { reportOutcome } from '../calls';
 import { errorText } from '../failure';
+import { giveFocusBack } from '../focus';
 import { t } from '../locales';
 import { useCloudAccountStore } from '../stores/cloud_account';
 import { confirmDialog } from '../widgets/confirm_dialog';
@@ -20,7 +21,7 @@ export function useSignIn() {
     } catch (error) {
       showErrorToast(errorText(error));
     } finally {
-      busy.value = false;
+      finish();
     }
   }
 
@@ -35,7 +36,13 @@ export function useSignIn() {
     if (!confirmed) return;
     busy.value = true;
     await reportOutcome(account.logout());
+    finish();
+  }
+
+  /** A busy button can't keep the focus, and the one that was pressed may be gone by now. */
+  function finish(): void {
     busy.value = false;
+    void giveFocusBack();
   }
 
   return { name, busy, login, logout };

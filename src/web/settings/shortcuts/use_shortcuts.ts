@@ -2,6 +2,7 @@ import { computed, ref, shallowRef } from 'vue';
 import type { ShortcutAction } from '../../../rules/shortcuts_registry';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { failedResult } from '../../failure';
+import { giveFocusBack } from '../../focus';
 import { t } from '../../locales';
 import { loadShortcuts, type Shortcuts } from '../../terminal/shortcut_resolver';
 import { showErrorToast } from '../../widgets/toasts';
@@ -77,6 +78,8 @@ export function useShortcuts() {
     await change<unknown>(id, () =>
       id === 'all' ? settings.resetAllShortcuts() : settings.resetShortcut(id),
     );
+    // A busy button can't keep it.
+    void giveFocusBack();
   }
 
   return {
