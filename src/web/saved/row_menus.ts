@@ -1,0 +1,23 @@
+import type { MenuItem } from '../widgets/menu_items';
+
+const REMOVE = { value: 'remove', labelKey: 'global.handel2', image: 'icon-del.png' } as const;
+const BATCH = { value: 'batch', labelKey: 'rightClick.multiple', image: 'icon-checkbox.png' } as const;
+
+/** What can be done with every saved server, beside opening it. */
+export const SERVER_ITEMS = [
+  { value: 'edit', labelKey: 'global.handel1', image: 'icon-edit.png' },
+  REMOVE,
+  { value: 'remark', labelKey: 'global.handel4', image: 'icon-remark.png' },
+  { value: 'clone', labelKey: 'global.handel5', image: 'icon-clone.png' },
+  BATCH,
+] as const satisfies MenuItem[];
+
+/** What can be done with every group, beside adding to it. */
+export const GROUP_ITEMS = [
+  { value: 'editGroup', labelKey: 'global.handel1', image: 'icon-edit.png' },
+  REMOVE,
+  BATCH,
+] as const satisfies MenuItem[];
+
+/** Ticking several rows belongs to the list, not to one of them. */
+export type RowAction<Item extends { value: string }> = Exclude<Item['value'], 'batch'>;
