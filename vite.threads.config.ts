@@ -9,6 +9,7 @@ export default defineConfig({
     minify: false,
     rolldownOptions: {
       input: {
+        certificate_thread: 'src/shell/browser/certificate_thread.ts',
         file_thread: 'src/class/file_thread/main.ts',
         key_thread: 'src/class/ssh/key_thread.ts',
       },

@@ -5,7 +5,10 @@ import { Worker } from 'node:worker_threads';
 const FOLDER: string = import.meta.env.VITE_THREADS ?? import.meta.dirname;
 
 /** Never keeps the program open. */
-export function startThread(name: 'file_thread' | 'key_thread', workerData?: unknown): Worker {
+export function startThread(
+  name: 'certificate_thread' | 'file_thread' | 'key_thread',
+  workerData?: unknown,
+): Worker {
   const thread = new Worker(join(FOLDER, `${name}.cjs`), { execArgv: [], workerData });
   thread.unref();
   return thread;

@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { connect } from 'node:net';
+import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { findBrowser } from './find_browser';
 import { DevToolsPipe, type DevToolsSession } from './pipe';
@@ -65,16 +67,27 @@ function turnAway(page: DevToolsSession): void {
  * is kept in memory, and goes with it.
  */
 export function openFurtherWindow(profile: string, folder: string, address: string): void {
-  const args = [
+  const command = [
+    findBrowser(),
     `--user-data-dir=${profile}`,
     `--profile-directory=${folder}`,
     '--incognito',
     `--app=${address}`,
+    ...platformArguments(),
   ];
-  // It hands all this over to the running one, and ends.
-  const messenger = spawn(findBrowser(), [...args, ...platformArguments()], { stdio: 'ignore' });
+  // What a second start of the browser would say here, and takes longer to begin with than the window to open.
+  const line = connect(join(profile, 'SingletonSocket'));
+  line.once('connect', () => line.end(['START', profile, ...command].join('\0')));
+  line.once('error', () => {
+    if (line.bytesWritten === 0) startSecond(command);
+  });
+  line.resume();
+}
+
+/** It hands its arguments over to the running browser, and ends. */
+function startSecond([path = '', ...args]: string[]): void {
   // Whoever waits for the window gives up by itself.
-  messenger.on('error', (error) => console.error(error));
+  spawn(path, args, { stdio: 'ignore' }).on('error', (error) => console.error(error));
 }
 
 /**

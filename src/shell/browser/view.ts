@@ -4,8 +4,8 @@ import { bridgeCode } from './first_page';
 import type { DevToolsSession } from './pipe';
 import type { ViewLogin } from './view_proxy';
 
-/** Readies a page that still waits for its first document. */
-export async function prepareView(page: DevToolsSession, login: ViewLogin): Promise<DevToolsSession> {
+/** Readies a page that still waits for its first document. What it is told next comes after all this. */
+export function prepareView(page: DevToolsSession, login: ViewLogin): DevToolsSession {
   page.on('event', ({ method, params: { requestId } }) => {
     if (method === 'Fetch.requestPaused') void page.attempt('Fetch.continueRequest', { requestId });
     if (method === 'Fetch.authRequired')
@@ -14,17 +14,15 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
         authChallengeResponse: { response: 'ProvideCredentials', ...login },
       });
   });
-  await Promise.all([
-    // Its proxy ends TLS, and has checked the site's own certificate.
-    page.send('Security.setIgnoreCertificateErrors', { ignore: true }),
-    page.send('Fetch.enable', { handleAuthRequests: true }),
-    page.send('Page.enable'),
-    page.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(() => { ${bridgeCode()}; kvBridge.guardKeys(); })();`,
-      worldName: 'keys',
-    }),
-    page.send('Runtime.runIfWaitingForDebugger'),
-  ]);
+  // Its proxy ends TLS, and has checked the site's own certificate.
+  void page.attempt('Security.setIgnoreCertificateErrors', { ignore: true });
+  void page.attempt('Fetch.enable', { handleAuthRequests: true });
+  void page.attempt('Page.enable');
+  void page.attempt('Page.addScriptToEvaluateOnNewDocument', {
+    source: `(() => { ${bridgeCode()}; kvBridge.guardKeys(); })();`,
+    worldName: 'keys',
+  });
+  void page.attempt('Runtime.runIfWaitingForDebugger');
   return page;
 }
 

@@ -12,7 +12,9 @@ import type { AddressInfo, Socket } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import tls, { type SecureContext } from 'node:tls';
 import { messageOf } from '../../common/errors';
+import { startThread } from '../../common/thread';
 import type { Dial } from '../types';
+import type { OwnCertificate } from './certificate_thread';
 
 /** What a TLS connection begins with. */
 const HANDSHAKE = 0x16;
@@ -37,18 +39,15 @@ export interface ViewLogin {
 export class ViewProxy {
   private readonly roads = new Map<string, Road>();
 
-  private constructor(
-    readonly port: number,
-    private readonly secrets: SecureContext,
-  ) {}
+  /** Made while the first view opens. */
+  private readonly secrets = makeSecrets();
+
+  private constructor(readonly port: number) {}
 
   static async open(): Promise<ViewProxy> {
     const server = createServer();
-    const [secrets] = await Promise.all([
-      makeSecrets(),
-      once(server.listen(0, '127.0.0.1').unref(), 'listening'),
-    ]);
-    const proxy = new ViewProxy((server.address() as AddressInfo).port, secrets);
+    await once(server.listen(0, '127.0.0.1').unref(), 'listening');
+    const proxy = new ViewProxy((server.address() as AddressInfo).port);
     server.on('request', (request, response) => void proxy.forward(request, response));
     server.on('connect', (request, socket, head) => void proxy.tunnel(request, socket, head));
     return proxy;
@@ -101,12 +100,13 @@ export class ViewProxy {
     }
     const address = new URL(`http://${request.url}`);
     const target = { host: hostOf(address), port: Number(address.port || 80) };
+    const secrets = await this.secrets;
     browser.write('HTTP/1.1 200 Connection established\r\n\r\n');
     if (head.length > 0) browser.unshift(head);
     const first = await firstBytes(browser);
     if (!first) return void browser.destroy();
     const isSecure = first[0] === HANDSHAKE;
-    const plain = isSecure ? this.endTls(browser) : browser;
+    const plain = isSecure ? endTls(browser, secrets) : browser;
     try {
       const site = await road.dial({ ...target, isSecure });
       pipeline(plain, site, plain, () => {});
@@ -116,21 +116,21 @@ export class ViewProxy {
       else plain.destroy();
     }
   }
+}
 
-  /**
-   * The site's certificate is checked on the connection that carries the login, which is ours; so the browser's own
-   * ends here.
-   */
-  private endTls(browser: Duplex): Duplex {
-    const options = { isServer: true, secureContext: this.secrets, ALPNProtocols: ['http/1.1'] };
-    return new tls.TLSSocket(browser as Socket, options).on('error', () => {});
-  }
+/**
+ * The site's certificate is checked on the connection that carries the login, which is ours; so the browser's own
+ * ends here.
+ */
+function endTls(browser: Duplex, secureContext: SecureContext): Duplex {
+  const options = { isServer: true, secureContext, ALPNProtocols: ['http/1.1'] };
+  return new tls.TLSSocket(browser as Socket, options).on('error', () => {});
 }
 
 async function makeSecrets(): Promise<SecureContext> {
-  const { default: selfsigned } = await import('selfsigned');
-  const made = await selfsigned.generate([{ name: 'commonName', value: 'view' }], { keyType: 'ec' });
-  return tls.createSecureContext({ key: made.private, cert: made.cert });
+  const thread = startThread('certificate_thread');
+  const [secrets] = await once(thread, 'message');
+  return tls.createSecureContext(secrets as OwnCertificate);
 }
 
 const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');

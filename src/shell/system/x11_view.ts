@@ -33,12 +33,12 @@ export class X11View implements SystemView {
   static async take(
     display: XDisplay,
     { title, bounds, scale, signal }: WantedView,
-    parent: { id: number; corner: Corner },
+    parent: { id: number; readCorner(): Promise<Corner> },
     /** Whoever has closed it. */
     onGone: (view: X11View) => void,
   ): Promise<X11View> {
     const id = await findWindow(display, title, signal);
-    const view = new X11View(display, id, bounds, scale, parent.corner);
+    const view = new X11View(display, id, bounds, scale, { x: 0, y: 0 });
     const hints = await display.atom('_MOTIF_WM_HINTS');
     const stop = display.watch(id, PropertyChange | StructureNotify, ({ name, atom }) => {
       // The browser writes them when it likes.
@@ -47,12 +47,13 @@ export class X11View implements SystemView {
       stop();
       onGone(view);
     });
-    await Promise.all([
+    const [corner] = await Promise.all([
+      parent.readCorner(),
       takeFrameAway(display, view.id),
       display.setNumbers(view.id, 'WM_TRANSIENT_FOR', 'WINDOW', [parent.id]),
       view.leaveTaskbar(),
     ]);
-    view.place();
+    view.follow(corner);
     return view;
   }
 

@@ -125,12 +125,15 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   }
 
   async takeView(wanted: WantedView): Promise<X11View> {
-    const corner = (await this.readPlace()) ?? { x: 0, y: 0 };
-    const parent = { id: this.id, corner };
+    const readCorner = async () => (await this.readPlace()) ?? { x: 0, y: 0 };
+    const parent = { id: this.id, readCorner };
+    // Waits from now on: the browser may be faster than any question that we asked first.
     const view = await X11View.take(this.display, wanted, parent, (gone) => this.views.delete(gone));
     if (!this.isFollowed) this.followMoves();
     this.isFollowed = true;
     this.views.add(view);
+    // It has taken a while to open.
+    if (this.hidden) view.followVisibility(false);
     return view;
   }
 

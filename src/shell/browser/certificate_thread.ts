@@ -1,0 +1,15 @@
+/** Makes one certificate, by a library that takes a third of a second to load, and ends. */
+import { parentPort } from 'node:worker_threads';
+import selfsigned from 'selfsigned';
+
+export interface OwnCertificate {
+  key: string;
+  cert: string;
+}
+
+async function make(): Promise<OwnCertificate> {
+  const made = await selfsigned.generate([{ name: 'commonName', value: 'view' }], { keyType: 'ec' });
+  return { key: made.private, cert: made.cert };
+}
+
+void make().then((made) => parentPort?.postMessage(made));
