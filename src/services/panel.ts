@@ -125,6 +125,11 @@ export class PanelWindow extends ServiceBase {
     return answer(() => panelConsoles().hide(key));
   }
 
+  /** Gives the keys to the console on screen, which `show` leaves where they are. */
+  static focus(key: string) {
+    return answer(() => panelConsoles().focus(key));
+  }
+
   /**
    * What the console shows now, as an address. The console lies over whatever the page draws: to show a menu or a
    * dialog there, draw this picture in its place, `hide` the console, and `show` it again afterwards.

@@ -288,6 +288,9 @@ export class RecordingView implements ShellView {
   hide(): void {
     this.calls.push(['hide']);
   }
+  focus(): void {
+    this.calls.push(['focus']);
+  }
   setBounds(bounds: ViewBounds): void {
     this.calls.push(['setBounds', bounds]);
   }

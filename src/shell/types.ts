@@ -159,6 +159,8 @@ export interface ShellView {
   show(): void;
   /** The site goes on. */
   hide(): void;
+  /** Gives it the keys. */
+  focus(): void;
   setBounds(bounds: ViewBounds): void;
   reload(ignoreCache: boolean): void;
   /** What it shows now, as a data address. */

@@ -98,6 +98,39 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   await card('北京').getByText('上行（1.5 KB）').waitFor();
 });
 
+test('a console has the keys once its tab is clicked, and makes way for a menu even when it hangs', async () => {
+  const typing = `<script>
+    addEventListener('keydown', async ({ key }) => {
+      await fetch('/typed/' + key);
+      while (key === 'h');
+    });
+  </script>`;
+  const server = await start({ page: typing });
+  await save('北京', server);
+  await button('刷新').click();
+  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await openTabs().waitFor();
+  await screen('面板').click();
+  await expect.poll(windows).toHaveLength(1);
+  await program.display.run('xdotool', 'windowfocus', '--sync', ...(await windows()));
+  await openTabs().click();
+  await expect.poll(windows).toHaveLength(2);
+  for (const key of ['a', 'h']) {
+    const typed = async () => {
+      await program.display.run('xdotool', 'key', key);
+      return server.visited;
+    };
+    await expect.poll(typed).toContain(`/typed/${key}`);
+  }
+
+  await button('Kelvo账号').click();
+  await expect.poll(windows).toHaveLength(1);
+  await page.keyboard.press('Escape');
+  await expect.poll(windows).toHaveLength(2);
+  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await expect.poll(windows).toHaveLength(1);
+});
+
 test('a panel that has forgotten this machine is bound again, one with another certificate only when asked', async () => {
   const [forgetful, renewed] = [await start(), await start({ secure: true })];
   await save('健忘', forgetful);

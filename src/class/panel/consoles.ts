@@ -50,6 +50,10 @@ export class PanelConsoles {
     this.shown = undefined;
   }
 
+  focus(key: string): void {
+    this.require(key).focus();
+  }
+
   setBounds(bounds: ConsoleBounds): void {
     this.bounds = bounds;
     if (!this.shown) throw new Refusal('没有活动的面板');

@@ -45,6 +45,11 @@ export class PlainView implements SystemView {
     void this.change({ windowState: 'normal' }).then(() => this.place());
   }
 
+  /** A window that comes back has the keys. */
+  focus(): void {
+    this.show();
+  }
+
   hide(): void {
     void this.change({ windowState: 'minimized' });
   }

@@ -53,6 +53,10 @@ export class BrowserView implements ShellView {
     this.system.hide();
   }
 
+  focus(): void {
+    this.system.focus();
+  }
+
   setBounds(bounds: ViewBounds): void {
     this.system.setBounds(bounds);
   }

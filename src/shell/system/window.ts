@@ -21,6 +21,8 @@ export interface SystemView {
   setBounds(bounds: ViewBounds): void;
   show(): void;
   hide(): void;
+  /** Has the keys as soon as it is seen. */
+  focus(): void;
 }
 
 /** The browser's window as the system sees it. */

@@ -78,6 +78,11 @@ export class X11View implements SystemView {
     void this.disappear();
   }
 
+  focus(): void {
+    this.hadFocus = true;
+    void this.appear();
+  }
+
   /** The window under it goes out of sight and comes back, and takes the view along. */
   followVisibility(isParentShown: boolean): void {
     this.isParentShown = isParentShown;

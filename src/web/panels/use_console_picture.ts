@@ -1,4 +1,4 @@
-import { useMutationObserver } from '@vueuse/core';
+import { promiseTimeout, useMutationObserver } from '@vueuse/core';
 import { nextTick, ref, watch } from 'vue';
 import { findConsolePlace } from './use_console_place';
 
@@ -7,6 +7,9 @@ import { findConsolePlace } from './use_console_place';
  * and go by themselves are not worth it.
  */
 const IMPORTANT = '[role=dialog], [role=menu], [role=listbox], button[aria-expanded=true] + *';
+
+/** A console that is busy, or asks something itself, gives no picture; what needs its place can't wait for that. */
+const PICTURE_MS = 250;
 
 export interface ConsolePicture {
   address: string;
@@ -32,13 +35,17 @@ export function useConsolePicture(shownKey: () => string) {
       if (!isCovered) picture.value = undefined;
       return;
     }
-    const taken = await window.panelWindow.picture(key);
-    if (!isCovered || key !== shownKey()) return;
-    if (taken.ok) picture.value = { address: taken.data, place: findConsolePlace() };
+    await Promise.race([draw(key), promiseTimeout(PICTURE_MS)]);
     // Drawn first, so that nothing flashes.
     await nextTick();
     await new Promise(requestAnimationFrame);
     if (isCovered) await window.panelWindow.hide(key);
+  }
+
+  async function draw(key: string): Promise<void> {
+    const taken = await window.panelWindow.picture(key);
+    if (taken.ok && isCovered && key === shownKey())
+      picture.value = { address: taken.data, place: findConsolePlace() };
   }
 
   watch(shownKey, () => {
