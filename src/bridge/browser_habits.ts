@@ -49,12 +49,20 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
   openLinksOutside(openOutside);
 }
 
-/** For a site that is shown in the window: without this, its browser keys open windows of the browser. */
-export function guardKeys(): void {
+/** For a site that is shown in the window: without this, browser keys and clicks open windows of the browser. */
+export function guardSite(): void {
   afterPage('keydown', (event) => {
     const isSiteKey = SITE_KEYS.has(event.key.toLowerCase()) || (event.altKey && !event.ctrlKey);
     if (isBrowserKey(event) && !isSiteKey) event.preventDefault();
   });
+  const openAsSite = (event: MouseEvent) => {
+    const link = linkUnder(event);
+    if (!link || !wantsWindow(event)) return;
+    event.preventDefault();
+    open(link.href, '_blank', 'noopener');
+  };
+  afterPage('click', openAsSite);
+  afterPage('auxclick', openAsSite);
 }
 
 /** Listens behind every listener of the page, however late that one came. */
@@ -113,6 +121,15 @@ function refuseDrop(event: DragEvent): void {
   if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
 }
 
+function linkUnder({ target }: MouseEvent): HTMLAnchorElement | null {
+  return target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]') : null;
+}
+
+/** How people ask a browser to open a link beside the page. */
+function wantsWindow({ button, ctrlKey, shiftKey, metaKey }: MouseEvent): boolean {
+  return button === 1 || ctrlKey || shiftKey || metaKey;
+}
+
 /** The window shows this program and nothing else; every other address belongs to the system's browser. */
 function openLinksOutside(openOutside: (address: string) => void): void {
   navigation.addEventListener('navigate', (event) => {
@@ -122,9 +139,8 @@ function openLinksOutside(openOutside: (address: string) => void): void {
     openOutside(url);
   });
   const openNewWindowOutside = (event: MouseEvent) => {
-    const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
-    const wantsWindow = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey;
-    if (!link || !(wantsWindow || (link.target && link.target !== '_self'))) return;
+    const link = linkUnder(event);
+    if (!link || !(wantsWindow(event) || (link.target && link.target !== '_self'))) return;
     event.preventDefault();
     openOutside(link.href);
   };

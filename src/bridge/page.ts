@@ -20,7 +20,7 @@ import {
 import type { PageUtils } from './utils';
 import { installWindowGrip } from './window_grip';
 
-export { guardKeys } from './browser_habits';
+export { guardSite } from './browser_habits';
 export { drawIcon } from './icon';
 
 const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;

@@ -19,8 +19,8 @@ export function prepareView(page: DevToolsSession, login: ViewLogin): DevToolsSe
   void page.attempt('Fetch.enable', { handleAuthRequests: true });
   void page.attempt('Page.enable');
   void page.attempt('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(() => { ${bridgeCode()}; kvBridge.guardKeys(); })();`,
-    worldName: 'keys',
+    source: `(() => { ${bridgeCode()}; kvBridge.guardSite(); })();`,
+    worldName: 'guard',
   });
   void page.attempt('Runtime.runIfWaitingForDebugger');
   return page;
