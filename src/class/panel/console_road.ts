@@ -18,7 +18,12 @@ OWN_MACHINE.addAddress('::', 'ipv6');
  * How a panel's web console reaches its panel, and whatever else its pages name: through the saved proxy, if there
  * is one, or not at all. Nothing of this machine is in reach but the panel itself, should it run here.
  */
-export function consoleRoad(panel: URL, certificate: string, proxy: ProxyRecord | undefined): Dial {
+export function consoleRoad(
+  panel: URL,
+  /** The known one, which the person may change while the console is open. */
+  certificate: () => string,
+  proxy: ProxyRecord | undefined,
+): Dial {
   const server = proxy && toServer(proxy);
   const panelHost = hostOf(panel);
   const panelPort = Number(panel.port || (panel.protocol === 'https:' ? 443 : 80));
@@ -33,7 +38,7 @@ export function consoleRoad(panel: URL, certificate: string, proxy: ProxyRecord 
     }
     if (!isSecure) return socket;
     // A panel without TLS has shown none; where it leads to one of its own, that is as good as the panel itself.
-    const known = certificate || (host === panelHost ? '' : VOUCHED_FOR);
+    const known = certificate() || (host === panelHost ? '' : VOUCHED_FOR);
     return (await openSecurely({ host, port, socket }, known)).socket;
   };
 }

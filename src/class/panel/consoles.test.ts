@@ -58,6 +58,24 @@ test('one console is on screen at a time, where the page last said', async () =>
   expect(await PanelWindow.show(one.key)).toMatchObject({ error: '视图不存在' });
 });
 
+test('an open console refuses another certificate until the person trusts it', async () => {
+  const secure = await startPanel({ secure: true });
+  await Panel.add({ title: 'two', secretKey: secure.key, groupId: '', proxyId: '' }, 'two');
+  await Panel.open('two');
+  await secure.close();
+  const target = { host: '127.0.0.1', port: Number(new URL(secure.url).port), isSecure: true };
+  const renewed = await startPanel({ secure: true, port: target.port, token: secure.token });
+  const dial = () => views()[0]?.options.dial(target);
+  await expect(dial()).rejects.toThrow('证书不受信任');
+  await Panel.rebind('two', true);
+  (await dial())?.destroy();
+  await Panel.delete('two');
+  await renewed.close();
+  const stranger = await startPanel({ secure: true, port: target.port });
+  await expect(dial()).rejects.toThrow('证书不受信任');
+  await stranger.close();
+});
+
 test('a console that opens after its page has gone is closed again', async () => {
   panel.answers.tmpUrl = () => page.reload();
   expect(await Panel.open('one')).toMatchObject({ ok: false });

@@ -17,7 +17,10 @@ export async function openPanel(id: string, bounds: ConsoleBounds | undefined): 
   const url = panel.url + path;
   const proxy = panel.proxyId ? readProxy(requireHandle('dataSource'), panel.proxyId) : undefined;
   const key = newId();
-  const dial = consoleRoad(new URL(url), savedCertificate(id).known(), proxy);
+  const certificates = savedCertificate(id);
+  const certificate = certificates.known();
+  // A panel that has been deleted meanwhile must not let in just any.
+  const dial = consoleRoad(new URL(url), () => certificates.known() || certificate, proxy);
   await panelConsoles().open(key, { address: url, bounds, dial }, page);
   return { id, key, url };
 }
