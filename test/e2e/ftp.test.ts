@@ -178,6 +178,10 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dialog('上传').getByRole('button', { name: '确认' }).click();
     await page.getByText('暂无上传任务').waitFor();
     await upload(local, '文件夹');
+    await dialog('上传').getByText('全部覆盖').waitFor();
+    await press('Escape');
+    await dialog('上传').waitFor({ state: 'hidden' });
+    await upload(local, '文件夹');
     await dialog('上传').getByText('全部覆盖').click();
     await dialog('上传').getByRole('button', { name: '确认' }).click();
     await dialog('上传').getByText('100%').waitFor();
