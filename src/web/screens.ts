@@ -72,7 +72,7 @@ export const screens: readonly Screen[] = [
 export const agentPanel = { load: undefined as Load | undefined };
 
 /** The sections of the settings dialog. One joins with its line here. */
-export const settingsSections: Partial<Record<SettingsSection, Load>> = {
+export const settingsSections: Record<SettingsSection, Load> = {
   account: () => import('./settings/account/AccountSettings.vue'),
   system: () => import('./settings/SystemSettings.vue'),
   localWorkspace: () => import('./settings/local/LocalWorkspaceSettings.vue'),

@@ -1,6 +1,5 @@
 import { ref } from 'vue';
 import { t } from '../locales';
-import { settingsSections } from '../screens';
 import { useConfigStore } from '../stores/config';
 import { showErrorToast } from '../widgets/toasts';
 
@@ -13,8 +12,6 @@ export function useVersionCheck(signal: AbortSignal) {
 
   /** `announce` opens the notice when there is one. */
   async function check(announce: boolean): Promise<void> {
-    // News that lead nowhere are none.
-    if (!settingsSections.update) return;
     try {
       await compare(announce);
     } catch {
