@@ -40,5 +40,3 @@ export function useLocalFileState() {
       take(() => window.localFile.setDirectoryView({ path, view })),
   };
 }
-
-export type LocalFileState = ReturnType<typeof useLocalFileState>;
