@@ -30,6 +30,7 @@ export const EVENT_BRIDGES = {
   sync_callbacks: 'sync',
   agent_callbacks: 'agent',
   panel_loads_callbacks: 'panel_loads',
+  panel_closed_callbacks: 'panel_closed',
   host_key_callbacks: 'host_key',
   records_callbacks: 'records',
   import_callbacks: 'import',
@@ -56,6 +57,8 @@ export interface EventPayloads {
   monitoring: SshStatusEvent;
   /** One round over all panels that are watched. */
   panel_loads: PanelLoads[];
+  /** The key of a console that the person has closed as a window of the system. */
+  panel_closed: string;
   /** All questions that are open now, and nothing else. */
   host_key: HostKeyNotice[];
   /** What has changed, here or by a sync. */

@@ -278,7 +278,7 @@ export class RecordingWindow extends EventEmitter<WindowEvents> implements Shell
 /** Notes each operation with its argument. */
 export class RecordingView implements ShellView {
   readonly calls: [operation: keyof ShellView, argument?: unknown][] = [];
-  isClosed = false;
+  readonly closed = new Promise<void>(() => {});
 
   constructor(readonly options: ViewOptions) {}
 

@@ -153,8 +153,8 @@ export interface ViewBounds {
 
 /** A site in a window of ours. It knows nothing of the program, and what it stores ends with it. */
 export interface ShellView {
-  /** Also when the person has closed it past the program. */
-  readonly isClosed: boolean;
+  /** Also when the person has closed it past the program, as the desktop closes any window. */
+  readonly closed: Promise<void>;
   /** Where it was last. */
   show(): void;
   /** The site goes on. */

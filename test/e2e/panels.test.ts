@@ -94,8 +94,10 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   await expect.poll(windows).toHaveLength(2);
   await openTabs().last().getByRole('button', { name: '关闭' }).click();
   await expect.poll(() => openTabs().count()).toBe(1);
-  await openTabs().getByRole('button', { name: '关闭' }).click();
+  // As the desktop's own key for closing a window does.
+  await program.display.run('wmctrl', '-c', 'Console');
   await card('北京').getByText('上行（1.5 KB）').waitFor();
+  expect(await openTabs().count()).toBe(0);
 });
 
 test('a console has the keys once its tab is clicked, and makes way for a menu even when it hangs', async () => {

@@ -1,4 +1,4 @@
-import { requireHandle } from '../../common/common';
+import { requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
@@ -29,13 +29,13 @@ export class PanelConsoles {
     if (this.shown) this.hide(this.shown);
     this.views.set(key, view);
     this.shown = key;
+    void view.closed.then(() => this.forget(key));
     // It may have been told of a new size while it was opened.
     if (this.bounds) view.setBounds(this.bounds);
   }
 
   show(key: string): void {
     const view = this.require(key);
-    if (view.isClosed) throw new Refusal('面板窗口已关闭，请重新打开面板');
     if (this.shown === key) return;
     if (this.shown) this.hide(this.shown);
     if (this.bounds) view.setBounds(this.bounds);
@@ -80,6 +80,13 @@ export class PanelConsoles {
     this.present.abort(new Refusal('页面已关闭'));
     this.present = new AbortController();
     await Promise.all([...this.views.keys()].map((key) => this.destroy(key)));
+  }
+
+  /** Its tab goes too, unless it was closed by that. */
+  private forget(key: string): void {
+    if (!this.views.delete(key)) return;
+    if (this.shown === key) this.shown = undefined;
+    sendToPage('panel_closed', key);
   }
 
   private require(key: string): ShellView {

@@ -28,7 +28,7 @@ export function prepareView(page: DevToolsSession, login: ViewLogin): DevToolsSe
 
 /** A site in a browser window that lies over the program's. */
 export class BrowserView implements ShellView {
-  isClosed = false;
+  readonly closed: Promise<void>;
 
   constructor(
     private readonly page: DevToolsSession,
@@ -39,9 +39,7 @@ export class BrowserView implements ShellView {
     page.on('event', ({ method, params }) => {
       if (method === 'Page.windowOpen' && params.userGesture) this.follow(String(params.url));
     });
-    page.once('closed', () => {
-      this.isClosed = true;
-    });
+    this.closed = new Promise((closed) => page.once('closed', closed));
     void this.start();
   }
 
