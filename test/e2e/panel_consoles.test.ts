@@ -1,3 +1,4 @@
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { get } from 'node:http';
@@ -134,6 +135,21 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   expect(plain.visited.filter((path) => path === '/asked')).toHaveLength(2);
   expect(bystander.visited).toEqual([]);
   await bystander.close();
+  const listener = createSocket('udp4').bind(0, '127.0.0.1');
+  await once(listener, 'listening');
+  let packets = 0;
+  listener.on('message', () => packets++);
+  await console.evaluate(`(async () => {
+    const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${listener.address().port}' }] });
+    call.createDataChannel('any');
+    const gathered = new Promise((done) => {
+      call.onicegatheringstatechange = () => call.iceGatheringState === 'complete' && done();
+    });
+    await call.setLocalDescription(await call.createOffer());
+    await gathered;
+  })()`);
+  expect(packets).toBe(0);
+  listener.close();
   // Somebody else on this machine knows no view's login.
   const preferences = readFileSync(join(program.dataDir, 'browser/view-1/Preferences'), 'utf8');
   const port = /127\.0\.0\.1:(\d+)/.exec(preferences)?.[1];

@@ -37,7 +37,9 @@ export function prepareViewFolder(profile: string, number: number, proxyPort: nu
   const folder = `${VIEW}${number}`;
   const proxy = { mode: 'fixed_servers', server: `127.0.0.1:${proxyPort}`, bypass_list: '<-loopback>' };
   mkdirSync(join(profile, folder), { recursive: true });
-  const preferences = JSON.stringify({ ...PREFERENCES, proxy });
+  // Calls between browsers would go past the proxy, to this machine too.
+  const webrtc = { ip_handling_policy: 'disable_non_proxied_udp' };
+  const preferences = JSON.stringify({ ...PREFERENCES, proxy, webrtc });
   try {
     writeFileSync(join(profile, folder, 'Preferences'), preferences, { flag: 'wx' });
   } catch {
