@@ -1,8 +1,9 @@
 import { unescape as decode } from 'node:querystring';
 import { type Dispatcher, request } from 'undici';
 import { messageOf } from '../../common/errors';
+import { parseJson } from '../parse_json';
 import { type AiRoute, createAiNetworkConfig } from './network';
-import { type AiFailure, type AiHeaders, parseJson, withoutSecret } from './provider_error';
+import { type AiFailure, type AiHeaders, withoutSecret } from './provider_error';
 
 /** A model may think for minutes before it says anything. */
 const SILENCE_LIMIT_MS = 300_000;

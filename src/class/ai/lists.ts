@@ -1,5 +1,5 @@
 /** Lists of texts, as columns and people write them. */
-import { parseJson } from './provider_error';
+import { parseJson } from '../parse_json';
 
 /** From a list, its JSON text, or names between commas. Any other JSON value is an empty list. */
 export function parseReasoningEfforts(value: unknown): string[] {

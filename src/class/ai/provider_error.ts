@@ -1,4 +1,5 @@
 import { isPlainRecord } from '../../rules/records';
+import { parseJson } from '../parse_json';
 
 const MAX_PROVIDER_ERROR_CHARS = 4096;
 const MAX_PROVIDER_MESSAGE_CHARS = 500;
@@ -110,15 +111,6 @@ function readProviderError(body: unknown): { code: string; type: string; message
     message: redactProviderText(message).slice(0, MAX_PROVIDER_MESSAGE_CHARS),
     raw: typeof value === 'object' ? value : textOf(value).slice(0, MAX_RAW_CHARS),
   };
-}
-
-/** Undefined for what is no JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function providerRawText(body: unknown): string {

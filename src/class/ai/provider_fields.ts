@@ -15,11 +15,11 @@ import {
 import { Aes } from '../aes';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
+import { parseJson } from '../parse_json';
 import { getApiKeyPreview, getProtocolForAdapter, resolveProviderCapabilities } from './capabilities';
 import { resolveAiEndpoint, resolveVendorBaseUrl } from './endpoints';
 import { parseStringArray } from './lists';
 import { findAiProxy } from './network';
-import { parseJson } from './provider_error';
 import { getBrandTemplate } from './templates';
 import { AI_RELAY_TEMPLATES, AI_VENDORS, isAccountProviderVendor } from './vendor_catalogue';
 

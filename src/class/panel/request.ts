@@ -3,6 +3,7 @@ import { request as httpRequest } from 'node:http';
 import { connect, type Socket } from 'node:net';
 import { buildSettings } from '../../common/build_settings';
 import { isPlainRecord } from '../../rules/records';
+import { parseJson } from '../parse_json';
 import { type CertificateMemory, openSecurely, UnknownCertificate } from './certificate';
 import { PanelRequestError } from './errors';
 
@@ -152,7 +153,7 @@ const isTimeout = (error: unknown) =>
 
 /** Gives the data of a success. A refusal is told in the panel's words, without any secret that it repeats. */
 function readEnvelope(text: string, secrets: string[]): unknown {
-  const envelope = parse(text);
+  const envelope = parseJson(text);
   if (!isPlainRecord(envelope) || !['number', 'string'].includes(typeof envelope.code))
     throw new PanelRequestError('面板响应格式错误', 'PANEL_INVALID_RESPONSE');
   const { code, message, data } = envelope;
@@ -167,12 +168,4 @@ function readEnvelope(text: string, secrets: string[]): unknown {
     clean.slice(0, LONGEST_MESSAGE),
     isUnbound ? 'PANEL_IP_NOT_BOUND' : 'PANEL_REQUEST_FAILED',
   );
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
