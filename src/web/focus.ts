@@ -63,7 +63,9 @@ export async function giveFocusBack(): Promise<void> {
 
 /** Gives the keys to where the dialog begins, or to the dialog itself. */
 export function focusDialog(dialog: HTMLElement): void {
-  const start = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog;
+  const marked = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog;
+  // The kit's number field puts the mark on its frame, which can't take the focus.
+  const start = (marked.matches('.el-input-number') && marked.querySelector('input')) || marked;
   start.focus();
   // Nobody can edit a password that they don't see: what is typed replaces it.
   if (start instanceof HTMLInputElement && start.type === 'password') start.select();

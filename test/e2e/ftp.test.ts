@@ -79,6 +79,14 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.getByText('端口格式错误').waitFor();
     await press('Control+a');
     await page.keyboard.type(String(line.port));
+    const timeout = dialog('高级选项').getByRole('spinbutton', { name: '响应超时' });
+    for (const seconds of ['15', '20']) {
+      await page.getByRole('button', { name: '高级选项' }).click();
+      await timeout.and(page.locator(':focus')).waitFor();
+      expect(await timeout.inputValue()).toBe(seconds);
+      await press('Control+a', '2', '0', 'Enter');
+      await timeout.waitFor({ state: 'hidden' });
+    }
     const { user, pass } = accessToFtp(server);
     await page.getByPlaceholder('请输入用户名').fill(user);
     await page.getByPlaceholder('请输入密码').fill(pass);
