@@ -184,7 +184,7 @@ test('a login that servers share is corrected where it was refused, and they go 
   // What watches the server was refused as well. It is let in now, and finds that no command runs there.
   const monitor = page.getByRole('button', { name: '监控' });
   await monitor.click();
-  await page.getByText('无法启动监控命令').waitFor();
+  await page.getByRole('complementary', { name: '监控' }).getByText('无法启动监控命令').waitFor();
   await monitor.click();
 
   await page.getByRole('button', { name: '工具箱' }).click();
