@@ -13,6 +13,8 @@ closeInheritedFiles();
 // One domain's mistake must not end everybody's sessions.
 process.on('uncaughtException', (error) => console.error(error));
 process.on('unhandledRejection', (error) => console.error(error));
+// Who started it may have gone. Telling of that would fail in its turn, for ever.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 
 // Of a server with several addresses, each gets so long before the next one's turn: enough for another
 // continent and one lost packet. Node's quarter of a second is not.

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { BrowserShell } from '../../src/shell/browser/shell';
 import { type Display, openDisplay, removeHome, startProgram } from './program';
@@ -168,6 +169,33 @@ test('none of its children gets the files that it was started with', async () =>
   expect(holders(given)).toEqual([]);
   await program.stop();
 });
+
+test('mistakes of which nobody can be told any more keep no processor busy', async () => {
+  const mistake = join(home, 'mistake.cjs');
+  writeFileSync(mistake, "process.on('SIGUSR2', () => { throw new Error('a mistake'); });");
+  const { process: program, stop } = await startProgram({
+    home,
+    display,
+    env: { NODE_OPTIONS: `--require "${mistake}"` },
+  });
+  program.stdout?.destroy();
+  program.stderr?.destroy();
+  for (let count = 0; count < 3; count++) {
+    program.kill('SIGUSR2');
+    await sleep(200);
+  }
+  const before = processorTime(program.pid);
+  await sleep(2000);
+  expect(processorTime(program.pid) - before).toBeLessThan(100);
+  await stop();
+}, 30_000);
+
+/** In hundredths of a second. */
+function processorTime(pid?: number): number {
+  const [, fields = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ');
+  const [user, system] = fields.split(' ').slice(11, 13).map(Number);
+  return (user ?? 0) + (system ?? 0);
+}
 
 test('what a second start brings waits until somebody listens', async () => {
   const dataDir = join(home, 'early');
