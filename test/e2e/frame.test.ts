@@ -240,7 +240,10 @@ describe('tabs', () => {
     await close('a');
     await expect
       .poll(() => callsOf('panelWindow'))
-      .toEqual(['panelWindow.show a', 'panelWindow.destroy a', 'panelWindow.show b']);
+      .toEqual([
+        ...['panelWindow.show a', 'panelWindow.focus a', 'panelWindow.destroy a'],
+        ...['panelWindow.show b', 'panelWindow.focus b'],
+      ]);
     await answerWith({ 'panelWindow.destroy': { ok: false, error: '视图不存在' } });
     await close('c');
     await page.getByText('视图不存在').waitFor();
@@ -264,7 +267,7 @@ describe('tabs', () => {
       return calls.join();
     };
     await button('Kv Cloud Account').click();
-    await expect.poll(called).toBe('panelWindow.show a,panelWindow.picture a,panelWindow.hide a');
+    await expect.poll(called).toMatch(/show a,panelWindow.focus a,panelWindow.picture a,panelWindow.hide a$/);
     await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'attached' });
     await page.keyboard.press('Escape');
     await expect.poll(called).toMatch(/hide a,panelWindow.show a$/);

@@ -15,8 +15,11 @@ export function writeAccount(folder: string, home: string, service: string): voi
   mkdirSync(join(folder, 'etc/pam.d'), { recursive: true });
   const { name, password, id } = ownUser;
   const hash = execFileSync('openssl', ['passwd', '-6', password], { encoding: 'utf8' }).trim();
-  const add = (file: string, line: string) =>
-    writeFileSync(join(folder, file), `${readFileSync(join('/', file), 'utf8')}${line}\n`);
+  const add = (file: string, line: string) => {
+    // Root's own start files are no part of a test either, and its bash would read them.
+    const accounts = readFileSync(join('/', file), 'utf8').replace(/^(root:.*:)\/bin\/bash$/m, '$1/bin/sh');
+    writeFileSync(join(folder, file), `${accounts}${line}\n`);
+  };
   add('etc/passwd', `${name}:x:${id}:${id}::${home}:/bin/bash`);
   add('etc/shadow', `${name}:${hash}:20000:0:99999:7:::`);
   writeFileSync(
