@@ -36,28 +36,28 @@ export interface TransferOptions {
 export class FtpCommands {
   /** False once the server has refused to rename a file over another one. */
   replacesByRename = true;
-  private readonly library: Library;
+  private readonly client: ConnectedClient;
 
   constructor(private readonly control: ControlConnection) {
-    this.library = new Library(control);
+    this.client = new ConnectedClient(control);
   }
 
   /** Gives the positive reply. */
   send(command: string): Promise<FTPResponse> {
-    return this.library.send(command);
+    return this.client.send(command);
   }
 
   async startTls(options: ConnectionOptions): Promise<void> {
-    await this.library.useTLS(options);
+    await this.client.useTLS(options);
   }
 
   /** Fails unless the server says that the login is complete. */
   async logIn(user: string, password: string): Promise<void> {
     // Names may need it already; not every server takes it before the login.
-    await this.library.sendIgnoringError('OPTS UTF8 ON');
-    const reply: FTPResponse = await this.library.login(user, password);
+    await this.client.sendIgnoringError('OPTS UTF8 ON');
+    const reply: FTPResponse = await this.client.login(user, password);
     if (reply.code !== 230) throw new FTPError(reply);
-    await this.library.useDefaultSettings();
+    await this.client.useDefaultSettings();
   }
 
   /** Without a path it lists the working directory. */
@@ -76,7 +76,7 @@ export class FtpCommands {
 
   async size(path: string): Promise<number> {
     try {
-      return await this.library.size(path);
+      return await this.client.size(path);
     } catch (error) {
       const isUnknown = error instanceof FTPError && UNKNOWN_COMMAND.includes(error.code);
       if (!isUnknown) throw error;
@@ -172,7 +172,7 @@ export class FtpCommands {
   /** Terminals get their turn in between. The last line of a piece tells its form, and may be an odd one. */
   private async parse(listing: string): Promise<FileInfo[]> {
     const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/);
-    const read = (some: string[]) => this.library.parseList(some.map(withoutBreaks).join('\n'));
+    const read = (some: string[]) => this.client.parseList(some.map(withoutBreaks).join('\n'));
     const entries: FileInfo[] = [];
     try {
       for (let start = 0; start < lines.length; start += LINES_AT_ONCE) {
@@ -188,12 +188,12 @@ export class FtpCommands {
   /** Takes the first command that the server knows, and from then on the same one. */
   private async readListing(path: string): Promise<string> {
     let refusal: unknown;
-    for (const command of this.library.availableListCommands) {
+    for (const command of this.client.availableListCommands) {
       const memory = new Memory(MAX_LISTING_BYTES, '目录内容过多，无法显示');
       const way = { command: path ? `${command} ${path}` : command, remotePath: '', type: 'list' } as const;
       try {
         const reply = await this.transfer({}, (line) => downloadTo(memory, { ...line, ...way }));
-        this.library.availableListCommands = [command];
+        this.client.availableListCommands = [command];
         // In place of a refusal some send an empty list, and say so only here.
         if (/failed to open directory/i.test(reply.message)) throw new Refusal(reply.message);
         return memory.content().toString();
@@ -270,8 +270,8 @@ export function childPath(directory: string, name: string): string {
   return posix.join(directory, name);
 }
 
-/** The library's client, on our own line. */
-class Library extends Client {
+/** Speaks over a line that stands already. */
+class ConnectedClient extends Client {
   constructor(override readonly ftp: ControlConnection) {
     super(ftp.timeout);
   }

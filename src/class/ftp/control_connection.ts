@@ -23,7 +23,7 @@ export class LineEnd extends Error {
   }
 }
 
-/** The library names its reasons in English only. */
+/** `basic-ftp` names its reasons in English only. */
 function endOf({ message }: Error): LineEnd {
   if (message.startsWith('Timeout')) return new LineEnd(FtpSessionStatus.timeout, '链接超时');
   if (message.startsWith('Server sent FIN')) {
@@ -65,7 +65,7 @@ export class ControlConnection extends FTPContext {
     if (isNews) this.onEnd(end);
   }
 
-  /** The library would end everything when a data connection breaks, of which the transfer tells already. */
+  /** `basic-ftp` would end everything when a data connection breaks, of which the transfer tells already. */
   protected override _setupDefaultErrorHandlers(socket: Socket, identifier: string): void {
     if (identifier === 'data socket') socket.on('error', () => {});
     else super._setupDefaultErrorHandlers(socket, identifier);
