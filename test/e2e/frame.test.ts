@@ -128,6 +128,20 @@ describe('navigation', () => {
     await expect.poll(() => side.getByRole('button', { name: /FTP|KvPanel/ }).count()).toBe(0);
   });
 
+  test('the last press decides, also when a screen takes a while to come', async () => {
+    await start();
+    await page.evaluate(() => {
+      window.arrival = new Promise((arrive) => addEventListener('arrive', () => arrive()));
+    });
+    for (const name of ['FTP', 'SSH']) await button(name).click();
+    const route = await page.evaluate(async () => {
+      dispatchEvent(new Event('arrive'));
+      await new Promise((handled) => setTimeout(handled));
+      return location.hash;
+    });
+    expect(route).toBe('#/');
+  });
+
   test('one key leads from part to part of the window, and back to where one was', async () => {
     await start();
     await page.evaluate(() => window.openServers('web'));

@@ -31,6 +31,8 @@ declare global {
     /** What the next question whether unsaved work may be left is answered with. */
     mayLeave: boolean;
     openServers(...names: string[]): void;
+    /** Whatever is opened for the first time waits for it. */
+    arrival?: Promise<void>;
     /** On a server, by its key, or on this machine. */
     openUnsavedWork(resourceKey: string): void;
   }
@@ -79,7 +81,10 @@ window.openUnsavedWork = (resourceKey) => {
 
 /** As if it came from a file of its own. */
 function load(component: Component): () => Promise<{ default: Component }> {
-  return async () => ({ default: component, [Symbol.toStringTag]: 'Module' });
+  return async () => {
+    await window.arrival;
+    return { default: component, [Symbol.toStringTag]: 'Module' };
+  };
 }
 
 /** An input keeps what was typed exactly as long as its screen lives. */
