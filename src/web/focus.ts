@@ -94,6 +94,8 @@ export function useFocusRules(): void {
     'pointerdown',
     () => {
       hasAsked = true;
+      // Whoever takes the hand from the keys has ended what they typed.
+      typedAt = Number.NEGATIVE_INFINITY;
     },
     { capture: true },
   );

@@ -155,8 +155,9 @@ test('a refused login asks for a new password; without one only the refused term
   await expect.poll(() => panes().count()).toBe(1);
   await paneWith('ready>').waitFor();
 
+  await page.keyboard.type('ls');
   await page.getByRole('button', { name: '新建终端' }).click();
-  // The form opens with the old password ready to be typed over.
+  // Whoever clicks has ended what they typed: the form opens with the old password ready to be typed over.
   await form.getByLabel('密码', { exact: true }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('changed\n');
   await paneWith('ready>').waitFor();
