@@ -11,9 +11,7 @@ const BUILT_FROM = [
   'src',
   'scripts',
   'package-lock.json',
-  'vite.config.ts',
-  'vite.main.config.ts',
-  'vite.bridge.config.ts',
+  ...readdirSync(root).filter((name) => /^vite\..*config\.ts$/.test(name)),
 ];
 
 /** Runs a command in the project's folder; its failure ends this process with the same status. */
