@@ -39,10 +39,11 @@ test('what cannot be written changes nothing', () => {
   expect(() => store.set('app.__proto__.polluted', 1)).toThrow(TypeError);
   expect(() =>
     store.batch(() => {
-      store.set('app.count', 2);
+      store.batch(() => store.set('app.count', 2));
       throw new Error('half way');
     }),
   ).toThrow('half way');
+  expect(onDisk()).toEqual({ app: { count: 1, list: [1] } });
   rmSync(folder, { recursive: true });
   expect(() => store.set('app.count', 3)).toThrow('ENOENT');
   expect(store.get('app')).toEqual({ count: 1, list: [1] });

@@ -70,8 +70,9 @@ export class JsonStore {
     });
   }
 
-  /** Several changes in one write: the file gets all of them or none. */
+  /** Several changes in one write: the file gets all of them or none. One within another is part of that. */
   batch(change: () => void): void {
+    if (this.holding) return void change();
     const before = this.document;
     this.holding = true;
     try {
