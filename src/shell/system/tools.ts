@@ -31,6 +31,7 @@ export const runTool: RunTool = (command, args, { acceptAfterMs, signal } = {}) 
     const endWithUs = () => tool.kill();
     if (acceptAfterMs === undefined) process.once('exit', endWithUs);
     signal?.addEventListener('abort', endWithUs);
+    if (signal?.aborted) endWithUs();
     let output = '';
     let errors = '';
     tool.stdout.setEncoding('utf8').on('data', (text) => {

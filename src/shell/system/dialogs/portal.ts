@@ -69,6 +69,7 @@ async function choose(
   options: Record<string, dbus.Variant>,
   signal?: AbortSignal,
 ): Promise<string[] | null> {
+  const abandoned = new Promise<string[]>((leave) => signal?.addEventListener('abort', () => leave([])));
   const bus = await openSessionBus().catch(() => null);
   if (!bus) return null;
   try {
@@ -82,7 +83,6 @@ async function choose(
       body: [parent, title, { ...options, handle_token: new dbus.Variant('s', answer.token) }],
     });
     // The portal takes the dialog of whoever leaves the bus away.
-    const abandoned = new Promise<string[]>((leave) => signal?.addEventListener('abort', () => leave([])));
     return await Promise.race([answer.paths, abandoned]);
   } catch {
     // This desktop has no portal, or one without file dialogs.
