@@ -9,7 +9,8 @@ import { readPrivateKey } from './private_key';
 
 /**
  * Tries each way in that the login holds and the server takes, once. The password goes by one way only,
- * or a wrong one would count as two failed attempts. Tells of questions that nothing in the login answers. Fails at once on a private key that cannot be used.
+ * or a wrong one would count as two failed attempts. Tells of questions that nothing in the login answers.
+ * Fails at once on a private key that cannot be used.
  */
 export function loginMethods(login: Login, onQuestion: (text: string) => void): AuthHandlerMiddleware {
   const { username, password } = login;

@@ -4,9 +4,10 @@ import { MissingRecord, Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
+import { ProxyProtocol } from '../../types/saved_proxy';
 import { findRow } from '../database/rows';
 import { addressOf, createProxySocket } from '../proxy/proxy_socket';
-import { readProxy } from '../proxy/saved_proxies';
+import { readProxy, toServer } from '../proxy/saved_proxies';
 import { createJumpStream } from './jump';
 import { baseOptions, type SshConnectOptions } from './options';
 import { unlockKey } from './unlocked_keys';
@@ -41,8 +42,6 @@ const AGENT: Caller = {
   missingCredential: '终端凭证不存在',
   missingJumpHost: '跳板必须是SSH终端',
 };
-
-const SOCKS5 = 2;
 
 /** The host's own fields can't be connected with, whatever the network says. */
 export class HostMistake extends Refusal {}
@@ -107,12 +106,10 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
     case HostRoute.proxy: {
       if (!fields.proxyId) throw new HostMistake('代理ID不可为空');
       const proxy = readProxy(requireHandle('dataSource'), fields.proxyId);
-      if (proxy.protocol !== SOCKS5) throw new HostMistake('SSH协议仅支持Socks5代理');
-      const { user: username, pass: password } = proxy;
-      const server = { type: 'socks5', host: proxy.host, port: proxy.port, username, password } as const;
+      if (proxy.protocol !== ProxyProtocol.socks5) throw new HostMistake('SSH协议仅支持Socks5代理');
       return {
         road: addressOf(proxy.host, proxy.port),
-        open: () => createProxySocket(server, host, port),
+        open: () => createProxySocket(toServer(proxy), host, port),
       };
     }
     case HostRoute.jumpHost: {

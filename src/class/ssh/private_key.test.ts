@@ -30,6 +30,7 @@ test.each(['ed25519', 'ecdsa', 'rsa'])(
     expect(() => withOpenKey(wrong)).toThrow(/^Cannot parse privateKey: \S/);
   },
 );
+
 test.each([
   ['RSA', ['-pkeyopt', 'rsa_keygen_bits:2048']],
   ['EC', ['-pkeyopt', 'ec_paramgen_curve:P-384']],
