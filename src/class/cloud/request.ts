@@ -17,7 +17,7 @@ export interface CloudReply<T = unknown> {
 }
 
 /** An answer outside 200 to 299. */
-export class CloudStatusError extends Refusal {
+class CloudStatusError extends Refusal {
   constructor(readonly status: number) {
     super(`云服务返回状态 ${status}`);
   }

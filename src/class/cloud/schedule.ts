@@ -11,7 +11,7 @@ export function isSchedule(expression: string): boolean {
 }
 
 /** Runs the sync in the background at the times that the person has chosen. */
-export class SyncTimer {
+class SyncTimer {
   private job: Cron | undefined;
 
   constructor(private readonly sync: RecordSync) {}

@@ -18,7 +18,7 @@ const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
 /** `level` of a connection that was refused for its server's key. */
 const HOST_KEY_LEVEL = 'host-key';
 
-export class HostKeyError extends Refusal {
+class HostKeyError extends Refusal {
   readonly level = HOST_KEY_LEVEL;
 }
 

@@ -7,7 +7,7 @@ import { type RemoteFacts, type RemoteFileEntry, RemoteStats } from './remote_st
 const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;
 
 /** The server has refused a request, or didn't live to answer it. */
-export class RemoteFileError extends Refusal {
+class RemoteFileError extends Refusal {
   constructor(
     message: string,
     /** The protocol's number for the failure; none when the connection has gone. */

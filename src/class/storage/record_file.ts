@@ -45,12 +45,12 @@ export async function chooseImport(title: string, filter: FileFilter, startFolde
 
 /** Asks for a file of records and gives its lists. */
 export async function importRecords(): Promise<RecordLists> {
-  const document = parseJson(await chooseImport('导入 JSON 文件', JSON_FILES));
+  const document = parseDocument(await chooseImport('导入 JSON 文件', JSON_FILES));
   if (document === null) throw new Refusal('导入的 JSON 内容错误');
   return new RecordLists(document);
 }
 
-function parseJson(text: string): unknown {
+function parseDocument(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
@@ -59,7 +59,7 @@ function parseJson(text: string): unknown {
 }
 
 /** The lists of a file by their names in camel case, however the file spells them. */
-export class RecordLists {
+class RecordLists {
   private readonly lists: Record<string, unknown>;
 
   constructor(document: unknown) {
