@@ -244,11 +244,15 @@ describe('tabs', () => {
   });
 
   test('a web console is on screen only with its own route, and leaves its place to its neighbour', async () => {
-    await start({ route: '/panel' });
+    // Where there is none any more, the list is.
+    await start({ route: '/panel-no' });
+    await input('Panel').waitFor();
     await page.evaluate(() => {
       for (const key of ['a', 'b', 'c'])
         window.stores.panel.panelDataConnect.push({ id: key, key, title: key });
     });
+    // The person goes on before a busy program has answered.
+    await answerWith({ 'panelWindow.show': 'never' });
     await button('a').click();
     await input('console').waitFor();
     await close('a');
@@ -266,6 +270,11 @@ describe('tabs', () => {
     await button('FTP').click();
     await input('FTP').waitFor();
     expect(await callsOf('panelWindow')).toEqual(['panelWindow.hide b']);
+    // One that ends by itself takes its tab along, wherever the person is.
+    await page.evaluate(() => window.main.send('panel_closed_callbacks', 'c'));
+    await button('KvPanel').click();
+    await button('b').waitFor();
+    expect(await button('c').count()).toBe(0);
   });
 
   test('a web console makes room for a menu, and its picture stands there meanwhile', async () => {

@@ -23,7 +23,9 @@ const panel_loads_callbacks = {
     return () => {};
   },
 };
-vi.stubGlobal('window', { panel: { list, startSyncLoads, stopSyncLoads }, panel_loads_callbacks });
+const panel_closed_callbacks = { on: () => {} };
+const panel = { list, startSyncLoads, stopSyncLoads };
+vi.stubGlobal('window', { panel, panel_loads_callbacks, panel_closed_callbacks });
 
 let scope: EffectScope;
 beforeEach(() => {

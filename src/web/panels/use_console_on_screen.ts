@@ -1,5 +1,6 @@
 import { promiseTimeout, useMutationObserver } from '@vueuse/core';
-import { nextTick, ref, watch } from 'vue';
+import { nextTick, type Ref, ref, watch } from 'vue';
+import { answerOf } from '../calls';
 import { findConsolePlace } from './use_console_place';
 
 /**
@@ -18,15 +19,27 @@ export interface ConsolePicture {
 }
 
 /**
- * A console lies over whatever the page draws. While a menu or a dialog needs the place, the console is out of the
- * way, and its picture stands there instead.
+ * Keeps the given console on screen, or none. It lies over whatever the page draws: while a menu or a dialog needs
+ * the place, it is out of the way, and its picture stands there instead.
  */
-export function useConsolePicture(shownKey: () => string) {
+export function useConsoleOnScreen(shownKey: Readonly<Ref<string>>) {
   const picture = ref<ConsolePicture>();
   let isCovered = false;
 
+  function change(key: string, before?: string): void {
+    isCovered = false;
+    picture.value = undefined;
+    if (key) {
+      void answerOf(window.panelWindow.show(key));
+      void window.panelWindow.focus(key);
+      void update();
+    } else if (before) void window.panelWindow.hide(before);
+  }
+  // At once, since whoever keeps it there may leave with it.
+  watch(shownKey, change, { immediate: true, flush: 'sync' });
+
   async function update(): Promise<void> {
-    const key = shownKey();
+    const key = shownKey.value;
     const wanted = key !== '' && isPlaceNeeded();
     if (wanted === isCovered) return;
     isCovered = wanted;
@@ -44,21 +57,16 @@ export function useConsolePicture(shownKey: () => string) {
 
   async function draw(key: string): Promise<void> {
     const taken = await window.panelWindow.picture(key);
-    if (taken.ok && isCovered && key === shownKey())
+    if (taken.ok && isCovered && key === shownKey.value)
       picture.value = { address: taken.data, place: findConsolePlace() };
   }
 
-  watch(shownKey, () => {
-    isCovered = false;
-    picture.value = undefined;
-    void update();
-  });
   const changes = {
     childList: true,
     subtree: true,
     attributeFilter: ['style', 'class', 'hidden', 'aria-hidden'],
   };
-  useMutationObserver(document.body, () => void (shownKey() && update()), changes);
+  useMutationObserver(document.body, () => void (shownKey.value && update()), changes);
   return picture;
 }
 
