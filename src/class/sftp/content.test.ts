@@ -69,6 +69,22 @@ test.each([
   await server.stop();
 });
 
+test.each([[[]], [['ForceCommand internal-sftp']]])(
+  'nothing of an old text stays that was longer than its server has told: %j',
+  async (config) => {
+    const server = await startSshServer({ config });
+    const file = write(server, 'a longer old text');
+    const id = await open(server);
+    const files = sftpSessions().get(id)?.files as RemoteFiles;
+    const found = await files.stat(file);
+    vi.spyOn(files, 'find').mockResolvedValue(Object.assign(found, { size: 0 }));
+    vi.spyOn(files, 'sizeOf').mockResolvedValue(0);
+    await writeText(id, file, 'new');
+    expect(readFileSync(file, 'utf8')).toBe('new');
+    await server.stop();
+  },
+);
+
 /** It has one file, and says of its size what it likes. */
 function serveText(text: string, size: number | undefined) {
   return startScriptedServer({

@@ -93,7 +93,7 @@ const REPLACE_CONTENT = [
   'exec 2>/dev/null',
   '[ -f "$1" ] && [ -f "$2" ] || exit 1',
   'tail -c +$(($3 + 1)) "$1" >> "$2" || { dd if=/dev/null of="$2" bs=1 seek="$3"; exit 1; }',
-  '[ "$3" -eq 0 ] || dd if="$1" of="$2" conv=notrunc bs=65536 || exit 1',
+  'dd if="$1" of="$2" conv=notrunc bs=65536 || exit 1',
   'dd if=/dev/null of="$2" bs=1 seek="$4" && echo saved',
 ].join('; ');
 
@@ -139,7 +139,8 @@ async function replaceDirectly(files: RemoteFiles, path: string, content: Buffer
       throw error;
     }
     await writePart(files, file, content, 0, Math.min(oldSize, content.length));
-    if (oldSize > content.length) await files.setSize(file, content.length);
+    // Of a server that tells no sizes every file looks empty.
+    if (oldSize === 0 || oldSize > content.length) await files.setSize(file, content.length);
   });
 }
 
