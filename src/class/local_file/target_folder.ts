@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { LocalFileError } from '../local/path';
 
-/** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
-const PATH_ONLY = 0x200000;
+/** Linux's O_PATH, which Node doesn't name: it asks for no right to read what is opened. */
+export const PATH_ONLY = 0x200000;
 /** Linux's O_TMPFILE. */
 const NAMELESS = 0x400000 | constants.O_DIRECTORY;
 

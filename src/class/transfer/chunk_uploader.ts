@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { nativeHelper } from '../local/native_helper';
 import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
@@ -17,7 +18,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const { sourcePath, targetPath } = this.task;
     const source = await lstat(sourcePath);
     if (await this.isFolder(source, transferStat(this.files, targetPath))) {
-      await this.sendFolder(sourcePath, targetPath, source.mode & 0o777);
+      await this.sendFolder(sourcePath, targetPath, source.mode & ORDINARY_RIGHTS);
     } else await this.sendFile(sourcePath, targetPath, this.order.allowOverwrite);
   }
 

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { RemoteFiles } from '../sftp/remote_files';
 import type { AssertCurrent } from './execution';
 import { askInTime, createSftpTransferScanBudget, inParallel, readRemoteDirectory } from './remote_tree';
@@ -34,7 +35,7 @@ export async function findReplacedEntries(
           replaced.folders.push(path);
           waiting.push(posix.join(inTree, filename));
         } else if (attrs.isFile() && here.get(filename)?.isFile()) {
-          replaced.files[path] = [attrs.mode & 0o777, attrs.uid, attrs.gid];
+          replaced.files[path] = [attrs.mode & ORDINARY_RIGHTS, attrs.uid, attrs.gid];
         }
       }
     }

@@ -1,6 +1,7 @@
 import { type BigIntStats, rmdirSync } from 'node:fs';
 import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
+import { isWriteProtected } from '../../common/file_rights';
 import { changed, requireFolder, requireNode } from '../identity';
 import type { RemoveRequest } from '../operations';
 import { PosixFolder } from './folder';
@@ -8,7 +9,6 @@ import { PosixFolder } from './folder';
 /** So much goes within the time that a person waits. */
 const MAX_NODES = 100_000;
 const MAX_DEPTH = 128;
-const ANY_WRITE_RIGHT = 0o222n;
 
 export function remove({ path, expected }: RemoveRequest): void {
   using folder = PosixFolder.at(posix.dirname(path));
@@ -30,7 +30,7 @@ class Removal {
     if (this.#nodes > MAX_NODES || depth > MAX_DEPTH) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
     if (!node.isSymbolicLink()) {
       if (node.dev !== this.volume) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
-      if ((node.mode & ANY_WRITE_RIGHT) === 0n) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+      if (isWriteProtected(node)) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
     }
     if (!node.isDirectory()) {
       folder.unlink(name);

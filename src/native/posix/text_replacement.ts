@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { type BigIntStats, fchmodSync, fchownSync, readFileSync, writeFileSync } from 'node:fs';
 import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
+import { isWriteProtected } from '../../common/file_rights';
 import type {
   LocalFileReceipt,
   LocalTextAgentStage,
@@ -17,7 +18,6 @@ import { PosixFolder } from './folder';
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
 /** What a request can carry, and what it can ask a copy of. */
 const MAX_STAGED_BYTES = 64 * 1024;
-const ANY_WRITE_RIGHT = 0o222n;
 const RIGHTS = 0o7777n;
 
 interface Text {
@@ -72,7 +72,7 @@ class Replacement {
   /** Writes the new text, and a copy of the old one where it is wanted. */
   #stage({ contentBase64, backup }: LocalTextAgentStage): { name: string; info: BigIntStats } | null {
     const old = this.#readOld();
-    if ((old.info.mode & ANY_WRITE_RIGHT) === 0n) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+    if (isWriteProtected(old.info)) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
     const content = Buffer.from(contentBase64, 'base64');
     if (content.length > MAX_STAGED_BYTES || digestOf(content) !== this.#request.nextDigest) throw changed();
     let copy: { name: string; info: BigIntStats } | null = null;

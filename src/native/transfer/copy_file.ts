@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { fchmodSync, fdatasyncSync, fsyncSync, readSync, statfsSync, writeSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { displace } from '../displace';
 import type { HeldFile } from '../held_folder';
 import { changed, requireContent, requireNode } from '../identity';
@@ -11,7 +12,6 @@ import { type Place, requireInPlace, requireMoved, versionOf } from './place';
 import type { FoundNode } from './scan';
 
 const CHUNK_BYTES = 256 * 1024;
-const ORDINARY_RIGHTS = 0o777;
 /**
  * What has been written goes to the disk in pieces that take about this long. All of it at the end would
  * be minutes of silence on a slow memory stick, whose copy would then look as if it hung.

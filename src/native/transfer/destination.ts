@@ -2,13 +2,13 @@ import { accessSync, type BigIntStats, constants } from 'node:fs';
 import { extname, join } from 'node:path';
 import { requireLocalFileName } from '../../class/local/path';
 import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import { isWriteProtected } from '../../common/file_rights';
 import type { LocalTransferConflictPolicy, LocalTransferDecision } from '../../types/local_transfer';
 import { requireNode } from '../identity';
 import type { Ledger } from './ledger';
 import { lookUp, type Place, versionOf } from './place';
 
 const MAX_COPIES_OF_NAME = 1000;
-const ANY_WRITE_BIT = 0o222n;
 
 /** Where a file or folder goes. */
 export interface Destination {
@@ -48,7 +48,7 @@ export async function chooseDestination(
 /** A file that is protected keeps its content, also where its folder would let it be replaced. */
 export function requireReplaceable(place: Place, name: string, existing: BigIntStats): void {
   requireNode(place.folder.lstat(name), versionOf(existing));
-  if (!(existing.mode & ANY_WRITE_BIT)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
+  if (isWriteProtected(existing)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
   accessSync(place.folder.pathTo(name), constants.W_OK);
 }
 

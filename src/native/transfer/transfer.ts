@@ -9,6 +9,7 @@ import {
   localTransferErrorCode,
 } from '../../class/local_transfer/transfer_error';
 import { systemPath } from '../../common/byte_names';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
 import { changed, isIdentity, requireNode } from '../identity';
@@ -24,7 +25,6 @@ import { type FoundNode, flat, Scan, type SourceNode } from './scan';
 const PLATFORM = requireLocalPlatform(process.platform);
 /** What has to be there while a new folder is being filled. */
 const OWNER_RIGHTS = 0o700;
-const ORDINARY_RIGHTS = 0o777;
 
 /** What can be known of a node that has been worked on. */
 interface Result {

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { systemPath } from '../../../common/byte_names';
+import { isWriteProtected } from '../../../common/file_rights';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
@@ -23,7 +24,6 @@ import {
 const LIMIT_MS = 15_000;
 const MAX_OPERATIONS = 8;
 const REMEMBERED = 1024;
-const ANY_WRITE_RIGHT = 0o222n;
 
 /**
  * The changes that a person makes to files and folders: one at a time, each once, however often its request
@@ -101,8 +101,7 @@ export function requireChangeable(node: NodeVersion): void {
 export async function requireWritable(parent: Parent): Promise<void> {
   requireSameParent(parent, await readParent(parent.realPath));
   const isWindows = process.platform === 'win32';
-  if (!isWindows && (parent.info.mode & ANY_WRITE_RIGHT) === 0n)
-    throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+  if (!isWindows && isWriteProtected(parent.info)) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
   await access(systemPath(parent.realPath), isWindows ? constants.W_OK : constants.W_OK | constants.X_OK);
 }
 

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { chmod, lstat, mkdir, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { ORDINARY_RIGHTS } from '../../../common/file_rights';
 import { lazy } from '../../../common/lazy';
 import type { LocalFileMutationContext } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
@@ -20,7 +21,7 @@ import {
   writeLocalFileWindowsAttributes,
 } from '../native_changes';
 import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from '../requests';
-import { descriptorPath, isSameNode, TargetFolder } from '../target_folder';
+import { descriptorPath, isSameNode, PATH_ONLY, TargetFolder } from '../target_folder';
 import {
   type FileWrites,
   localFileWrites,
@@ -40,9 +41,6 @@ import {
   versionOf,
 } from './node_version';
 
-/** Linux's O_PATH, which needs no right to read: a person may give that back to a file. */
-const PATH_ONLY = 0x200000;
-const ORDINARY_RIGHTS = 0o777;
 const SPECIAL_RIGHTS = 0o7000n;
 
 /** New files and folders, new names, and attributes. Nothing is ever replaced. */
@@ -188,7 +186,7 @@ export class LocalFileMutations {
 
 export const localFileMutations = lazy(() => new LocalFileMutations(localFileWrites()));
 
-/** Through the node itself, which may not even be readable for its owner. */
+/** Through the node itself, which may not even be readable for its owner: a person may give that right back. */
 async function setMode({ name, parent, id }: NodeVersion, mode: number, task: FileTask): Promise<void> {
   using folder = await TargetFolder.open(parent.realPath, parent.info);
   const node = await open(folder.reach(name), PATH_ONLY | constants.O_NOFOLLOW);

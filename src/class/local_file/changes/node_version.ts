@@ -2,6 +2,7 @@ import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { systemPath } from '../../../common/byte_names';
+import { isWriteProtected } from '../../../common/file_rights';
 import type { LocalFileKind } from '../../../types/local_file';
 import type { LocalFileNativeIdentity } from '../../../types/local_file_identity';
 import { LocalFileError } from '../../local/path';
@@ -9,8 +10,6 @@ import { realPathOf } from '../../local/real_path';
 import { sha256 } from '../digest';
 import { type LocalWindowsFlags, readLocalFileWindowsMutationAttributes } from '../native_changes';
 import { isSameNode } from '../target_folder';
-
-const ANY_WRITE_RIGHT = 0o222n;
 
 export interface Parent {
   /** Without links. */
@@ -82,7 +81,7 @@ export function isChangeable({ path, info, parent }: NodeVersion): boolean {
 /** Somebody has protected it, which no change here takes back. Of a link only the link itself would change. */
 export function isProtected({ info, flags }: NodeVersion): boolean {
   if (info.isSymbolicLink()) return false;
-  return flags ? flags.readOnly : (info.mode & ANY_WRITE_RIGHT) === 0n;
+  return flags ? flags.readOnly : isWriteProtected(info);
 }
 
 /** What the helper compares at the last moment. */

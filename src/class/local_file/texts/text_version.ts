@@ -2,6 +2,7 @@ import { type BigIntStats, constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { systemPath } from '../../../common/byte_names';
+import { isWriteProtected } from '../../../common/file_rights';
 import type { LocalPlatform } from '../../../types/local_profile';
 import { LocalFileError } from '../../local/path';
 import { sha256 } from '../digest';
@@ -13,7 +14,6 @@ import { lineEndingOf, MAX_TEXT_BYTES, type TextForm } from './text_form';
 
 /** Enough to tell a picture or a document from a text. */
 const HEAD_BYTES = 256 * 1024;
-const ANY_WRITE_RIGHT = 0o222n;
 
 /** One state of a text file. Any change to it, or to where its path leads, makes another one. */
 export interface TextVersion {
@@ -82,7 +82,7 @@ export async function isWritable(
   { lineEnding }: TextForm,
 ): Promise<boolean> {
   // The other names of the file would keep the old text.
-  if (info.nlink !== 1n || (info.mode & ANY_WRITE_RIGHT) === 0n || lineEnding === 'mixed') return false;
+  if (info.nlink !== 1n || isWriteProtected(info) || lineEnding === 'mixed') return false;
   try {
     await access(systemPath(realPath), constants.W_OK);
     await access(systemPath(dirname(realPath)), constants.W_OK);
