@@ -1,9 +1,9 @@
 /** The model of the AI service that comes with the cloud account. The service chooses it, not the person. */
 import { requireHandle } from '../../common/common';
-import { CodedError } from '../../common/errors';
 import { AiProviderEntity } from '../../entity/ai_provider';
 import { isPlainRecord } from '../../rules/records';
 import type { AiModelCandidate, AiProviderRow } from '../../types/ai_provider';
+import { signedOut } from '../cloud/account';
 import { CloudCode } from '../cloud/request';
 import { findRow } from '../database/rows';
 import { type AccountTokenResolver, createAccountTokenResolver } from './account_token';
@@ -22,7 +22,7 @@ import { AI_ACCOUNT_PROVIDER_TEMPLATES } from './vendor_catalogue';
 export async function syncAccountProviderModels(force = false): Promise<{ synced: boolean }> {
   migrateLegacyProviders();
   const resolveToken = createAccountTokenResolver();
-  if (!(await resolveToken())) throw new CodedError('请先登录', CloudCode.signedOut);
+  if (!(await resolveToken())) throw signedOut();
   const database = requireHandle('dataSource');
   let synced = false;
   for (const { vendor } of AI_ACCOUNT_PROVIDER_TEMPLATES) {

@@ -165,6 +165,4 @@ export class CloudAccount {
 
 export const cloudAccount = lazy(() => new CloudAccount(requireHandle('store')));
 
-function signedOut(): Error {
-  return new CodedError('请先登录', CloudCode.signedOut);
-}
+export const signedOut = () => new CodedError('请先登录', CloudCode.signedOut);

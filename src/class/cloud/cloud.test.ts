@@ -239,6 +239,10 @@ test('what a person changes while signed out survives the replay after the next 
   await office.push();
   office.signOut();
   office.save('a', 'signed out');
+  expect((await office.push()).at(-1)).toMatchObject({
+    status: SyncStatus.authorizationFailed,
+    message: '请先登录',
+  });
   laptop.save('b', 'meanwhile');
   await laptop.push();
 

@@ -4,7 +4,7 @@ import { lazy } from '../../common/lazy';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import type { AppDatabase } from '../database/open';
 import type { JsonStore } from '../storage/json_store';
-import { type CloudAccount, cloudAccount } from './account';
+import { type CloudAccount, cloudAccount, signedOut } from './account';
 import { type CloudChange, forgetSent, noteSent } from './changes';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
@@ -64,10 +64,6 @@ export class RecordSync {
     let done = 0;
     let total = 0;
     try {
-      if (!(await this.account.isSignedIn())) {
-        report(SyncStatus.authorizationFailed, 0, 0, '请先登录');
-        return false;
-      }
       await this.meetAccount();
       const reply = await this.fetchChanges();
       if (reply.code !== CloudCode.success) {
@@ -100,10 +96,6 @@ export class RecordSync {
     let done = 0;
     let total = 0;
     try {
-      if (!(await this.account.isSignedIn())) {
-        report(SyncStatus.authorizationFailed, 0, 0, '请先登录');
-        return;
-      }
       await this.meetAccount();
       queueUnknown();
       const queued = queuedChanges();
@@ -146,8 +138,9 @@ export class RecordSync {
     else this.history.reach(this.history.position + sent);
   }
 
-  /** What the account before has left counts for that one only. */
+  /** Fails while nobody is signed in. What the account before has left counts for that one only. */
   private async meetAccount(): Promise<void> {
+    if (!(await this.account.isSignedIn())) throw signedOut();
     // A person may ask for a sync before the program's start has come to this.
     queueEverything();
     const account = await this.account.identify();
