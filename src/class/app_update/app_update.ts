@@ -68,7 +68,8 @@ export class AppUpdate {
       const archive = join(folder, release.file);
       await download(feed, release, archive, this.progressReporter());
       const newFolder = await unpack(archive, installation);
-      replaceOnExit(installation, newFolder, facts.platform === 'darwin' ? null : sameStart(facts.userData));
+      const restartWith = facts.platform === 'darwin' ? null : sameStart(facts.userData);
+      await replaceOnExit(installation, newFolder, restartWith);
       this.isPrepared = true;
       this.quitForUpdate();
     } catch (error) {

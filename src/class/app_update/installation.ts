@@ -1,7 +1,7 @@
 /** The installed copy of the program, and how a newer one takes its place. */
 import { spawn } from 'node:child_process';
-import { copyFileSync, existsSync, mkdtempSync, readFileSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { existsSync, readFileSync } from 'node:fs';
+import { copyFile, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { extract } from 'tar';
@@ -41,16 +41,16 @@ export async function unpack(archive: string, installation: Installation): Promi
  * Exchanges the copies once this process has ended, and starts the new one with the arguments, if any are
  * given. Whatever runs must not stand in either folder, so Node and the script are copied out first.
  */
-export function replaceOnExit(
+export async function replaceOnExit(
   installation: Installation,
   newFolder: string,
   restartWith: string[] | null,
-): void {
-  const workplace = mkdtempSync(join(tmpdir(), 'kv-term-update-'));
+): Promise<void> {
+  const workplace = await mkdtemp(join(tmpdir(), 'kv-term-update-'));
   const node = join(workplace, basename(process.execPath));
   const script = join(workplace, basename(REPLACE_SCRIPT));
-  copyFileSync(process.execPath, node);
-  copyFileSync(join(newFolder, REPLACE_SCRIPT), script);
+  await copyFile(process.execPath, node);
+  await copyFile(join(newFolder, REPLACE_SCRIPT), script);
   const then = restartWith ? 'restart' : 'stay';
   const args = [script, String(process.pid), installation.folder, newFolder, then, workplace];
   args.push(...(restartWith ?? []));
