@@ -51,15 +51,17 @@ export class BrowserViews {
     };
     const title = randomUUID();
     const limit = AbortSignal.timeout(OPENING_MS);
+    const opened = this.await(title, limit);
     try {
       const window = system.takeView({ title, bounds: bounds ?? whole, scale, signal: limit });
-      const opened = this.await(title, limit);
       openFurtherWindow(this.profile, folder, `data:text/html,${title}`);
       const [over, site] = await Promise.all([window, opened.then((one) => prepareView(one, login))]);
       site.once('closed', release);
       return new BrowserView(site, over, address, this.openOutside);
     } catch (error) {
-      release();
+      // It would stand there empty, with nobody to close it.
+      const closed = opened.then((site) => site.closeUnasked());
+      closed.then(release, release);
       throw limit.aborted ? new Refusal('浏览器没有打开窗口') : error;
     } finally {
       this.awaited.delete(title);
