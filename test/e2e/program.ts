@@ -32,10 +32,16 @@ export interface Display {
 /** A screen of its own with a window manager, so that tests side by side never share focus or clipboard. */
 export async function openDisplay(): Promise<Display> {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  let complaints = '';
+  server.stderr?.on('data', (text) => {
+    complaints += text;
   });
   const number = await new Promise<string>((found, fail) => {
     server.once('error', fail);
+    // A bench that waits for a screen which never comes would end without a word.
+    server.once('close', () => fail(new Error(`Xvfb has ended.\n${complaints}`)));
     server.stdio[3]?.once('data', (text) => found(String(text).trim()));
   });
   const name = `:${number}`;
