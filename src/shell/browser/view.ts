@@ -68,7 +68,9 @@ export class BrowserView implements ShellView {
     return `data:image/png;base64,${data}`;
   }
 
+  /** Out of sight at once: a page that hangs takes the browser a second to close. */
   destroy(): Promise<void> {
+    this.hide();
     return this.page.closeUnasked();
   }
 
