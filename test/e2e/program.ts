@@ -57,6 +57,8 @@ export async function openDisplay(): Promise<Display> {
     (await promisify(execFile)(command, args, { env })).stdout.trim();
   // A window that opens before somebody manages them can't be brought forward.
   await becomesTrue(async () => (await run('wmctrl', '-m').catch(() => '')) !== '');
+  // Beside all windows: one that opens or goes under the pointer would tell the others that it has left them.
+  await run('xdotool', 'mousemove', '1919', '1079');
   return {
     name,
     run,
@@ -140,12 +142,20 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     ]);
     const page = await programPage(browser);
     // Keys go to whoever has the focus, which a window gets some time after it has appeared.
-    const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
-    await becomesTrue(async () => (await focused()) === TITLE).catch(async (error) => {
+    // Another program on the same display has a window of the same name.
+    const focused = async () => {
+      const window = await display.run('xdotool', 'getwindowfocus', 'getwindowpid', 'getwindowname');
+      const [owner = '', title] = window.split('\n');
+      return { title, group: Number(await display.run('ps', '-o', 'pgid=', owner)) };
+    };
+    const hasFocus = async () => {
+      const { title, group } = await focused();
+      return title === TITLE && group === program.pid;
+    };
+    await becomesTrue(() => hasFocus().catch(() => false)).catch(async (error) => {
       const windows = await display.run('wmctrl', '-lp');
-      throw new Error(
-        `${error}\nThe focus is in "${await focused()}", and these are the windows:\n${windows}`,
-      );
+      const focus = JSON.stringify(await focused().catch(String));
+      throw new Error(`${error}\nThe focus is in ${focus}, and these are the windows:\n${windows}`);
     });
     return {
       page,
