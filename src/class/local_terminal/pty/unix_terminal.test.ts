@@ -20,12 +20,14 @@ test('what still waits to be typed when a terminal goes is no failure and reache
   const terminal = new UnixTerminal(
     { ...program, cols: 80, rows: 24 },
     {
-      onData: (text) => seen.push(text),
+      onData(text) {
+        seen.push(text);
+        // The program is about to end.
+        if (text === 'ready\n') terminal.write('x'.repeat(300_000));
+      },
       onExit: (exitCode) => seen.push(exitCode),
       onError: (error) => seen.push(error),
     },
   );
-  await until(() => expect(seen).toEqual(['ready\n']));
-  terminal.write('x'.repeat(300_000));
   await until(() => expect(seen).toEqual(['ready\n', 'last words\n', 0]));
 });
