@@ -13,8 +13,9 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../test/peers/bad_disks';
+import { until } from '../../../test/peers/until';
 import type { LocalFileSearchEvent } from '../../types/local_file_search';
 import { matchesPattern, parseNamePattern } from './name_pattern';
 import { LocalFileSearches } from './search';
@@ -59,7 +60,7 @@ const params = (fields = {}) => ({
 /** The last event, with the results of all. */
 async function ended({ taskId }: { taskId: string }): Promise<LocalFileSearchEvent> {
   const own = () => events.filter((event) => event.taskId === taskId);
-  await vi.waitFor(() => expect(own().at(-1)?.type).toMatch(/completed|failed|canceled/), 15_000);
+  await until(() => expect(own().at(-1)?.type).toMatch(/completed|failed|canceled/));
   const last = own().at(-1) as LocalFileSearchEvent;
   expect(own().map(({ sequence }) => sequence)).toEqual(own().map((_, index) => index + 1));
   return { ...last, results: own().flatMap(({ results }) => results) };
@@ -151,8 +152,9 @@ test('a search ends at its limits, and says which', async () => {
   expect(await find({ resultLimit: 120 })).toMatchObject({ matched: 120, truncated: 'results' });
   expect(events.every(({ results }) => results.length <= 50)).toBe(true);
 
-  // The same file counts each time that it is read.
-  writeFileSync(at('lines'), 'x'.repeat(2 * 1024 * 1024));
+  // The same file counts each time, with its whole length though its start says that it is no text.
+  truncateSync(at('lines'), 0);
+  truncateSync(at('lines'), 2 * 1024 * 1024);
   for (let link = 0; link < 128; link++) linkSync(at('lines'), at(`${link}`));
   expect(await find()).toMatchObject({ type: 'completed', matched: 0, truncated: 'scan' });
 });
