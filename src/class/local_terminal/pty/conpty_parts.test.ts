@@ -6,6 +6,7 @@ import os from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { until } from '../../../../test/peers/until';
+import { defaultClock } from '../../local/clock';
 import type { ConptyLibrary } from './conpty_library';
 import type { LocalTerminalExit } from './types';
 import { startWindowsPty } from './windows_pty';
@@ -83,6 +84,11 @@ test('the library has every part that an end needs, and they act in the order th
     errors: [],
   });
 
+  // Here a thread of its own may take longer to start than a whole end may on Windows.
+  const { schedule } = defaultClock;
+  vi.spyOn(defaultClock, 'schedule').mockImplementation((callback, milliseconds) =>
+    milliseconds > 1000 ? () => {} : schedule(callback, milliseconds),
+  );
   const closed = start();
   closed.pty.kill(false);
   expect(kill).not.toHaveBeenCalled();
