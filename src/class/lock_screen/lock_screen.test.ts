@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { type BinaryLike, createHash, randomUUID, type ScryptOptions } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { common } from '../../common/common';
 import { APP_ENTITIES } from '../../entity';
@@ -6,6 +6,15 @@ import { Account as AccountTable } from '../../entity/account';
 import { Account } from '../../services/account';
 import { type AppDatabase, openDatabase } from '../database/open';
 import { isUnlockedFor } from './documents';
+
+// The cost of a hash is for whoever guesses; here it would only make the tests slow.
+vi.mock('node:crypto', async (original) => {
+  const crypto = await original<typeof import('node:crypto')>();
+  type Derive = (...asked: [BinaryLike, BinaryLike, number, ScryptOptions, () => void]) => void;
+  const scrypt: Derive = (password, salt, length, options, done) =>
+    crypto.scrypt(password, salt, length, { ...options, N: 2 }, done);
+  return { ...crypto, scrypt };
+});
 
 const newDocument = () => ({ webContentsId: 1, rendererGenerationId: randomUUID() });
 
