@@ -162,7 +162,7 @@ test('a full history refuses new work, and always has room for the end of the ol
   expect(() => history.enqueue(Array.from({ length: 600 }, long))).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
   expect(history.list(SOURCE.sourceId).tasks).toEqual([]);
 
-  const running: TransferTask[] = [];
+  const running = history.enqueue(Array.from({ length: 400 }, long));
   expect(() => {
     for (;;) running.push(...history.enqueue([long()]));
   }).toThrow(refusal('SFTP_TRANSFER_LIMIT'));
