@@ -1,4 +1,4 @@
-/** Builds what unit tests start besides themselves: the helper program, and its threads. */
+/** Builds what unit tests start besides themselves: the helper program, its threads, and writers to kill. */
 import { join } from 'node:path';
 import { build } from 'vite';
 
@@ -6,8 +6,15 @@ const folder = join(import.meta.dirname, '../dist/test');
 
 export default async function buildOtherPrograms(): Promise<void> {
   const options = { outDir: folder, emptyOutDir: false };
-  const configFiles = ['vite.native.config.ts', 'vite.threads.config.ts'];
-  await Promise.all(configFiles.map((configFile) => build({ configFile, logLevel: 'warn', build: options })));
+  const writers = { input: { row_writer: join(import.meta.dirname, 'peers/row_writer.ts') } };
+  await Promise.all([
+    build({ configFile: 'vite.native.config.ts', logLevel: 'warn', build: options }),
+    build({
+      configFile: 'vite.threads.config.ts',
+      logLevel: 'warn',
+      build: { ...options, rolldownOptions: writers },
+    }),
+  ]);
   process.env.VITE_NATIVE_PROGRAM = join(folder, 'native.cjs');
   process.env.VITE_THREADS = folder;
 }

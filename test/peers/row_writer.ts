@@ -18,10 +18,12 @@ const { rows } = openQueue({
   empty: { schemaVersion: 1, revision: 0, sources: [], tasks: [] },
   parse: (document) => document as object,
 });
-for (let revision = 1; ; revision++) {
+
+function write(revision: number): void {
   const changed = ['first', 'second'].map((taskId) => ({ taskId, revision, text: 'x'.repeat(20_000) }));
   rows.save({ revision, changed });
   process.stdout.write(`${revision}\n`);
   if (revision % 50 === 0) void emptyLog(transferDatabase().$client.name);
-  await new Promise((turn) => setImmediate(turn));
+  setImmediate(write, revision + 1);
 }
+write(1);

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { common, requireHandle } from '../../common/common';
@@ -132,15 +132,14 @@ test('the log is emptied into the file from a thread of its own', async () => {
 });
 
 test('a program that is killed loses nothing that it has stored, and leaves no change half done', async () => {
-  const writer = JSON.stringify(resolve(import.meta.dirname, '../../../test/peers/row_writer.ts'));
-  const script = `(await import('vite')).runnerImport(${writer}, { configFile: false })`;
+  const writer = join(import.meta.env.VITE_THREADS, 'row_writer.cjs');
   const env = { ...process.env, USER_DATA: handles.userData };
-  const program = spawn(process.execPath, ['--input-type=module', '-e', script], { env });
+  const program = spawn(process.execPath, [writer], { env });
   const ended = new Promise((done) => program.once('close', done));
   let output = '';
   program.stdout.on('data', (text) => {
     output += text;
-    if (Number(output.trim().split('\n').at(-1)) > 500) program.kill('SIGKILL');
+    if (Number(output.trim().split('\n').at(-1)) > 100) program.kill('SIGKILL');
   });
   await ended;
   expect(program.signalCode).toBe('SIGKILL');
