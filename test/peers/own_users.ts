@@ -7,21 +7,23 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 export const ownUser = { name: 'tester', password: 'correct horse', id: 61_234 };
+/** Of its password, as `openssl passwd -6` makes it. */
+const HASH =
+  '$6$kvterm$Qq/BWBFGbs1ZJK9J8paQVmE0yJV6j8coiX/L/rY5wtx/DRmhYrefSW0hIrphEFRYnKWhx2Q3SD4A8AtPVHs.c/';
 
 export const canHaveOwnUser = process.getuid?.() === 0 && succeeds('unshare', ['--mount', 'true']);
 
 /** Writes the account's files below `folder`; `service` is how the server calls itself when it asks for logins. */
 export function writeAccount(folder: string, home: string, service: string): void {
   mkdirSync(join(folder, 'etc/pam.d'), { recursive: true });
-  const { name, password, id } = ownUser;
-  const hash = execFileSync('openssl', ['passwd', '-6', password], { encoding: 'utf8' }).trim();
+  const { name, id } = ownUser;
   const add = (file: string, line: string) => {
     // Root's own start files are no part of a test either, and its bash would read them.
     const accounts = readFileSync(join('/', file), 'utf8').replace(/^(root:.*:)\/bin\/bash$/m, '$1/bin/sh');
     writeFileSync(join(folder, file), `${accounts}${line}\n`);
   };
   add('etc/passwd', `${name}:x:${id}:${id}::${home}:/bin/bash`);
-  add('etc/shadow', `${name}:${hash}:20000:0:99999:7:::`);
+  add('etc/shadow', `${name}:${HASH}:20000:0:99999:7:::`);
   writeFileSync(
     join(folder, 'etc/pam.d', service),
     'auth required pam_unix.so nodelay\naccount required pam_permit.so\nsession required pam_permit.so\n',

@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import { ssh2 } from '../../src/class/ssh/library';
 import { type HostAccess, HostAuth, HostRoute } from '../../src/types/saved_host';
 import { freePort } from './free_port';
 import {
@@ -30,11 +31,11 @@ export interface SshServer {
   user: string;
   /** Null where the machine doesn't let a test give its server users; only keys work then. */
   password: string | null;
-  /** Both keys may log in. */
   privateKey: string;
   /** For OpenSSH's own programs. */
   privateKeyFile: string;
-  lockedKey: { privateKey: string; passphrase: string };
+  /** Another one that may log in. */
+  readonly lockedKey: { privateKey: string; passphrase: string };
   /** The login's home folder. */
   home: string;
   /** Public host keys in the order of `hostKeys`, as they stand in a `known_hosts` file. */
@@ -80,11 +81,11 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   writeFileSync(join(home, '.hushlogin'), '');
 
   const hostKeys = (options.hostKeys ?? ['ed25519']).map((type) =>
-    makeKey(join(folder, `host_${type}`), type, ''),
+    makeKey(join(folder, `host_${type}`), type),
   );
-  const open = makeKey(join(folder, 'open'), 'ed25519', '');
-  const locked = makeKey(join(folder, 'locked'), 'ed25519', PASSPHRASE);
-  writeFileSync(join(folder, 'authorized_keys'), [open, locked].map((key) => `${key.public}\n`).join(''));
+  const open = makeKey(join(folder, 'open'), 'ed25519');
+  const allowedKeys = join(folder, 'authorized_keys');
+  writeFileSync(allowedKeys, `${open.public}\n`);
   if (canHaveOwnUser) {
     writeAccount(folder, home, 'sshd');
     for (const path of [home, join(home, '.bash_profile'), join(home, '.hushlogin')]) {
@@ -101,7 +102,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       ...(options.config ?? []),
       `ListenAddress 127.0.0.1:${port}`,
       ...hostKeys.map((key) => `HostKey ${key.file}`),
-      `AuthorizedKeysFile ${join(folder, 'authorized_keys')}`,
+      `AuthorizedKeysFile ${allowedKeys}`,
       `PasswordAuthentication ${passwordBy === 'password' ? 'yes' : 'no'}`,
       `KbdInteractiveAuthentication ${passwordBy === 'keyboard-interactive' ? 'yes' : 'no'}`,
       `UsePAM ${canHaveOwnUser ? 'yes' : 'no'}`,
@@ -137,7 +138,12 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     password: canHaveOwnUser ? ownUser.password : null,
     privateKey: readFileSync(open.file, 'utf8'),
     privateKeyFile: open.file,
-    lockedKey: { privateKey: readFileSync(locked.file, 'utf8'), passphrase: PASSPHRASE },
+    get lockedKey() {
+      const lock = { passphrase: PASSPHRASE, cipher: 'aes256-ctr', rounds: 1 };
+      const key = ssh2.utils.generateKeyPairSync('ed25519', lock);
+      appendFileSync(allowedKeys, `${key.public}\n`);
+      return { privateKey: key.private, passphrase: PASSPHRASE };
+    },
     home,
     hostKeys: publicHostKeys,
     trustIn: (dataFolder) =>
@@ -189,7 +195,13 @@ function launch(folder: string, args: string[]): ChildProcess {
   return launchServer(command);
 }
 
-function makeKey(file: string, type: string, passphrase: string): { file: string; public: string } {
-  execFileSync('ssh-keygen', ['-q', '-t', type, '-N', passphrase, '-C', '', '-f', file]);
+function makeKey(file: string, type: string): { file: string; public: string } {
+  if (type === 'ed25519') {
+    // On a busy machine another program takes its time to start.
+    const key = ssh2.utils.generateKeyPairSync(type);
+    writeFileSync(file, key.private, { mode: 0o600 });
+    return { file, public: key.public.trim() };
+  }
+  execFileSync('ssh-keygen', ['-q', '-t', type, '-N', '', '-C', '', '-f', file]);
   return { file, public: readFileSync(`${file}.pub`, 'utf8').trim() };
 }

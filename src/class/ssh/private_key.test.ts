@@ -18,7 +18,8 @@ test.each(['ed25519', 'ecdsa', 'rsa'])(
   'a locked key of type %s is unlocked once, or refused',
   async (type) => {
     const file = join(folder, type);
-    execFileSync('ssh-keygen', ['-q', '-t', type, '-N', 'secret', '-f', file]);
+    // One round of the work that makes guessing dear.
+    execFileSync('ssh-keygen', ['-q', '-t', type, '-a', '1', '-N', 'secret', '-f', file]);
     const login = { ...baseLogin, privateKey: readFileSync(file, 'utf8'), passphrase: 'secret' };
     await unlockKey(login);
     const { privateKey = '', passphrase } = withOpenKey(login);
