@@ -14,6 +14,7 @@ import { CloseAttempts } from './close_attempts';
 import { CwdPolling } from './cwd_polling';
 import { DirectoryChange } from './directory_change';
 import { prepareLocalDirectoryCommand } from './directory_command';
+import { DrawingDeadline } from './drawing_deadline';
 import { outputPackets } from './output_packets';
 import { OutputReceipts } from './output_receipts';
 import type { LocalTerminalProfileLease } from './profiles/profiles';
@@ -39,11 +40,6 @@ const HIGH_WATER = 256 * 1024;
 const LOW_WATER = 64 * 1024;
 /** Only a shell that can't be held back gets here. */
 const HARD_LIMIT = 1024 * 1024;
-/** A page that draws nothing for so long has hung. */
-const OUTPUT_TIMEOUT_MS = 30_000;
-/** That time is counted in steps: one that ends far too late shows that the machine has slept, and the page too. */
-const OUTPUT_STEP_MS = 5000;
-const LATE_MS = 1000;
 
 /** One shell in one pseudo-terminal, from the accepted start until all that it started is known to be gone. */
 export class LocalTerminalSession {
@@ -51,12 +47,12 @@ export class LocalTerminalSession {
   private readonly clock: TerminalClock;
   private readonly receipts = new OutputReceipts();
   private readonly closes: CloseAttempts;
+  private readonly drawing: DrawingDeadline;
   private readonly cwd: CwdPolling;
   private readonly directoryChange: DirectoryChange;
   /** There from the spawn to the confirmed exit. */
   private pty: LocalTerminalPty | undefined;
   private listeners: Disposable[] = [];
-  private cancelOutputDeadline: (() => void) | undefined;
   /** The first failure; later ones only follow from it. */
   private failure: LocalErrorCode | undefined;
   private outputComplete = true;
@@ -99,6 +95,7 @@ export class LocalTerminalSession {
     this.closes = new CloseAttempts(this.clock, (error) =>
       this.sendError('LOCAL_OPERATION_TIMEOUT', '关闭终端', '本机终端关闭尚未完成', error),
     );
+    this.drawing = new DrawingDeadline(this.clock, () => this.fail('LOCAL_OUTPUT_OVERFLOW'));
     this.cwd = new CwdPolling(this.clock, (cwd) => this.updateCwd(cwd));
     this.directoryChange = new DirectoryChange(this.clock);
   }
@@ -161,8 +158,8 @@ export class LocalTerminalSession {
     if (released === null) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
     if (!released || this.ended) return;
     if (this.paused && this.receipts.pendingBytes < LOW_WATER) this.holdOutput(false);
-    this.stopOutputDeadline();
-    this.startOutputDeadline();
+    this.drawing.stop();
+    this.awaitDrawing();
   }
 
   /** Types a command into the shell; whether it went there shows when its folder is next read. */
@@ -197,7 +194,7 @@ export class LocalTerminalSession {
     this.discardOutput ||= discardOutput;
     if (this.discardOutput) {
       this.outputComplete = false;
-      this.stopOutputDeadline();
+      this.drawing.stop();
     }
     const pending = this.closes.pending(force);
     if (pending) {
@@ -230,7 +227,7 @@ export class LocalTerminalSession {
     this.failure = code;
     if (code === 'LOCAL_OUTPUT_OVERFLOW') this.outputComplete = false;
     this.sendError(code, operation, '本机终端会话未完成', error);
-    this.stopOutputDeadline();
+    this.drawing.stop();
     this.close(true).catch(leaveToRetry);
   }
 
@@ -270,7 +267,7 @@ export class LocalTerminalSession {
       this.send({ type: 'data', data: packet.data });
     }
     if (!this.closing && !this.paused && this.receipts.pendingBytes >= HIGH_WATER) this.holdOutput(true);
-    this.startOutputDeadline();
+    this.awaitDrawing();
   }
 
   private holdOutput(hold: boolean): void {
@@ -283,25 +280,9 @@ export class LocalTerminalSession {
     }
   }
 
-  /** Runs while output waits for the page; more output doesn't put it off, only drawing does. */
-  private startOutputDeadline(): void {
-    if (this.cancelOutputDeadline || this.receipts.pendingBytes === 0) return;
-    if (this.discardOutput || this.failure || this.ended) return;
-    this.waitForPage(OUTPUT_TIMEOUT_MS);
-  }
-
-  private waitForPage(left: number): void {
-    const due = this.clock.now() + OUTPUT_STEP_MS;
-    this.cancelOutputDeadline = this.clock.schedule(() => {
-      if (this.clock.now() - due > LATE_MS) this.waitForPage(OUTPUT_TIMEOUT_MS);
-      else if (left > OUTPUT_STEP_MS) this.waitForPage(left - OUTPUT_STEP_MS);
-      else this.fail('LOCAL_OUTPUT_OVERFLOW');
-    }, OUTPUT_STEP_MS);
-  }
-
-  private stopOutputDeadline(): void {
-    this.cancelOutputDeadline?.();
-    this.cancelOutputDeadline = undefined;
+  private awaitDrawing(): void {
+    if (this.receipts.pendingBytes === 0 || this.discardOutput || this.failure || this.ended) return;
+    this.drawing.start();
   }
 
   private updateCwd(cwd: string | null): void {
@@ -349,7 +330,7 @@ export class LocalTerminalSession {
     for (const listener of this.listeners.splice(0)) listener.dispose();
     this.pty = undefined;
     this.cancelStartDeadline();
-    this.stopOutputDeadline();
+    this.drawing.stop();
     this.lease.release();
     this.closes.finish();
     if (this.ended) return;
