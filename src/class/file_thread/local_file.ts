@@ -1,4 +1,5 @@
 import { type FileHandle, open } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
 import { SftpTransferError } from '../transfer/errors';
 
 /** Requests that are larger than 250 KB take two trips on most servers. */
@@ -18,7 +19,7 @@ export class LocalFile {
   ) {}
 
   static async open(path: string, flags: string, rights?: number): Promise<LocalFile> {
-    const file = await open(path, flags, rights);
+    const file = await open(systemPath(path), flags, rights);
     try {
       const found = await file.stat();
       return new LocalFile(file, found.size, found.isFile());

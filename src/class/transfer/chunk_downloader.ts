@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { systemPath } from '../../common/byte_names';
 import { nativeHelper } from '../local/native_helper';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
@@ -16,7 +17,8 @@ export class SftpChunkDownloader extends SftpTransferExecution {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const source = await transferStat(this.files, sourcePath);
-    if (await this.isFolder(source, lstat(targetPath))) await this.fetchFolder(sourcePath, targetPath);
+    if (await this.isFolder(source, lstat(systemPath(targetPath))))
+      await this.fetchFolder(sourcePath, targetPath);
     else await this.fetchFile(sourcePath, targetPath, this.order.allowOverwrite);
   }
 

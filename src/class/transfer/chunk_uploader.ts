@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
+import { systemPath } from '../../common/byte_names';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { nativeHelper } from '../local/native_helper';
 import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
@@ -16,7 +17,7 @@ const CHANGE_LIMIT_MS = 10_000;
 export class SftpChunkUploader extends SftpTransferExecution {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
-    const source = await lstat(sourcePath);
+    const source = await lstat(systemPath(sourcePath));
     if (await this.isFolder(source, transferStat(this.files, targetPath))) {
       await this.sendFolder(sourcePath, targetPath, source.mode & ORDINARY_RIGHTS);
     } else await this.sendFile(sourcePath, targetPath, this.order.allowOverwrite);

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { posix } from 'node:path';
+import { systemPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
@@ -95,7 +96,7 @@ export class TransferControl {
   async openLocal(request: unknown): Promise<void> {
     const { direction, sourcePath, targetPath } = this.history().get(parseTransferIdentity(request));
     const path = direction === 'upload' ? sourcePath : targetPath;
-    await lstat(path);
+    await lstat(systemPath(path));
     await requireHandle('shell').showInFileManager(path);
   }
 

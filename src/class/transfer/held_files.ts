@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
 import type { FileClient } from '../file_thread/connection';
 import type { OpenLocalFile } from '../file_thread/thread_client';
 import { leaveBehind } from '../sftp/left_behind';
@@ -52,7 +53,7 @@ export class HeldFiles {
   }
 
   private async removeLocalArchive(): Promise<void> {
-    if (this.localArchive) await rm(this.localArchive, { force: true });
+    if (this.localArchive) await rm(systemPath(this.localArchive), { force: true });
   }
 
   private async removeRemoteArchive(): Promise<void> {

@@ -1,11 +1,13 @@
 /** Looks at what a transfer would read and write, before it is queued and again before it writes. */
 import { constants } from 'node:fs';
-import { access, lstat, realpath } from 'node:fs/promises';
+import { access, lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { posix } from 'node:path';
 import pLimit from 'p-limit';
+import { systemPath } from '../../common/byte_names';
 import { nativeHelper } from '../local/native_helper';
 import { isLocalFilePathWithin } from '../local/path';
+import { realPathOf } from '../local/real_path';
 import type { RemoteFiles } from '../sftp/remote_files';
 import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
 import type { SftpSession } from '../sftp/session';
@@ -92,7 +94,7 @@ export function prepareSftpTransferBatch(
 ): Promise<PreparedTransferBatch> {
   return withTransferCode(async () => {
     validateSftpTransferPaths(direction, directory, paths);
-    const normal = direction === 'upload' ? posix.normalize(directory) : await realpath(directory);
+    const normal = direction === 'upload' ? posix.normalize(directory) : await realPathOf(directory);
     const items = await severalAtOnce(validateSftpTransferPaths(direction, normal, paths), async (item) => ({
       ...item,
       ...(await inspectSftpTransferTarget(direction, item, session, assertCurrent)),
@@ -194,11 +196,11 @@ class LocalSide extends Side {
   readonly temporaryFolder = tmpdir();
 
   realPath(path: string): Promise<string> {
-    return this.step(() => realpath(path));
+    return this.step(() => realPathOf(path));
   }
 
   async requireAccess(path: string, mode: number): Promise<void> {
-    await this.step(() => access(path, mode));
+    await this.step(() => access(systemPath(path), mode));
   }
 
   /** In the helper program, where thousands of files keep nobody waiting. */
@@ -221,7 +223,7 @@ class LocalSide extends Side {
   }
 
   protected async look(path: string): Promise<Node> {
-    const found = await lstat(path);
+    const found = await lstat(systemPath(path));
     return {
       kind: kindOf(found),
       metadata: localMetadata(found),

@@ -22,6 +22,7 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
+import { systemPath, textOfPath } from '../../common/byte_names';
 import type { SftpSession } from '../sftp/session';
 import { openTransferHandle } from './bounded_wait';
 import { SftpChunkDownloader } from './chunk_downloader';
@@ -149,6 +150,16 @@ test.each([0, 9 * 1024 * 1024 + 1])(
     expect(readFileSync(join(local, 'back')).equals(readFileSync(file))).toBe(true);
   },
 );
+
+test('a name that is no UTF-8 is the same on both sides', async () => {
+  const name = Buffer.from('caf\xe9', 'latin1');
+  const [here, there] = [local, remote].map((folder) => join(folder, textOfPath(name))) as [string, string];
+  writeFileSync(systemPath(here), 'text');
+  expect(await transfer('upload', here, there)).toEqual(DONE);
+  rmSync(systemPath(here));
+  expect(await transfer('download', there, here)).toEqual(DONE);
+  for (const folder of [local, remote]) expect(readdirSync(folder, { encoding: 'buffer' })).toEqual([name]);
+});
 
 test('a file that says it is empty comes with what it holds', async () => {
   expect(await transfer('download', '/proc/version', join(local, 'version'))).toEqual(DONE);
