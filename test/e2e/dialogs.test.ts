@@ -70,7 +70,7 @@ test('the dialog programs of a plain desktop give what was chosen, and nothing w
 test("the desktop's own file dialogs come first, and one that dies has chosen nothing", async () => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', session.address);
   const choices: Record<string, string[] | null> = {
-    选择上传文件: ['file:///tmp/a%20b', 'file:///tmp/%E4%B8%AD'],
+    选择上传文件: ['file:///tmp/a%20b', 'file:///tmp/%E4%B8%AD', 'file:///tmp/caf%E9'],
     导出: [],
     选择下载位置: null,
   };
@@ -78,7 +78,7 @@ test("the desktop's own file dialogs come first, and one that dies has chosen no
   const dialogs = systemDialogs();
   const filters = [{ name: 'SSH Config 文件', extensions: ['conf', '*'] }];
   const open = { title: '选择上传文件', several: true, filters, startFolder: '/tmp' };
-  expect(await dialogs.open(open, 'x11:1a')).toEqual(['/tmp/a b', '/tmp/中']);
+  expect(await dialogs.open(open, 'x11:1a')).toEqual(['/tmp/a b', '/tmp/中', '/tmp/caf\udce9']);
   expect(await dialogs.save({ title: '导出', defaultPath: '/tmp/x/主机.json' }, '')).toEqual([]);
   expect(portal.requests).toMatchObject([
     {

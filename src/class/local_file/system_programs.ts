@@ -1,10 +1,12 @@
-import { access, constants, realpath, stat } from 'node:fs/promises';
+import { access, constants, stat } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { callerSignal } from '../local/caller';
 import { LocalFileError, normalizeLocalFilePath } from '../local/path';
+import { realPathOf } from '../local/real_path';
 import { requestKey } from './cancelable_requests';
 import { FileWork } from './file_work';
 import { isUnchanged } from './open_file';
@@ -50,7 +52,7 @@ export class LocalFilePrograms {
         task.check();
         if (!found.info.isFile() && !found.info.isDirectory())
           throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
-        await access(found.realPath, constants.R_OK);
+        await access(systemPath(found.realPath), constants.R_OK);
         const now = await look(path);
         if (now.realPath !== found.realPath || !isUnchanged(found.info, now.info))
           throw new LocalFileError('LOCAL_FILE_CHANGED');
@@ -73,6 +75,6 @@ export const localFilePrograms = lazy(() => {
 });
 
 async function look(path: string) {
-  const realPath = normalizeLocalFilePath(await realpath(path), process.platform);
-  return { realPath, info: await stat(realPath, { bigint: true }) };
+  const realPath = await realPathOf(path);
+  return { realPath, info: await stat(systemPath(realPath), { bigint: true }) };
 }

@@ -1,5 +1,7 @@
 import { isAbsolute } from 'node:path';
+import { holdsBytes } from '../../common/byte_names';
 import { Refusal } from '../../common/errors';
+import { addressOfPath } from '../../common/file_address';
 import { type RunTool, runTool } from './tools';
 
 /** By then an opener that fails has failed; one that still runs is the opened program itself. */
@@ -15,5 +17,7 @@ export async function openWithSystem(
   if (!isAbsolute(target) && !URL.canParse(target)) throw new Refusal(`无法打开：${target}`);
   const options = { acceptAfterMs: OPENED_AFTER_MS };
   if (platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', target], options);
-  else await run(platform === 'darwin' ? 'open' : 'xdg-open', [target], options);
+  else if (platform === 'darwin') await run('open', [target], options);
+  // The bytes of an old name would not reach it as an argument.
+  else await run('xdg-open', [holdsBytes(target) ? addressOfPath(target) : target], options);
 }

@@ -1,5 +1,5 @@
 import { dirname, win32 } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import { addressOfPath } from '../../common/file_address';
 import { openWithSystem } from './default_programs';
 import { type RunTool, runTool } from './tools';
 
@@ -34,7 +34,7 @@ async function askFileManager(path: string): Promise<boolean> {
       interface: 'org.freedesktop.FileManager1',
       member: 'ShowItems',
       signature: 'ass',
-      body: [[pathToFileURL(path).href], ''],
+      body: [[addressOfPath(path)], ''],
     });
     return true;
   } catch {

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
-import { bytesOfText, holdsBytes, systemPath } from '../../common/byte_names';
+import { holdsBytes, systemPath } from '../../common/byte_names';
+import { escapedPath } from '../../common/file_address';
 import { type RunTool, runTool } from './tools';
 import { moveToWindowsRecycleBin } from './windows_recycle_bin';
 
@@ -95,15 +96,8 @@ async function reserve(trash: string, own: string, text: string): Promise<{ info
   throw new Error('回收站中没有可用的名称');
 }
 
-/** Of a name that is no UTF-8 every byte. */
-function escaped(name: string): string {
-  if (!holdsBytes(name)) return encodeURIComponent(name);
-  return [...bytesOfText(name)].map((byte) => `%${byte.toString(16).padStart(2, '0')}`).join('');
-}
-
 function infoText(origin: string): string {
   const now = new Date();
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
-  const path = origin.split('/').map(escaped).join('/');
-  return `[Trash Info]\nPath=${path}\nDeletionDate=${local}\n`;
+  return `[Trash Info]\nPath=${escapedPath(origin)}\nDeletionDate=${local}\n`;
 }

@@ -82,9 +82,11 @@ test('addresses reach the opener as one argument, and options never do', async (
     await openWithSystem('https://example.invalid/?a=1&calc', platform, run);
     await expect(openWithSystem('--help', platform, run)).rejects.toThrow();
   }
+  await openWithSystem('/old/caf\udce9', 'linux', run);
   expect(calls).toEqual([
     ['xdg-open', 'https://example.invalid/?a=1&calc'],
     ['open', 'https://example.invalid/?a=1&calc'],
     ['rundll32.exe', 'url.dll,FileProtocolHandler', 'https://example.invalid/?a=1&calc'],
+    ['xdg-open', 'file:///old/%63%61%66%e9'],
   ]);
 });

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, isAbsolute } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import dbus, { type MessageBus } from 'dbus-next';
+import { pathOfAddress } from '../../../common/file_address';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
 import { callBus, onBusSignal, openSessionBus } from '../session_bus';
 
@@ -106,7 +106,7 @@ async function listenForAnswer(bus: MessageBus): Promise<{ token: string; paths:
     { interface: 'org.freedesktop.portal.Request', member: 'Response', path },
     (body) => {
       const [status, { uris }] = body as [number, { uris?: { value: string[] } }];
-      settle(status === CHOSEN ? (uris?.value ?? []).map((uri) => fileURLToPath(uri)) : []);
+      settle(status === CHOSEN ? (uris?.value ?? []).map(pathOfAddress) : []);
     },
   );
   // A portal that dies takes its dialog along; nobody has chosen anything then.
