@@ -44,9 +44,19 @@ export function launchWithAccount(
   return launchServer(['unshare', '--mount', 'sh', '-c', script, folder, ...command]);
 }
 
+const running = new Set<ChildProcess>();
+process.once('exit', () => {
+  for (const server of running) signalAll(server, 'SIGKILL');
+});
+
 /** The server ends with the test that started it, however that one ends. */
-export const launchServer = (command: string[]): ChildProcess =>
-  spawn('setpriv', ['--pdeathsig', 'KILL', ...command], { stdio: ['ignore', 'ignore', 'pipe'] });
+export function launchServer(command: string[]): ChildProcess {
+  const server = spawn('setpriv', ['--pdeathsig', 'KILL', ...command], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+  });
+  running.add(server);
+  return server;
+}
 
 /** Each session has a process group of its own, so the tree is walked. */
 export function signalAll(server: ChildProcess, signal: NodeJS.Signals): void {
@@ -69,6 +79,7 @@ export function signalAll(server: ChildProcess, signal: NodeJS.Signals): void {
 
 /** Kills the server with all its sessions, and waits for its end. */
 export async function endServer(server: ChildProcess): Promise<void> {
+  running.delete(server);
   if (server.exitCode !== null || server.signalCode !== null) return;
   const ended = new Promise((done) => server.once('exit', done));
   signalAll(server, 'SIGKILL');

@@ -93,7 +93,6 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     }
   } else writeFileSync(join(folder, 'session'), OWN_HOME, { mode: 0o755 });
 
-  const passwordBy = options.passwordBy ?? 'password';
   const config = join(folder, 'sshd_config');
   writeFileSync(
     config,
@@ -103,11 +102,9 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       `ListenAddress 127.0.0.1:${port}`,
       ...hostKeys.map((key) => `HostKey ${key.file}`),
       `AuthorizedKeysFile ${allowedKeys}`,
-      `PasswordAuthentication ${passwordBy === 'password' ? 'yes' : 'no'}`,
-      `KbdInteractiveAuthentication ${passwordBy === 'keyboard-interactive' ? 'yes' : 'no'}`,
-      `UsePAM ${canHaveOwnUser ? 'yes' : 'no'}`,
-      ...(canHaveOwnUser ? [] : [`ForceCommand ${join(folder, 'session')} ${home}`]),
       'StrictModes no',
+      ...passwordRules(options.passwordBy ?? 'password'),
+      ...(canHaveOwnUser ? [] : [`ForceCommand ${join(folder, 'session')} ${home}`]),
       'PidFile none',
       'LogLevel VERBOSE',
       'MaxStartups 200',
@@ -118,8 +115,6 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   );
 
   const server = launch(folder, ['-D', '-e', '-f', config]);
-  const killAll = () => signalAll(server, 'SIGKILL');
-  process.once('exit', killAll);
   let log = '';
   await new Promise<void>((listening, fail) => {
     server.stderr?.on('data', (text) => {
@@ -155,7 +150,6 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     freeze: () => signalAll(server, 'SIGSTOP'),
     thaw: () => signalAll(server, 'SIGCONT'),
     async stop() {
-      process.off('exit', killAll);
       await endServer(server);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
@@ -186,6 +180,12 @@ export function accessTo(
 /** The same by its key, which works on every machine. */
 export const accessByKey = (server: SshServer): HostAccess =>
   accessTo(server, { auType: HostAuth.privateKey, pass: '', privateKey: server.privateKey });
+
+const passwordRules = (way: SshServerOptions['passwordBy']) => [
+  `PasswordAuthentication ${way === 'password' ? 'yes' : 'no'}`,
+  `KbdInteractiveAuthentication ${way === 'keyboard-interactive' ? 'yes' : 'no'}`,
+  `UsePAM ${canHaveOwnUser ? 'yes' : 'no'}`,
+];
 
 function launch(folder: string, args: string[]): ChildProcess {
   const command = ['/usr/sbin/sshd', ...args];

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FtpAccess } from '../../src/types/saved_ftp';
 import { freePort } from './free_port';
-import { canHaveOwnUser, endServer, launchWithAccount, ownUser, signalAll, writeAccount } from './own_users';
+import { canHaveOwnUser, endServer, launchWithAccount, ownUser, writeAccount } from './own_users';
 
 export const canRunFtpServer = canHaveOwnUser;
 
@@ -51,8 +51,6 @@ export async function startFtpServer(
   ];
   writeFileSync(file, `${lines.join('\n')}\n`);
   const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', ['/usr/sbin/vsftpd', file]);
-  const killAll = () => signalAll(server, 'SIGKILL');
-  process.once('exit', killAll);
   while (!(await answers(port))) {
     if (server.exitCode !== null) throw new Error('vsftpd has ended');
     await wait(50);
@@ -69,7 +67,6 @@ export async function startFtpServer(
     },
     log: () => readFileSync(log, 'utf8'),
     async stop() {
-      process.off('exit', killAll);
       await endServer(server);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
