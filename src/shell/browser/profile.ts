@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
@@ -32,18 +40,21 @@ export async function prepareProfile(profile: string): Promise<void> {
   }
 }
 
-/** Gives the folder of a view, whose pages reach nothing but this proxy. */
+/** Gives the folder of a view, whose pages reach nothing but this proxy. Without its settings they would pass by it. */
 export function prepareViewFolder(profile: string, number: number, proxyPort: number): string {
   const folder = `${VIEW}${number}`;
   const proxy = { mode: 'fixed_servers', server: `127.0.0.1:${proxyPort}`, bypass_list: '<-loopback>' };
   mkdirSync(join(profile, folder), { recursive: true });
   // Calls between browsers would go past the proxy, to this machine too.
   const webrtc = { ip_handling_policy: 'disable_non_proxied_udp' };
-  const preferences = JSON.stringify({ ...PREFERENCES, proxy, webrtc });
+  const preferences = join(profile, folder, 'Preferences');
+  // An earlier view of this run had the same.
+  if (existsSync(preferences)) return folder;
   try {
-    writeFileSync(join(profile, folder, 'Preferences'), preferences, { flag: 'wx' });
-  } catch {
-    // An earlier view of this run had the same.
+    writeFileSync(preferences, JSON.stringify({ ...PREFERENCES, proxy, webrtc }));
+  } catch (error) {
+    rmSync(preferences, { force: true });
+    throw error;
   }
   return folder;
 }

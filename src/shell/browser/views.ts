@@ -34,8 +34,10 @@ export class BrowserViews {
   /** Whether this page, which has just opened, is one that was asked for. */
   readonly take = (page: DevToolsSession, address: string): boolean => {
     const title = [...this.awaited.keys()].find((one) => address.includes(one));
-    if (title) this.awaited.get(title)?.(page);
-    return title !== undefined;
+    if (!title) return false;
+    this.awaited.get(title)?.(page);
+    this.awaited.delete(title);
+    return true;
   };
 
   async open({ address, bounds, dial }: ViewOptions, { page, system }: ViewPlace): Promise<ShellView> {
@@ -63,15 +65,16 @@ export class BrowserViews {
       const closed = opened.then((site) => site.closeUnasked());
       closed.then(release, release);
       throw limit.aborted ? new Refusal('浏览器没有打开窗口') : error;
-    } finally {
-      this.awaited.delete(title);
     }
   }
 
   private await(title: string, signal: AbortSignal): Promise<DevToolsSession> {
     return new Promise((resolve, reject) => {
       this.awaited.set(title, resolve);
-      signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+      signal.addEventListener('abort', () => {
+        this.awaited.delete(title);
+        reject(signal.reason);
+      });
     });
   }
 

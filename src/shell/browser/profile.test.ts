@@ -1,0 +1,19 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { canMount, smallDisk } from '../../../test/peers/bad_disks';
+import { prepareViewFolder } from './profile';
+
+test.runIf(canMount())('no site is shown whose way through the proxy could not be written down', () => {
+  const disk = smallDisk();
+  try {
+    const rest = join(disk.path, 'rest');
+    expect(() => writeFileSync(rest, Buffer.alloc(1024 * 1024))).toThrow('ENOSPC');
+    expect(() => prepareViewFolder(disk.path, 1, 4000)).toThrow('ENOSPC');
+    rmSync(rest);
+    const preferences = join(disk.path, prepareViewFolder(disk.path, 1, 4000), 'Preferences');
+    expect(readFileSync(preferences, 'utf8')).toContain('127.0.0.1:4000');
+  } finally {
+    disk.end();
+  }
+});
