@@ -350,8 +350,9 @@ describe('the clipboard', () => {
       mkdirSync(join(target, 'tree'), { recursive: true });
       writeFileSync(join(target, 'tree/old'), '');
       for (const path of [target, join(target, 'tree')]) chmodSync(path, 0o777);
-      // The copy to another disk never ends.
-      writeFileSync(join(server.home, '.bashrc'), 'cp() { command cp "$@"; sleep 1000; }');
+      // The copy to another disk doesn't end before this file is gone.
+      const slowCopy = 'cp() { command cp "$@"; while [ -e ~/.bashrc ]; do sleep 0.1; done; }';
+      writeFileSync(join(server.home, '.bashrc'), slowCopy);
       const id = await open('terminal:1');
       await given('writeClipboard', id, 'cut', [tree, other]);
       const pasted = paste(id, target, true);
