@@ -7,6 +7,8 @@ export default defineConfig({
     // The program's titles are Chinese, and tools that look for them need a locale that can spell them.
     env: { LANG: 'C.UTF-8' },
     reporters: ['default', './test/sum_reporter.ts'],
+    // A busy machine takes its time over what a person does at once.
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
@@ -29,8 +31,6 @@ export default defineConfig({
           // Only for what hangs: on a busy machine a start of the program alone can take half a minute.
           testTimeout: 180_000,
           hookTimeout: 180_000,
-          // A busy machine takes its time over what a person does at once.
-          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
           // A person sees a test that fails now and then; what is merged must not hang on one.
           retry: process.env.CI ? 1 : 0,

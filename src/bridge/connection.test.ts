@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { expect, test, vi } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
+import { until } from '../../test/peers/until';
 import { Connection } from './connection';
 import { encodeMessages } from './wire';
 
@@ -31,7 +32,7 @@ test('an event reaches everybody who listened when it came, and nobody who has s
   const send = async (payload: string) => {
     const [frame = ''] = encodeMessages([['event', 'ssh', payload]]);
     socket.send(frame);
-    await vi.waitFor(() => expect(heard.at(-1)).toContain(payload));
+    await until(() => expect(heard.at(-1)).toContain(payload));
     return heard.splice(0).join(', ');
   };
   expect(await send('a')).toBe('first a, same a, same a');

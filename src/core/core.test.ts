@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../test/peers/until';
 import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
@@ -76,7 +77,7 @@ test('the sync of a new installation begins while its report still waits for an 
   vi.spyOn(buildSettings, 'api', 'get').mockReturnValue('http://127.0.0.1');
   vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}));
   void start();
-  await vi.waitFor(() => expect(cloud.start).toHaveBeenCalled());
+  await until(() => expect(cloud.start).toHaveBeenCalled());
   expect(fetch).toHaveBeenCalled();
 });
 
@@ -91,7 +92,7 @@ test('a quit lets every domain save, whatever becomes of the others', async () =
     }),
   );
   core.window.exit();
-  await vi.waitFor(() => expect(shell.calls.at(-1)).toEqual(['end']));
+  await until(() => expect(shell.calls.at(-1)).toEqual(['end']));
   expect(saved).toBe(true);
   expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。');
   expect(shell.tray?.destroyed).toBe(true);
@@ -107,25 +108,30 @@ test('a quit while the page still loads releases what it has opened', async () =
   const release = vi.fn();
   domains.push(onQuit(release));
   void start();
-  await vi.waitFor(() => expect(shell.windows).toHaveLength(1));
+  await until(() => expect(shell.windows).toHaveLength(1));
   shell.quit();
-  await vi.waitFor(() => expect(shell.calls.at(-1)).toEqual(['end']));
+  await until(() => expect(shell.calls.at(-1)).toEqual(['end']));
   expect(release).toHaveBeenCalledOnce();
 });
 
 test('a domain that hangs holds the end back for 2500 ms and no longer', async () => {
   const core = await start();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const hang = vi.fn(() => new Promise(() => {}));
-  domains.push(onQuit(hang));
+  const hangs = new Promise<void>((begun) => {
+    const hang = () => {
+      begun();
+      return new Promise(() => {});
+    };
+    domains.push(onQuit(hang));
+  });
   core.window.exit();
-  await vi.waitFor(() => expect(hang).toHaveBeenCalled(), { interval: 1 });
+  await hangs;
   vi.advanceTimersByTime(2499);
   await new Promise((turn) => setImmediate(turn));
   expect(shell.calls).not.toContainEqual(['end']);
   vi.advanceTimersByTime(1);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(shell.calls).toContainEqual(['end']));
+  await until(() => expect(shell.calls).toContainEqual(['end']));
   expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。');
 });
 

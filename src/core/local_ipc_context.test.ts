@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../test/peers/until';
 import { assertLocalIpcContext, onLocalIpcInvalidated } from '../class/local/caller';
 import { common } from '../common/common';
 import type { ContentsEvents, ShellContents, ShellWindow } from '../shell/types';
@@ -162,7 +163,7 @@ test('a failing clean-up is logged and keeps no other from running', async () =>
   const context = caller(page);
   page.emit('renderer-gone');
   expect(after).not.toHaveBeenCalled();
-  await vi.waitFor(() => expect(after).toHaveBeenCalledExactlyOnceWith(context));
+  await until(() => expect(after).toHaveBeenCalledExactlyOnceWith(context));
   expect(log).toHaveBeenCalledWith('失效文档的本机资源清理未完成。', expect.any(Error));
   stopFailing();
   stopAfter();

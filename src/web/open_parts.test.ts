@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../test/peers/until';
 import { closeParts, guardUnload, type OpenPart, registerOpenPart } from './open_parts';
 
 const showErrorToast = vi.hoisted(() => vi.fn());
@@ -57,7 +58,7 @@ function unload(): boolean {
 }
 
 /** Of a window that was held back. */
-const decided = () => vi.waitFor(() => expect(calls.at(-1)).toMatch(/^(resumeUnload|cancelClose)$/));
+const decided = () => until(() => expect(calls.at(-1)).toMatch(/^(resumeUnload|cancelClose)$/));
 
 test('a window closes at once until something is unsaved, and again when that is closed', async () => {
   openEditor('saved', { hasUnsaved: () => false });

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { until } from '../../../test/peers/until';
 import { requireHandle } from '../../common/common';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup } from '../hosts/groups';
@@ -47,5 +48,5 @@ test('an import of many hosts is told when it is through, so that nobody reads t
   const addresses = Array.from({ length: 200 }, (_, index) => `h${index}`);
   await addEach(addresses, (address) => void addHost({ ...host, host: address }));
   expect(onChange).not.toHaveBeenCalled();
-  await vi.waitFor(() => expect(onChange).toHaveBeenCalledOnce());
+  await until(() => expect(onChange).toHaveBeenCalledOnce());
 });

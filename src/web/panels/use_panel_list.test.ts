@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type EffectScope, effectScope, nextTick, reactive } from 'vue';
+import { until } from '../../../test/peers/until';
 import type { PanelLoads } from '../../types/panel';
 import { usePanelList } from './use_panel_list';
 
@@ -40,7 +41,7 @@ async function open(count: number) {
   saved = count;
   const panels = scope.run(usePanelList);
   if (!panels) throw new Error('The scope has ended.');
-  await vi.waitFor(() => expect(panels.panels.value).toBeDefined());
+  await until(() => expect(panels.panels.value).toBeDefined());
   return panels;
 }
 
@@ -54,7 +55,7 @@ test('the loads are watched while the list or a console is on screen', async () 
   await panels.reload();
   expect(startSyncLoads).toHaveBeenCalledOnce();
   route.meta.screen.name = 'panel';
-  await vi.waitFor(() => expect(startSyncLoads).toHaveBeenCalledTimes(2));
+  await until(() => expect(startSyncLoads).toHaveBeenCalledTimes(2));
   saved = 0;
   await panels.reload();
   expect(stopSyncLoads).toHaveBeenCalledTimes(3);

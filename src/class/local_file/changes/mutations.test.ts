@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PageDocument } from '../../../../test/peers/page_document';
+import { until } from '../../../../test/peers/until';
 import * as native from '../native_changes';
 import { LocalFileDeletions } from './deletions';
 import { FileWrites } from './file_writes';
@@ -223,6 +224,6 @@ test('a change that hangs is told as unknown, and keeps others waiting until it 
   vi.useRealTimers();
   expect(() => create({ name: 'other' })).toThrow('LOCAL_REQUEST_CONFLICT');
   goOn();
-  await vi.waitFor(() => create({ name: 'other' }));
+  await until(() => create({ name: 'other' }));
   expect(names()).toEqual(['new', 'other']);
 });

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, hungFolder } from '../../../../test/peers/bad_disks';
 import { PageDocument } from '../../../../test/peers/page_document';
+import { until } from '../../../../test/peers/until';
 import { localFileErrorCode } from '../../local/path';
 import { LocalFilePreviews } from './previews';
 
@@ -155,11 +156,11 @@ test('a page that leaves its pictures open gets no more of them, and loses them 
   const bodies = [await ask(resourceUrl), await ask(resourceUrl)];
   expect((await ask(resourceUrl)).status).toBe(429);
   for (const { body } of bodies) await body?.cancel();
-  await vi.waitFor(async () => expect((await ask(resourceUrl)).status).toBe(200));
+  await until(async () => expect((await ask(resourceUrl)).status).toBe(200));
   vi.advanceTimersByTime(15 * 60 * 1000);
   vi.useRealTimers();
   expect((await ask(resourceUrl)).status).toBe(404);
-  await vi.waitFor(() => lookAtPicture('5.png'));
+  await until(() => lookAtPicture('5.png'));
 });
 
 test.runIf(canMount())(
@@ -175,6 +176,6 @@ test.runIf(canMount())(
     await expect(look('b', ids[0])).rejects.toMatchObject(refused('REQUEST_INVALID'));
     expect(await looks[1]).toBe('LOCAL_OPERATION_TIMEOUT');
     hung.end();
-    await vi.waitFor(() => lookAtPicture());
+    await until(() => lookAtPicture());
   },
 );

@@ -20,6 +20,7 @@ import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { attributesOf, setAttribute } from '../../../../test/peers/extended_attributes';
 import { PageDocument } from '../../../../test/peers/page_document';
+import { until } from '../../../../test/peers/until';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
 import { LocalFileError } from '../../local/path';
 import { TargetFolder } from '../target_folder';
@@ -288,6 +289,6 @@ test('a save that takes too long is told as unknown, and nothing else is written
   expect(() => save(document, 'newer')).toThrow('LOCAL_REQUEST_CONFLICT');
   await expect(save(other, 'newer')).rejects.toMatchObject(refused('REQUEST_CONFLICT'));
   goOn();
-  await vi.waitFor(() => save(other, 'newest'));
+  await until(() => save(other, 'newest'));
   expect(content()).toBe('newest');
 });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../../test/peers/until';
 import { LocalTransferClient } from './local_transfers';
 import { historyClientFor, type RemoteTransferAction } from './remote_transfers';
 
@@ -58,7 +59,7 @@ beforeEach(() => {
 test('whatever comes late or twice, the newest version of each task stands', async () => {
   const { state } = LocalTransferClient;
   const shown = () => state.tasks.map(({ taskId, attempt, sequence }) => `${taskId}${attempt}.${sequence}`);
-  const show = (tasks: string[]) => vi.waitFor(() => expect(shown()).toEqual(tasks));
+  const show = (tasks: string[]) => until(() => expect(shown()).toEqual(tasks));
   const release = LocalTransferClient.retain();
   const releaseOther = LocalTransferClient.retain();
   upsert(11, task('a', 3));

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../../test/peers/until';
 import type { LocalTerminalEvent, LocalTerminalEventDetail } from '../../../types/local_terminal';
 import { inputPackets } from './input_packets';
 import { LocalTerminalSessionClient } from './session_client';
@@ -62,7 +63,7 @@ test('a shell takes input as soon as it runs, and its end shows after its last o
   expect(client.state.status).toBe('running');
   expect(localTerminal.acknowledgeOutput).not.toHaveBeenCalled();
   drawn[0]?.();
-  await vi.waitFor(() => expect(client.state).toMatchObject({ status: 'exited', exitCode: 3 }));
+  await until(() => expect(client.state).toMatchObject({ status: 'exited', exitCode: 3 }));
   expect(localTerminal.acknowledgeOutput).toHaveBeenCalledExactlyOnceWith({ sessionId: 's', sequence: 2 });
 });
 

@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { until } from '../../../../test/peers/until';
 import type { HostAccess } from '../../../types/saved_host';
 import { SSH_AUTH_FAILED_LEVEL, type SshEvent, sshStatus } from '../../../types/ssh_event';
 import { useTerminalStore } from '../../stores/terminal';
@@ -93,7 +94,7 @@ test('an attempt that was given up closes its late session and says nothing', as
   const first = link.connect();
   expect(await link.connect()).toBe(false);
   const second = link.reconnect();
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await until(() => expect(answers).toHaveLength(2));
   answers[1]?.({ ok: true, data: 'second' });
   await second;
   emit(data('second', 'here'));
@@ -106,7 +107,7 @@ test('an attempt that was given up closes its late session and says nothing', as
   expect(showErrorToast).not.toHaveBeenCalled();
 
   const third = link.reconnect();
-  await vi.waitFor(() => expect(answers).toHaveLength(3));
+  await until(() => expect(answers).toHaveLength(3));
   await link.disconnect();
   answers[2]?.({ ok: true, data: 'third' });
   await third;
