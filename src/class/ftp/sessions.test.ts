@@ -69,15 +69,19 @@ const names = async (id: string, path: string) =>
   (await given(FtpOperator.list(id, path))).map(({ name }) => name);
 
 describe.skipIf(!canRunFtpServer)('a real server', () => {
-  test('every kind of encryption works on every way, and nothing goes round the proxy', async () => {
+  test.each([
+    ['no encryption', 0, []],
+    [
+      'encryption that is asked for',
+      1,
+      ['force_local_logins_ssl=YES', 'force_local_data_ssl=YES', 'require_ssl_reuse=YES'],
+    ],
+    ['encryption from the start', 2, ['implicit_ssl=YES', 'require_ssl_reuse=YES']],
+  ])('%s works on every way, and nothing goes round the proxy', async (_, secure, config) => {
     const pair = makeCertificate();
-    const servers = [
-      await start(),
-      await start(['force_local_logins_ssl=YES', 'force_local_data_ssl=YES', 'require_ssl_reuse=YES'], pair),
-      await start(['implicit_ssl=YES', 'require_ssl_reuse=YES'], pair),
-    ] as const;
-    for (const secure of [1, 2] as const) {
-      const refused = await told(FtpOperator.connect(accessToFtp(servers[secure], { secure })));
+    const server = await start(config, secure ? pair : undefined);
+    if (secure) {
+      const refused = await told(FtpOperator.connect(accessToFtp(server, { secure })));
       expect(refused).toContain('self-signed certificate');
     }
 
@@ -95,25 +99,19 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     for (const [protocol, { host, port }] of proxies.entries()) {
       await Proxies.add('p', host, port, protocol, login.username, login.password, `proxy${protocol}`);
     }
-    for (const [secure, server] of servers.entries()) {
-      const there = server.write('there.txt', 'kept');
-      for (const protocol of [null, 0, 1, 2]) {
-        const way = protocol === null ? {} : { proxyType: 1, proxyId: `proxy${protocol}` };
-        const before = server.log().length;
-        const id = await open(accessToFtp(server, { secure, ...way }));
-        const file = join(server.home, `new ${protocol}.txt`);
-        expect(await told(FtpOperator.createFile(id, file, 'new'))).toBe(null);
-        expect(readFileSync(file, 'utf8')).toBe('new');
-        expect(await told(FtpOperator.readFileText(id, there))).toEqual({ content: 'kept' });
-        if (protocol === null) continue;
-        const connections = server
-          .log()
-          .slice(before)
-          .split('FTP command: Client "127.0.0.1", "EPSV"').length;
-        const { targets = [] } = proxies[protocol] ?? {};
-        expect(targets.filter((target) => target.startsWith('localhost:'))).toHaveLength(connections);
-        targets.length = 0;
-      }
+    const there = server.write('there.txt', 'kept');
+    for (const protocol of [null, 0, 1, 2]) {
+      const way = protocol === null ? {} : { proxyType: 1, proxyId: `proxy${protocol}` };
+      const before = server.log().length;
+      const id = await open(accessToFtp(server, { secure, ...way }));
+      const file = join(server.home, `new ${protocol}.txt`);
+      expect(await told(FtpOperator.createFile(id, file, 'new'))).toBe(null);
+      expect(readFileSync(file, 'utf8')).toBe('new');
+      expect(await told(FtpOperator.readFileText(id, there))).toEqual({ content: 'kept' });
+      if (protocol === null) continue;
+      const connections = server.log().slice(before).split('FTP command: Client "127.0.0.1", "EPSV"').length;
+      const { targets = [] } = proxies[protocol] ?? {};
+      expect(targets.filter((target) => target.startsWith('localhost:'))).toHaveLength(connections);
     }
   });
 
