@@ -67,17 +67,26 @@ async function windows(): Promise<string[]> {
 }
 
 test('a panel is added by its key, shows its loads, and opens in consoles of its own', async () => {
-  const server = await start();
+  const [server, other] = [await start(), await start()];
   await page.locator('.page-placeholder').getByRole('button', { name: '面板' }).click();
   await button('确认').click();
   await page.getByPlaceholder('请输入面板名称').fill('北京');
   await page.getByPlaceholder('请输入面板私钥').fill('nonsense');
   await page.keyboard.press('Tab');
   await toast('密钥格式错误');
-  await page.getByPlaceholder('请输入面板私钥').fill(server.key);
+  await page.getByPlaceholder('请输入面板私钥').fill(other.key);
   await page.keyboard.press('Tab');
-  await expect.poll(() => page.getByPlaceholder('请输入URL').inputValue()).toBe(server.url);
+  await expect.poll(() => page.getByPlaceholder('请输入URL').inputValue()).toBe(other.url);
   expect(await findBarriers(page)).toEqual([]);
+  // The click that saves leaves the key too, and its address comes when it comes.
+  await page.evaluate(() => {
+    const { parseSecretKey } = window.panel;
+    window.panel.parseSecretKey = async (key) => {
+      await new Promise((later) => setTimeout(later, 300));
+      return parseSecretKey(key);
+    };
+  });
+  await page.getByPlaceholder('请输入面板私钥').fill(server.key);
   await button('确认').click();
   await card('北京').getByText('上行（1.5 KB）').waitFor();
   expect(await findBarriers(page)).toEqual([]);
