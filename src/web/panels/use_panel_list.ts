@@ -22,8 +22,8 @@ export function usePanelList() {
   let listed = '';
   let reading = 0;
 
-  /** What is searched for takes effect here, and begins with the first page. */
-  async function reload(): Promise<void> {
+  /** What is searched for takes effect here, and begins with the first page. True when the list is new. */
+  async function reload(): Promise<boolean> {
     const wanted = JSON.stringify([query.groupId, query.search]);
     if (wanted !== listed) query.pageIndex = 1;
     listed = wanted;
@@ -31,10 +31,10 @@ export function usePanelList() {
     const turn = reading;
     const { groupId, pageIndex, pageSize, search } = query;
     const answer = await window.panel.list(groupId, pageIndex, pageSize, search).catch(failedResult);
-    if (turn !== reading) return;
+    if (turn !== reading) return false;
     if (!answer.ok) {
       panels.value ??= [];
-      return;
+      return false;
     }
     const lastPage = Math.max(1, Math.ceil(answer.data.total / pageSize));
     if (pageIndex > lastPage) {
@@ -45,6 +45,7 @@ export function usePanelList() {
     total.value = answer.data.total;
     loads.value = new Map();
     watchLoads();
+    return true;
   }
 
   function watchLoads(): void {
