@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { textOfPath } from '../../common/byte_names';
 
 export interface ToolOptions {
   /** Counts as done when the tool is still running after this time: it has become the program it started. */
@@ -7,7 +8,7 @@ export interface ToolOptions {
   signal?: AbortSignal;
 }
 
-/** Runs a program of the desktop's, never through a shell, and gives what it writes. */
+/** Runs a program of the desktop's, never through a shell, and gives what it writes: often the names of files. */
 export type RunTool = (command: string, args: string[], options?: ToolOptions) => Promise<string>;
 
 export class ToolError extends Error {
@@ -32,11 +33,10 @@ export const runTool: RunTool = (command, args, { acceptAfterMs, signal } = {}) 
     if (acceptAfterMs === undefined) process.once('exit', endWithUs);
     signal?.addEventListener('abort', endWithUs);
     if (signal?.aborted) endWithUs();
-    let output = '';
+    const output: Buffer[] = [];
+    const written = () => textOfPath(Buffer.concat(output));
     let errors = '';
-    tool.stdout.setEncoding('utf8').on('data', (text) => {
-      output += text;
-    });
+    tool.stdout.on('data', (part) => output.push(part));
     tool.stderr.setEncoding('utf8').on('data', (text) => {
       errors += text;
     });
@@ -44,13 +44,13 @@ export const runTool: RunTool = (command, args, { acceptAfterMs, signal } = {}) 
     tool.once('close', (status) => {
       process.off('exit', endWithUs);
       signal?.removeEventListener('abort', endWithUs);
-      if (status === 0) resolve(output);
+      if (status === 0) resolve(written());
       else reject(new ToolError(errors || `${command}: ${status}`, false));
     });
     if (acceptAfterMs !== undefined) {
       setTimeout(() => {
         tool.unref();
-        resolve(output);
+        resolve(written());
       }, acceptAfterMs).unref();
     }
   });
