@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -12,9 +12,10 @@ test('only the expected script is run, and the session ends either way', () => {
   const folder = mkdtempSync(join(tmpdir(), "kv-in'stall-"));
   const script = join(folder, 'published.sh');
   writeFileSync(script, 'echo "installing $*"\n');
-  // Who is not root has a `sudo` here that asks for nothing.
-  writeFileSync(join(folder, 'sudo'), '#!/bin/sh\nshift\nexec "$@"\n');
-  chmodSync(join(folder, 'sudo'), 0o755);
+  // Nobody is root here. The `sudo` asks for nothing, and what it writes can be read by nobody else.
+  const sudo = 'shift; mv roots install.sh 2>&-; "$@"; status=$?; mv install.sh roots; exit $status';
+  for (const [name, does] of Object.entries({ sudo, id: 'echo 1000' }))
+    writeFileSync(join(folder, name), `#!/bin/sh\n${does}\n`, { mode: 0o755 });
   const run = () => {
     const env = { ...process.env, PATH: `${folder}:${process.env.PATH}` };
     return spawnSync('sh', { input: `${installCommand()}echo still here\n`, env, encoding: 'utf8' }).stdout;

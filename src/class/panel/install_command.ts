@@ -10,7 +10,7 @@ const SCRIPT = [
   'if [ "$(id -u)" = 0 ]; then set --; else set -- sudo -n; fi',
   'cd "$(mktemp -d)" || exit',
   'if command -v curl >/dev/null 2>&1; then "$@" curl -fsSLo install.sh "$url"; else "$@" wget -O install.sh "$url"; fi &&' +
-    ' echo "$digest  install.sh" | sha256sum -c - &&' +
+    ' echo "$digest  install.sh" | "$@" sha256sum -c - &&' +
     ' "$@" bash install.sh -y --init-term-key',
 ].join('; ');
 
