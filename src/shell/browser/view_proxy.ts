@@ -45,7 +45,8 @@ export class ViewProxy {
   private constructor(readonly port: number) {}
 
   static async open(): Promise<ViewProxy> {
-    const server = createServer();
+    // A file on its way to a panel takes its time.
+    const server = createServer({ requestTimeout: 0 });
     await once(server.listen(0, '127.0.0.1').unref(), 'listening');
     const proxy = new ViewProxy((server.address() as AddressInfo).port);
     server.on('request', (request, response) => void proxy.forward(request, response));
