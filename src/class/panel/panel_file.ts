@@ -6,7 +6,7 @@ import { importProxies } from '../proxy/imported_proxies';
 import { listProxies } from '../proxy/saved_proxies';
 import { addEach, exportRecords, type FileRecord, importRecords } from '../storage/record_file';
 import { addPanelGroup, listPanelGroups } from './groups';
-import { addPanel, listAllPanels } from './panels';
+import { bindNewPanel, listAllPanels } from './panels';
 
 /** Each is bound before it is saved, and a dead one takes its time. */
 const PANELS_AT_ONCE = 5;
@@ -19,22 +19,36 @@ export function exportPanels(): Promise<void> {
   }));
 }
 
-/** Only the panels are reported one by one, in the order of the file. */
+/** Only the panels are reported one by one. They are saved in the order of the file, which is that of their list. */
 export async function importPanels(): Promise<ImportedPanel[]> {
   const lists = await importRecords();
   if (lists.isEmpty('panels')) throw new Refusal('至少要导入一个面板');
   await importProxies(lists.get('proxies'));
   await addEach(lists.get('groups'), (group) => addPanelGroup(group.text('name'), group.text('id')));
   const limit = pLimit(PANELS_AT_ONCE);
-  return Promise.all(lists.get('panels').map((panel) => limit(() => importPanel(panel))));
+  const bound = lists.get('panels').map((panel) => ({ panel, save: limit(() => bindPanel(panel)) }));
+  const imported: ImportedPanel[] = [];
+  for (const { panel, save } of bound) imported.push(savePanel(panel, await save));
+  return imported;
 }
 
-async function importPanel(panel: FileRecord): Promise<ImportedPanel> {
-  const [title, url] = [panel.text('title'), panel.text('url')];
-  const secretKey = panel.text('secretKey');
+/** Gives the way to save it, which fails when the panel has refused. */
+async function bindPanel(panel: FileRecord): Promise<() => void> {
+  const [title, url, secretKey] = [panel.text('title'), panel.text('url'), panel.text('secretKey')];
   const references = { groupId: panel.text('groupId'), proxyId: panel.text('proxyId') };
   try {
-    await addPanel({ title, url, secretKey, ...references }, panel.text('id'));
+    return await bindNewPanel({ title, url, secretKey, ...references }, panel.text('id'));
+  } catch (error) {
+    return () => {
+      throw error;
+    };
+  }
+}
+
+function savePanel(panel: FileRecord, save: () => void): ImportedPanel {
+  const [title, url] = [panel.text('title'), panel.text('url')];
+  try {
+    save();
     return { title, url, status: true, message: '' };
   } catch (error) {
     return { title, url, status: false, message: tellFailure(error) };

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
 import { common, requireHandle } from '../../common/common';
@@ -140,10 +140,14 @@ test('a file carries panels with all that they use to another installation, whic
   data = openHandles();
   common.shell = shell;
   const { id, secretKey, groupId } = document.panels[0];
+  const quick = await startPanel();
   document.panels = [
     { title: 'dead', secret_key: keyOf(`http://127.0.0.1:1|${'x'.repeat(40)}`) },
     { id, title: 'one', secret_key: secretKey, group_id: groupId, proxyId: 'proxy' },
+    { id: 'quick', title: 'quick', secret_key: quick.key },
   ];
+  // The last one has let this machine in when the one before is asked.
+  panel.answers.bind = () => vi.waitUntil(() => quick.isBound).then(() => {});
   const copy = join(data.userData, 'copy.json');
   writeFileSync(copy, JSON.stringify(document));
   shell.answers.chosenFiles = [copy];
@@ -151,8 +155,11 @@ test('a file carries panels with all that they use to another installation, whic
     data: [
       { title: 'dead', status: false, message: '无法连接面板，请检查网络和面板地址' },
       { title: 'one', status: true, message: '' },
+      { title: 'quick', status: true, message: '' },
     ],
   });
+  expect(await Panel.list()).toMatchObject({ data: { panels: [{ id }, { id: 'quick' }] } });
+  await quick.close();
   const { createdTime: _, updatedTime: __, ...same } = saved;
   expect(await read('one')).toMatchObject(same);
   expect(await PanelGroup.get('office')).toMatchObject({ data: { name: 'office' } });

@@ -15,28 +15,30 @@ import type { PanelCredentials } from './request';
 /** Of a panel, everybody but its client may see all but the certificate. */
 const { certificate: _, ...visible } = getTableColumns(Panel);
 
-/** A panel is saved once it has let this machine in. One of the given id is replaced. */
+/** A panel is saved once it has let this machine in. */
 export async function addPanel(fields: PanelFields, givenId?: string): Promise<void> {
+  const save = await bindNewPanel(fields, givenId);
+  save();
+}
+
+/** Has a panel let this machine in, and gives the way to save it. One of the given id is replaced. */
+export async function bindNewPanel(fields: PanelFields, givenId?: string): Promise<() => void> {
   const database = requireHandle('dataSource');
   requireFields(database, fields);
   const credentials = readCredentials(fields);
   requireNewAddress(database, credentials.url);
   // No transaction waits for a network: whatever else is saved meanwhile would be lost with it.
   const certificate = await bindAnew(credentials);
-  const id = givenId || newId();
-  const groupId = fields.groupId || '';
-  database.transaction((tx) => {
-    requireFields(tx, fields);
-    requireNewAddress(tx, credentials.url);
-    const last = tx
-      .select({ sort: max(Panel.sort) })
-      .from(Panel)
-      .where(eq(Panel.groupId, groupId))
-      .get();
-    const sort = (last?.sort ?? 0) + 1;
-    saveRow(tx, Panel, { id, ...ownFields(fields), ...credentials, certificate, sort });
-  });
-  clientOf({ id, ...credentials });
+  return () => {
+    const id = givenId || newId();
+    database.transaction((tx) => {
+      requireFields(tx, fields);
+      requireNewAddress(tx, credentials.url);
+      const sort = lastPlace(tx, fields.groupId || '') + 1;
+      saveRow(tx, Panel, { id, ...ownFields(fields), ...credentials, certificate, sort });
+    });
+    clientOf({ id, ...credentials });
+  };
 }
 
 /** How the panel is reached follows from its key alone: without a new one its address stays. */
@@ -140,6 +142,15 @@ function readCredentials({ secretKey, url }: PanelFields): PanelCredentials {
 function requireNewAddress(tx: Transaction, url: string): void {
   if (tx.select({ id: Panel.id }).from(Panel).where(eq(Panel.url, url)).get())
     throw new Refusal('面板已存在');
+}
+
+function lastPlace(tx: Transaction, groupId: string): number {
+  const last = tx
+    .select({ sort: max(Panel.sort) })
+    .from(Panel)
+    .where(eq(Panel.groupId, groupId))
+    .get();
+  return last?.sort ?? 0;
 }
 
 const ownFields = ({ title, groupId, proxyId }: PanelFields) => ({
