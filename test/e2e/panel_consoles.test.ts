@@ -75,14 +75,19 @@ async function openConsole(id: string): Promise<Console> {
 const call = (operation: 'show' | 'hide' | 'destroy' | 'reloadIgnoreCache', key: string) =>
   program.page.evaluate(([name, one]) => window.panelWindow[name](one), [operation, key] as const);
 
-/** Place and title of each window on the screen, the program's own first. */
+const seenWindows = async () => {
+  const search = program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  // It fails when there is none.
+  return (await search.catch(() => '')).split('\n').filter(Boolean);
+};
+
+/** Place and size of each window on the screen, the program's own first. */
 async function windows(): Promise<string[]> {
-  const found = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
   const describe = async (id: string) => {
     const text = await program.display.run('xdotool', 'getwindowgeometry', '--shell', id);
     return ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) => new RegExp(`${name}=(.*)`).exec(text)?.[1]).join();
   };
-  return Promise.all(found.split('\n').map(describe));
+  return Promise.all((await seenWindows()).map(describe));
 }
 
 test('a console lies over the window, is logged in, and keeps its login to itself', async () => {
@@ -103,7 +108,7 @@ test('a console lies over the window, is logged in, and keeps its login to itsel
 
   await call('hide', two.key);
   await expect.poll(windows).toEqual([main]);
-  const window = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+  const [window = ''] = await seenWindows();
   await program.display.run('xdotool', 'windowmove', '--sync', window, `${x + 50}`, `${y}`);
   await call('show', one.key);
   await expect
@@ -169,6 +174,24 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+w', 'ctrl+u', 'ctrl+o', 'ctrl+s', 'ctrl+p', 'F1'])
     await program.display.run('xdotool', 'key', key);
   expect(await windows()).toHaveLength(2);
+  await call('destroy', console.key);
+});
+
+test('a console stays out of sight while the window is minimised, though it opens or is shown only then', async () => {
+  const [window = ''] = await seenWindows();
+  plain.answers.tmpUrl = () =>
+    program.display.run('xdotool', 'windowminimize', '--sync', window).then(() => {});
+  const console = await openConsole('plain');
+  plain.answers = {};
+  await expect.poll(seenWindows).toEqual([]);
+  await program.display.run('wmctrl', '-ia', window);
+  await expect.poll(seenWindows).toHaveLength(2);
+  await call('hide', console.key);
+  await program.display.run('xdotool', 'windowminimize', '--sync', window);
+  await call('show', console.key);
+  await expect.poll(seenWindows).toEqual([]);
+  await program.display.run('wmctrl', '-ia', window);
+  await expect.poll(seenWindows).toHaveLength(2);
   await call('destroy', console.key);
 });
 

@@ -43,6 +43,8 @@ export class X11View implements SystemView {
     const stop = display.watch(id, PropertyChange | StructureNotify, ({ name, atom }) => {
       // The browser writes them when it likes.
       if (name === 'PropertyNotify' && atom === hints) void takeFrameAway(display, id);
+      // It shows a new window by itself, though the one under it may have gone out of sight meanwhile.
+      if (name === 'MapNotify' && !view.isWanted) void view.disappear();
       if (name !== 'DestroyNotify') return;
       stop();
       onGone(view);
@@ -55,6 +57,10 @@ export class X11View implements SystemView {
     ]);
     view.follow(corner);
     return view;
+  }
+
+  private get isWanted(): boolean {
+    return this.isShown && this.isParentShown;
   }
 
   setBounds(bounds: ViewBounds): void {
@@ -85,6 +91,7 @@ export class X11View implements SystemView {
 
   /** The window under it goes out of sight and comes back, and takes the view along. */
   followVisibility(isParentShown: boolean): void {
+    if (isParentShown === this.isParentShown) return;
     this.isParentShown = isParentShown;
     if (isParentShown) void this.appear();
     else void this.disappear();
@@ -92,7 +99,7 @@ export class X11View implements SystemView {
 
   private async disappear(): Promise<void> {
     const [active] = await this.display.numbers(this.display.root, '_NET_ACTIVE_WINDOW');
-    if (this.isShown && this.isParentShown) return;
+    if (this.isWanted) return;
     this.hadFocus ||= active === this.id;
     unmap(this.display, this.id);
   }
@@ -100,7 +107,7 @@ export class X11View implements SystemView {
   private async appear(): Promise<void> {
     // The manager has forgotten everything about a window that was hidden.
     await this.leaveTaskbar();
-    if (!this.isShown || !this.isParentShown) return;
+    if (!this.isWanted) return;
     this.place();
     this.display.client.MapWindow(this.id);
     this.place();

@@ -93,7 +93,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   async hide(): Promise<void> {
     this.hidden = true;
     this.place = await this.readPlace();
-    for (const view of this.views) view.followVisibility(false);
+    this.showViews();
     unmap(this.display, this.id);
   }
 
@@ -104,7 +104,9 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     if (state.maximized) await this.writeMaximized();
     this.display.client.MapWindow(this.id);
     if (place && !state.maximized) this.display.client.ConfigureWindow(this.id, place);
-    for (const view of this.views) view.followVisibility(true);
+    // Nor does it come back to the taskbar only.
+    this.state = { ...state, minimized: false };
+    this.showViews();
   }
 
   focus(): void {
@@ -133,8 +135,14 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     this.isFollowed = true;
     this.views.add(view);
     // It has taken a while to open.
-    if (this.hidden) view.followVisibility(false);
+    this.showViews();
     return view;
+  }
+
+  /** The views go and come with the window: one that is shown or opened meanwhile would stand there alone. */
+  private showViews(): void {
+    const isSeen = !this.hidden && !this.state.minimized;
+    for (const view of this.views) view.followVisibility(isSeen);
   }
 
   /** Whoever moves the window, the views stay where they are in it. */
@@ -211,6 +219,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
       this.display.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
     ]);
     this.state = { minimized: present.includes(hidden), maximized: present.includes(vertical) };
+    this.showViews();
     this.emit('state', this.state);
   }
 
