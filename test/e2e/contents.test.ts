@@ -145,7 +145,7 @@ test('a page that dies before it has started waits for the person to try again',
 
 test('a page that crashes comes back by itself, and one that hangs can still be closed', async () => {
   void window.page.attempt('Page.crash');
-  await expect.poll(() => heard, { timeout: 10_000 }).toEqual(['gone', 'started', 'committed', 'call first']);
+  await expect.poll(() => heard).toEqual(['gone', 'started', 'committed', 'call first']);
   void window.page.attempt('Runtime.evaluate', { expression: 'for (;;);' });
   expect(await window.contents.close()).toBe(true);
   expect(heard.at(-1)).toBe('destroyed');

@@ -27,7 +27,7 @@ const CLICK_OK = 'mousemove --window WINDOW 862 572 click 1';
 async function answer(title: string, ...actions: string[]): Promise<void> {
   const find = () =>
     display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '');
-  await expect.poll(find, { timeout: 10_000 }).not.toBe('');
+  await expect.poll(find).not.toBe('');
   const dialog = (await find()).split('\n').at(-1) ?? '';
   await display.run('xdotool', 'windowactivate', '--sync', dialog);
   for (const action of actions) {

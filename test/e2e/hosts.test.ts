@@ -91,4 +91,4 @@ test('500 hosts in nested groups move to another installation with every field',
   for (const sorts of lists.values())
     expect(sorts.sort((one, other) => one - other)).toEqual(sorts.map((_, index) => index + 1));
   await second.stop();
-}, 180_000);
+});

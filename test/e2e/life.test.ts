@@ -77,12 +77,12 @@ function browserProcess(): number {
 test('whatever is killed, nothing stays behind and the next start works', async () => {
   const first = await startProgram({ home, display });
   first.process.kill('SIGKILL');
-  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
+  await expect.poll(processes).toEqual([]);
 
   const second = await startProgram({ home, display });
   process.kill(browserProcess(), 'SIGKILL');
   expect(await second.ended).toBe(0);
-  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
+  await expect.poll(processes).toEqual([]);
 
   // At once, while the browser of the last run is still leaving.
   const third = await startProgram({ home, display });
@@ -144,7 +144,7 @@ test('a quit ends a browser that no longer answers', async () => {
   process.kill(browserProcess(), 'SIGSTOP');
   program.process.kill('SIGTERM');
   expect(await program.ended).toBe(0);
-  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
+  await expect.poll(processes).toEqual([]);
 });
 
 /** Processes that have the file open. */
@@ -188,7 +188,7 @@ test('mistakes of which nobody can be told any more keep no processor busy', asy
   await sleep(2000);
   expect(processorTime(program.pid) - before).toBeLessThan(100);
   await stop();
-}, 30_000);
+});
 
 /** In hundredths of a second. */
 function processorTime(pid?: number): number {

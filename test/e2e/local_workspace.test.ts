@@ -130,7 +130,7 @@ test('the keys stay where the person is when a terminal opens by itself, and whe
   });
   await page.evaluate(() => location.reload());
   await read(/\$ |# /);
-  await button.and(page.locator(':focus')).waitFor({ timeout: 5_000 });
+  await button.and(page.locator(':focus')).waitFor();
 
   await page.getByRole('button', { name: '传输任务' }).first().focus();
   await page.keyboard.press('Enter');

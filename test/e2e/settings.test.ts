@@ -45,7 +45,7 @@ test('a program killed in the middle of its changes has lost none that it confir
     last = app.terminal.keepAlive.interval;
     expect(last).toBeGreaterThanOrEqual(confirmed);
   }
-}, 180_000);
+});
 
 test('a damaged document of the device costs only its own settings, and keeps its every byte', async () => {
   const file = join(home, 'data/device-state.json');

@@ -108,7 +108,7 @@ test('two programs keep the same hosts though one is killed in the middle of its
     await office.stop();
     await laptop.stop();
   }
-}, 120_000);
+});
 
 test('a host that another device changes while it is open has its new name and password, also where the old one was refused', async () => {
   const script: Script = { shell: (channel) => channel.write(`${script.password ?? 'first'}> `) };
@@ -161,7 +161,7 @@ test('a host that another device changes while it is open has its new name and p
   } finally {
     await Promise.all([office.stop(), laptop.stop(), server.close()]);
   }
-}, 120_000);
+});
 
 test('worked from the screen, two programs have the same hosts though a sync was cut off', async () => {
   const office = await start('office');
@@ -228,4 +228,4 @@ test('worked from the screen, two programs have the same hosts though a sync was
     service.fault = () => undefined;
     await Promise.all([office.stop(), laptop.stop()]);
   }
-}, 120_000);
+});
