@@ -86,8 +86,9 @@ test.each([
   ['SSH-2.0-nothing', 'HTTP proxy CONNECT failed: SSH-2.0-nothing'],
 ])('an answer of %j is refused', async (answer, message) => {
   proxy = await startHttpProxy({ answer });
+  // The answer may have no other end.
+  target.on('connection', (socket) => socket.end());
   const refused = createProxySocket(server('http', { username: '' }), '127.0.0.1', port);
-  if (!answer.endsWith('\r\n')) setTimeout(() => proxy?.close(), 50);
   await expect(refused).rejects.toThrow(message);
 });
 
