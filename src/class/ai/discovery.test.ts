@@ -160,13 +160,20 @@ test('a redirect at the same origin is followed, one that leads nowhere ends', a
 });
 
 test('what the network breaks off is asked for once more', async () => {
-  const limit = AbortSignal.timeout.bind(AbortSignal);
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => limit(ms / 100));
+  let limit = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+    limit = new AbortController();
+    return limit.signal;
+  });
+  const runOut = () => limit.abort(new DOMException('', 'TimeoutError'));
   const list = JSON.stringify({ data: [{ id: 'gpt-5.5' }] });
   const faults: AiService['answer'][] = [
-    () => {},
+    runOut,
     ({ socket }) => socket.destroy(),
-    (_, response) => void response.writeHead(200).write('{"data":'),
+    (_, response) => {
+      response.writeHead(200).write('{"data":');
+      setTimeout(runOut, 20);
+    },
     ({ socket }, response) => {
       response.writeHead(200, { 'content-length': list.length }).write(list.slice(0, 9));
       setTimeout(() => socket.destroy(), 20);
