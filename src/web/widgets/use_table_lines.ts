@@ -1,0 +1,58 @@
+import { computed, type Ref } from 'vue';
+import { keyOf, type RowKey, type SortField, sortRows, type TableSort, valueAt } from './table_columns';
+
+/** Pixels for each level of a tree, as wide as the control that unfolds it. */
+const INDENT = 16;
+
+export interface TableLine<Row> {
+  row: Row;
+  key: string;
+  depth: number;
+  /** Missing for a row that has nothing to unfold. */
+  expanded?: boolean;
+}
+
+interface Table<Row> {
+  rows(): Row[];
+  rowKey(): RowKey<Row>;
+  sort: Readonly<Ref<TableSort | undefined>>;
+  sortFields(): Record<string, SortField>;
+  expandedKeys: Ref<string[]>;
+}
+
+/** A table's rows as they stand below each other: sorted, and with the `children` of those that are unfolded. */
+export function useTableLines<Row>({ rows, rowKey, sort, sortFields, expandedKeys }: Table<Row>) {
+  const lines = computed(() => {
+    const expanded = new Set(expandedKeys.value);
+    const field = sort.value && sortFields()[sort.value.key];
+    const unfolded: TableLine<Row>[] = [];
+    const key = rowKey();
+
+    function unfold(siblings: Row[], depth: number): void {
+      for (const row of sort.value && field ? sortRows(siblings, sort.value, field) : siblings) {
+        const line: TableLine<Row> = { row, key: keyOf(row, key), depth };
+        unfolded.push(line);
+        const children = valueAt(row, 'children');
+        if (!Array.isArray(children)) continue;
+        line.expanded = expanded.has(line.key);
+        if (line.expanded) unfold(children, depth + 1);
+      }
+    }
+    unfold(rows(), 0);
+    return unfolded;
+  });
+  const isTree = computed(() => lines.value.some((line) => line.expanded !== undefined));
+
+  return {
+    lines,
+    toggle({ key, expanded }: TableLine<Row>): void {
+      expandedKeys.value = expanded
+        ? expandedKeys.value.filter((other) => other !== key)
+        : [...expandedKeys.value, key];
+    },
+    /** Pixels before a row's name. Names line up, with a control before them or without. */
+    indent({ depth, expanded }: TableLine<Row>): number {
+      return INDENT * (depth + (isTree.value && expanded === undefined ? 1 : 0));
+    },
+  };
+}
