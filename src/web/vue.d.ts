@@ -20,12 +20,14 @@ declare module 'vue' {
     draggable?: boolean;
     onClick?: (event: MouseEvent) => void;
     onDblclick?: (event: MouseEvent) => void;
+    onMousedown?: (event: MouseEvent) => void;
     onKeydown?: (event: KeyboardEvent) => void;
     onKeypress?: (event: KeyboardEvent) => void;
     onContextmenu?: (event: MouseEvent) => void;
     onDragstart?: (event: DragEvent) => void;
     onDragenter?: (event: DragEvent) => void;
     onDragover?: (event: DragEvent) => void;
+    onDragleave?: (event: DragEvent) => void;
     onDrop?: (event: DragEvent) => void;
     onSubmit?: (event: Event) => void;
   }

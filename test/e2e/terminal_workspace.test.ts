@@ -77,7 +77,7 @@ test('terminals keep their sessions while they are split, moved to a tab of thei
   await run('A=right; echo $A-$((6*7))', 'right-42');
 
   await paneWith('right-42').hover();
-  await handle('right-42').dragTo(page.locator('.strip:visible'));
+  await handle('right-42').dragTo(page.locator('.tab-row:visible'));
   await expect.poll(tabs).toEqual(['终端', '终端1']);
   await run('echo $A-moved', 'right-moved');
   expect(await panes().count()).toBe(1);
