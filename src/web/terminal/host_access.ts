@@ -8,6 +8,16 @@ export function detailsOf({ name, iconName, ...record }: OpenableHost) {
   return { name, iconName: iconName || 'server', params: accessOf(record) };
 }
 
+const SAVED = 'terminal:';
+
+/** By which an open server is known that is saved. */
+export const savedServerKey = (hostId: string) => SAVED + hostId;
+
+/** The saved host behind an open server; empty for a server that isn't saved. */
+export function savedHostId(serverKey: string): string {
+  return serverKey.startsWith(SAVED) ? serverKey.slice(SAVED.length) : '';
+}
+
 /** What a connection is made from, without the rest of a host's record. */
 export function accessOf(record: HostAccess): HostAccess {
   const { host, port, auType, user, pass, privateKey, passphrase, credentialId, ...route } = record;

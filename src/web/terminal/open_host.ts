@@ -1,7 +1,7 @@
 import { answerOf } from '../calls';
 import { RecentConnectionsClient } from '../recent_connections';
 import { TabType, useTerminalStore } from '../stores/terminal';
-import { detailsOf, type OpenableHost } from './host_access';
+import { detailsOf, type OpenableHost, savedServerKey } from './host_access';
 
 /** Opens a saved host in a new tab, with its record as it is now. */
 export async function openHost(id: string, tabType: number = TabType.terminal): Promise<void> {
@@ -9,7 +9,7 @@ export async function openHost(id: string, tabType: number = TabType.terminal): 
   if (!host) return;
   // Only the order of a list hangs on this; the connection doesn't wait for it.
   void RecentConnectionsClient.record('terminal', id);
-  openServer(`terminal:${id}`, host, tabType);
+  openServer(savedServerKey(id), host, tabType);
 }
 
 /** Shows the server with one more tab, whether it was open or not. */

@@ -29,6 +29,15 @@ export function useFileSearch() {
     else status.value = results.value.length > 0 ? 'canceled' : 'idle';
   }
 
+  /** Forgets what was found too. */
+  function reset(): void {
+    abandon();
+    status.value = 'idle';
+    results.value = [];
+    progress.value = undefined;
+    error.value = undefined;
+  }
+
   function receive(event: LocalFileSearchEvent): void {
     if (event.requestId !== requestId) return;
     if (event.results.length > 0) results.value = [...results.value, ...event.results];
@@ -50,16 +59,9 @@ export function useFileSearch() {
     progress,
     error: readonly(error),
     abandon,
-    /** Forgets what was found too. */
-    reset(): void {
-      abandon();
-      status.value = 'idle';
-      results.value = [];
-      progress.value = undefined;
-      error.value = undefined;
-    },
+    reset,
     async start(params: Omit<LocalFileSearchParams, 'requestId'>): Promise<void> {
-      this.reset();
+      reset();
       const id = crypto.randomUUID();
       requestId = id;
       status.value = 'preparing';
