@@ -3,7 +3,7 @@ import { hasText, locale, t } from '../locales';
 import { selectableModels } from '../stores/agent_session';
 import { useCloudAccountStore } from '../stores/cloud_account';
 
-export interface ProviderStatus {
+interface ProviderStatus {
   text: string;
   tone: 'success' | 'warning' | 'danger';
 }

@@ -13,7 +13,7 @@ export interface Conflict {
 }
 
 /** One that was chosen, and whether it may replace what is there. */
-export interface Chosen {
+interface Chosen {
   path: string;
   replace: boolean;
 }

@@ -1,5 +1,5 @@
 /** Widths and gaps of the title bar, in pixels. */
-export const SIDE_COLUMN = 38;
+const SIDE_COLUMN = 38;
 /** macOS draws its own three buttons here. */
 const MAC_INSET = 92;
 const INSET = 8;

@@ -13,7 +13,7 @@ const GENERAL = {
 type GeneralTable = keyof typeof GENERAL;
 
 /** Where the texts for the stable codes of the services stand. */
-export type CodeTable = GeneralTable | 'aiAgentPanel.errors' | 'aiAgentPanel.audit.errors';
+type CodeTable = GeneralTable | 'aiAgentPanel.errors' | 'aiAgentPanel.audit.errors';
 
 /** The text that a table has for exactly this code. */
 export function findCodeText(table: CodeTable, code: string | undefined): string | undefined {

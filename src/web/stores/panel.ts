@@ -4,7 +4,7 @@ import type { PanelGroup } from '../../types/panel';
 import { answerOf } from '../calls';
 
 /** An opened web console of a saved panel. */
-export interface PanelConsole {
+interface PanelConsole {
   id: string;
   /** Names the embedded view that shows it. */
   key: string;

@@ -3,7 +3,7 @@ import { hasText, t } from '../locales';
 import catalogue from './server_icons.json';
 
 /** What a saved server can be recognised by: a distribution, a platform or a provider. */
-export interface ServerIcon {
+interface ServerIcon {
   /** What a saved server holds. */
   iconName: string;
   name: string;

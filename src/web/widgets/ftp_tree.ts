@@ -7,14 +7,14 @@ interface NodeBase {
   title: string;
 }
 
-export interface FtpServerNode extends NodeBase {
+interface FtpServerNode extends NodeBase {
   type: 'ftp';
   host: string;
   port: number;
   children?: undefined;
 }
 
-export interface FtpGroupNode extends NodeBase {
+interface FtpGroupNode extends NodeBase {
   type: 'group';
   host?: undefined;
   port?: undefined;

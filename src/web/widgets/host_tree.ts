@@ -1,6 +1,6 @@
 /** The saved hosts as the sidebar's tree shows them. */
 
-export interface ListedHost {
+interface ListedHost {
   id: string;
   name: string;
   host: string;
@@ -24,7 +24,7 @@ interface NodeBase {
   parentId: string;
 }
 
-export interface HostNode extends NodeBase {
+interface HostNode extends NodeBase {
   isLeaf: true;
   host: string;
   port: number;

@@ -20,7 +20,7 @@ interface ActionQuestions {
   confirmRetry?: (preparation: TransferRetryPreparation) => Promise<boolean>;
 }
 
-export interface ActionOutcome {
+interface ActionOutcome {
   ok: boolean;
   /** Where the page is to look, if that is on the server. */
   location: TransferRemoteLocation | null;

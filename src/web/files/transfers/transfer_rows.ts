@@ -12,7 +12,7 @@ export interface TransferRowAction {
 
 /** In the order in which they stand. */
 export const TRANSFER_GROUPS = ['active', 'paused', 'attention', 'canceled', 'completed'] as const;
-export type TransferGroup = (typeof TRANSFER_GROUPS)[number];
+type TransferGroup = (typeof TRANSFER_GROUPS)[number];
 
 type TransferStatus = 'queued' | 'running' | 'paused' | 'completed' | 'failed' | 'canceled' | 'unknown';
 

@@ -40,7 +40,7 @@ export const variablesFor = ({ shell }: ProfileForm, platform: LocalPlatform) =>
   suggestedVariables(shell === 'wsl' ? 'wsl' : platform);
 
 /** Where the shell was found on this machine. */
-export function suggestExecutable(shell: LocalShell, { profiles, wsl }: LocalTerminalProfileList): string {
+function suggestExecutable(shell: LocalShell, { profiles, wsl }: LocalTerminalProfileList): string {
   if (shell === 'custom') return '';
   const found = profiles.filter((one) => one.shell === shell && one.availability.status === 'available');
   const detected = found.find(({ source }) => source === 'detected');

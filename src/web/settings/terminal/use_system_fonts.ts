@@ -3,7 +3,7 @@ import { parseTerminalFontFamily } from '../../../rules/terminal_theme';
 import { withSettingsTimeout } from '../../stores/settings_timeout';
 import { quoteFontFamily } from '../../terminal/theme';
 
-export type FontsState = 'idle' | 'loading' | 'ready' | 'error' | 'unsupported';
+type FontsState = 'idle' | 'loading' | 'ready' | 'error' | 'unsupported';
 
 /** The fonts of this machine, those made for terminals first. */
 export function useSystemFonts() {

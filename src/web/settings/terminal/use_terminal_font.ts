@@ -9,7 +9,7 @@ import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import type { useThemeEdits } from './use_theme_edits';
 
 /** What the font's controls hold: an emptied size is no number. */
-export interface FontDraft {
+interface FontDraft {
   family: string;
   size: number | undefined;
 }

@@ -3,7 +3,7 @@ import { CommandScope } from '../../stores/terminal_command';
 import type { PaneHandle } from '../pane/pane_handle';
 import { allPanes, serverPanes } from '../pane/pane_registry';
 
-export interface CommandRequest {
+interface CommandRequest {
   /** One of `CommandScope`; among this machine's terminals 1 means the tab. */
   scope: number;
   activePaneId: string;

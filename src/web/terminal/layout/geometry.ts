@@ -37,7 +37,7 @@ export interface Divider {
   span: number;
 }
 
-export interface LayoutGeometry {
+interface LayoutGeometry {
   paneRects: Map<string, Rect>;
   branchRects: Map<string, Rect>;
   dividers: Divider[];

@@ -12,7 +12,7 @@ export interface PaneLeaf {
 }
 
 /** Panes side by side ("row") or stacked ("column"); always two at least. */
-export interface PaneBranch {
+interface PaneBranch {
   kind: 'branch';
   nodeId: string;
   direction: SplitDirection;
@@ -29,7 +29,7 @@ export interface PaneLayout {
   focusedPaneId: string;
 }
 
-export interface PanePlace {
+interface PanePlace {
   leaf: PaneLeaf;
   /** None for a tab's only pane. */
   parent?: PaneBranch;

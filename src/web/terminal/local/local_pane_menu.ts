@@ -1,6 +1,6 @@
 import type { MenuItem } from '../../widgets/menu_items';
 
-export interface LocalPaneChoices {
+interface LocalPaneChoices {
   /** The shell takes input. */
   ready: boolean;
   /** A shell runs, or is starting. */

@@ -2,7 +2,7 @@ import type { MenuItem } from '../../widgets/menu_items';
 import { findSite, SITE_MENU } from '../../widgets/site_menu';
 import type { SshTerminalSession } from '../session/session';
 
-export interface SplitChoices {
+interface SplitChoices {
   canSplitRight: boolean;
   canSplitDown: boolean;
   canClose: boolean;

@@ -78,7 +78,7 @@ const LINE_END = '\r\n';
  * Takes lines out of the middle that have scrolled out of reach once the last ones are written. The first line
  * stays, since it may complete a sequence that came before.
  */
-export function dropScrolledLines(text: string, reach: number): string {
+function dropScrolledLines(text: string, reach: number): string {
   let end = text.length;
   for (let line = 0; line <= reach; line++) {
     end = text.lastIndexOf(LINE_END, end - 1);
