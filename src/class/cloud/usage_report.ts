@@ -2,7 +2,7 @@ import { Cron } from 'croner';
 import { buildSettings, isConfigured } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
-import { localTime } from '../../entity/base';
+import { localTime } from '../../common/local_time';
 import { reportToCloud } from './request';
 
 const EVERY_HOUR = '0 * * * *';

@@ -7,7 +7,7 @@ import {
   sql,
 } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
-import { localTime } from '../../entity/base';
+import { localTime } from '../../common/local_time';
 import { madeOnce } from './made_once';
 import type { Transaction } from './open';
 

@@ -2,7 +2,7 @@
 import { posix } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { type FileInfo, FTPError } from 'basic-ftp';
-import { localTime } from '../../entity/base';
+import { localTime } from '../../common/local_time';
 import type { FtpEntry } from '../../types/ftp_session';
 import type { FtpCommands } from './commands';
 import type { FtpSession } from './sessions';

@@ -1,7 +1,7 @@
 import { and, eq, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
-import { localTime } from '../../entity/base';
+import { localTime } from '../../common/local_time';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';

@@ -1,5 +1,5 @@
 import { newId, requireHandle } from '../../common/common';
-import { localTime } from '../../entity/base';
+import { localTime } from '../../common/local_time';
 import type { AppDatabase } from '../database/open';
 
 /** The repairs of saved data that a release needs, each once. A failure leaves the data as it was. */

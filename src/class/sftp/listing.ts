@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { localTime } from '../../entity/base';
+import { localTime } from '../../common/local_time';
 import type { RemoteEntry } from '../../types/remote_file';
 import type { RemoteFiles } from './remote_files';
 import { requirePath } from './remote_path';

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { requireHandle, sendToPage } from '../../common/common';
 import { messageOf, Refusal, tellFailure } from '../../common/errors';
-import { localTime } from '../../entity/base';
+import { localTime } from '../../common/local_time';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
