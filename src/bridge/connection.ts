@@ -16,6 +16,8 @@ export class Connection {
   private readonly listeners = new Map<string, readonly Listener[]>();
   private lastCall = 0;
   private inbox: Message[] = [];
+  /** Of lists whose message is still to come. */
+  private readonly pieces: unknown[][] = [];
   private readonly nextTask = new MessageChannel();
 
   constructor() {
@@ -26,7 +28,7 @@ export class Connection {
   open(address: string): Promise<boolean> {
     const socket = new WebSocket(address);
     socket.onmessage = (event) => {
-      const messages = decodeMessages(event.data as string);
+      const messages = decodeMessages(event.data as string, this.pieces);
       const isIdle = this.inbox.length === 0;
       this.inbox = isIdle ? messages : this.inbox.concat(messages);
       if (isIdle) this.deliver();

@@ -3,6 +3,8 @@
  * call or a wrong argument fails to compile.
  */
 import type { ServiceModules } from '../services/list.generated';
+import type { PackedList } from '../types/packed_list';
+import type { ServiceSuccess } from '../types/service_result';
 
 type ServiceExport<M> = {
   [K in keyof M as M[K] extends { ok: unknown; err: unknown; prototype: unknown } ? K : never]: M[K];
@@ -25,9 +27,12 @@ type PageArguments<C, F extends Operation> = C extends { requiresIpcContext: tru
     : []
   : Parameters<F>;
 
+type Arrived<Answer> =
+  Answer extends ServiceSuccess<PackedList<infer Item>> ? ServiceSuccess<Item[]> : Answer;
+
 type PageObject<C> = {
   [K in keyof PublicOperations<C>]: PublicOperations<C>[K] extends infer F extends Operation
-    ? (...args: PageArguments<C, F>) => Promise<Awaited<ReturnType<F>>>
+    ? (...args: PageArguments<C, F>) => Promise<Arrived<Awaited<ReturnType<F>>>>
     : never;
 };
 

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
+import { PackedList, piecesOf } from '../types/packed_list';
 import { decodeMessages, encodeMessages, type Message } from './wire';
 
-const transfer = (messages: Message[]) => encodeMessages(messages).flatMap(decodeMessages);
+function transfer(messages: Message[]): Message[] {
+  const pieces: unknown[][] = [];
+  const texts = encodeMessages(messages).map((frame) =>
+    typeof frame === 'string' ? frame : new TextDecoder().decode(frame),
+  );
+  return texts.flatMap((text) => decodeMessages(text, pieces));
+}
 
 test('every value arrives as what it was', () => {
   const long = 'ab\n字😀'.repeat(500);
@@ -31,4 +38,20 @@ test('a large batch is cut into frames and arrives in order', () => {
   );
   expect(encodeMessages(messages)).toHaveLength(3);
   expect(transfer(messages)).toStrictEqual(messages);
+});
+
+test('packed lists arrive as the lists, each in its message', () => {
+  const lists = [1000, 0, 1].map((length) => Array.from({ length }, (_, at) => ({ name: `字 ${at}` })));
+  const [long, none, short] = lists.map((list) => new PackedList(piecesOf(list)));
+  expect(
+    transfer([
+      ['answer', 1, { ok: true, data: long }],
+      ['answer', 2, 'between'],
+      ['answer', 3, [none, short]],
+    ]),
+  ).toStrictEqual([
+    ['answer', 1, { ok: true, data: lists[0] }],
+    ['answer', 2, 'between'],
+    ['answer', 3, lists.slice(1)],
+  ]);
 });

@@ -3,14 +3,19 @@
  *
  * Plain JSON loses `undefined`, NaN, the infinities, 64-bit integers and bytes; here each of them
  * stands behind a mark. Long texts follow the head as they are, since quoting them costs more than
- * everything else together.
+ * everything else together. The pieces of a packed list go ahead of the message, a frame each.
  */
+
+import { PackedList } from '../types/packed_list';
 
 export type Message =
   | [kind: 'call', id: number, channel: string, args: unknown[]]
   | [kind: 'answer', id: number, value: unknown]
   | [kind: 'failure', id: number, message: string]
   | [kind: 'event', channel: string, payload: unknown];
+
+/** A text, or the bytes of one. */
+type Frame = string | Uint8Array<ArrayBuffer>;
 
 const MARK = '\u0001';
 /** Below this length quoting a text is cheaper than cutting it out. */
@@ -25,16 +30,17 @@ type Mark =
   | { [MARK]: 'bigint'; value: string }
   | { [MARK]: 'bytes'; value: string }
   | { [MARK]: 'text'; length: number }
+  | { [MARK]: 'list'; pieces: number }
   | { [MARK]: 'record'; value: Record<string, unknown> };
 
 /**
  * The frames that carry the messages, in order. A frame ends once it is full: the engine keeps texts above
  * 128 KiB apart from all others, and each of them costs fifteen times as much.
  */
-export function encodeMessages(messages: Message[]): string[] {
-  const frames: string[] = [];
+export function encodeMessages(messages: Message[]): Frame[] {
+  const frames: Frame[] = [];
   for (let at = 0; at < messages.length; ) {
-    const texts: Texts = { long: [], length: 0 };
+    const texts: Texts = { long: [], length: 0, pieces: [] };
     const packed: unknown[] = [];
     let mark = PLAIN;
     while (at < messages.length && texts.length < FULL_FRAME) {
@@ -44,7 +50,7 @@ export function encodeMessages(messages: Message[]): string[] {
       packed.push(one);
     }
     const head = mark + JSON.stringify(packed);
-    frames.push(texts.long.length === 0 ? head : `${head}\n${texts.long.join('')}`);
+    frames.push(...texts.pieces, texts.long.length === 0 ? head : `${head}\n${texts.long.join('')}`);
   }
   return frames;
 }
@@ -53,7 +59,7 @@ export function encodeMessages(messages: Message[]): string[] {
 export function encodeWhatTravels(
   messages: Message[],
   refuse: (message: Message, reason: string) => void,
-): string[] {
+): Frame[] {
   try {
     return encodeMessages(messages);
   } catch (error) {
@@ -63,12 +69,17 @@ export function encodeWhatTravels(
   }
 }
 
-export function decodeMessages(frame: string): Message[] {
+/** The pieces that have come wait in `pieces` for their message. */
+export function decodeMessages(frame: string, pieces: unknown[][] = []): Message[] {
+  if (frame.startsWith('[')) {
+    pieces.push(JSON.parse(frame));
+    return [];
+  }
   if (frame.startsWith(PLAIN)) return JSON.parse(frame.slice(1)) as Message[];
   // JSON never holds a bare line feed, so the first one ends the head.
   const end = frame.indexOf('\n');
   const head = JSON.parse(end < 0 ? frame.slice(1) : frame.slice(1, end));
-  return unpack(head, { text: frame, at: end + 1 }) as Message[];
+  return unpack(head, { text: frame, at: end + 1, pieces }) as Message[];
 }
 
 interface Texts {
@@ -76,6 +87,7 @@ interface Texts {
   long: string[];
   /** Of all texts, also of those that stand in the head. */
   length: number;
+  pieces: Uint8Array<ArrayBuffer>[];
 }
 
 /** Gives the value itself back when nothing in it needs a mark, so the common case copies nothing. */
@@ -96,6 +108,10 @@ function pack(value: unknown, texts: Texts): unknown {
     case 'object':
       if (value === null) return null;
       if (Array.isArray(value)) return packList(value, texts);
+      if (value instanceof PackedList) {
+        texts.pieces.push(...value.pieces);
+        return { [MARK]: 'list', pieces: value.pieces.length } satisfies Mark;
+      }
       if (ArrayBuffer.isView(value)) return { [MARK]: 'bytes', value: toBase64(value) } satisfies Mark;
       return packRecord(value as Record<string, unknown>, texts);
     default:
@@ -127,6 +143,7 @@ function packRecord(record: Record<string, unknown>, texts: Texts): Record<strin
 interface Rest {
   text: string;
   at: number;
+  pieces: unknown[][];
 }
 
 function unpack(value: unknown, rest: Rest): unknown {
@@ -158,6 +175,8 @@ function unmark(mark: Mark, rest: Rest): unknown {
       rest.at += mark.length;
       return rest.text.slice(from, rest.at);
     }
+    case 'list':
+      return rest.pieces.splice(0, mark.pieces).flat();
     case 'record':
       return unpackRecord(mark.value, rest);
   }

@@ -1,8 +1,7 @@
 import type { Page } from 'playwright-core';
-import type { Sftp } from '../../src/services/sftp';
 
-type Calls = typeof Sftp;
-type Method = Exclude<keyof Calls, 'prototype' | 'ok' | 'err' | 'exposeIpc' | 'requiresIpcContext'>;
+type Calls = Window['sftp'];
+type Method = keyof Calls;
 type Result<M extends Method> = Awaited<ReturnType<Calls[M]>>;
 type Data<M extends Method> = Extract<Result<M>, { ok: true }>['data'];
 

@@ -4,7 +4,7 @@
  */
 import { parentPort } from 'node:worker_threads';
 import { keepBytesOfNames } from './byte_names';
-import { type Call, packed, type Reply, type Request, sendable, unpacked } from './messages';
+import { type Call, memoryOf, packed, type Reply, type Request, sendable, unpacked } from './messages';
 import { ThreadClient } from './thread_client';
 
 /** Whoever waits for signs of life looks every second. */
@@ -16,7 +16,7 @@ keepBytesOfNames();
 
 const clients = new Map<number, ThreadClient>();
 const running = new Map<number, AbortController>();
-const post = (reply: Reply) => parentPort?.postMessage(reply);
+const post = (reply: Reply, transfer: ArrayBuffer[] = []) => parentPort?.postMessage(reply, transfer);
 
 // One server's mistake must not end everybody's transfers.
 process.on('uncaughtException', (error) => console.error(error));
@@ -43,8 +43,8 @@ async function answer({ client, call, method, args }: Extract<Request, { call: n
     const target = clients.get(client);
     if (!target) throw new Error('Not connected');
     const about: Call = { signal: stop.signal, heard: signOfLife(call) };
-    const value = await (target[method] as Method).call(target, about, ...args.map(unpacked));
-    post({ call, value: packed(value) });
+    const value = packed(await (target[method] as Method).call(target, about, ...args.map(unpacked)));
+    post({ call, value }, memoryOf(value));
   } catch (error) {
     post({ call, error: sendable(error) });
   } finally {

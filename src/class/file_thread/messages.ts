@@ -50,6 +50,12 @@ export function packed<T>(value: T): T | Uint8Array {
   return isPart ? new Uint8Array(value) : value;
 }
 
+/** Of bytes, or a list of them, which are handed over in place of being copied. */
+export function memoryOf(value: unknown): ArrayBuffer[] {
+  const parts = Array.isArray(value) ? value : [value];
+  return parts.filter((part) => part instanceof Uint8Array).map(({ buffer }) => buffer as ArrayBuffer);
+}
+
 /** Bytes arrive as another kind than the libraries take. */
 export function unpacked(value: unknown): unknown {
   return value instanceof Uint8Array ? Buffer.from(value.buffer, value.byteOffset, value.byteLength) : value;

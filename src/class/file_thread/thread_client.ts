@@ -1,11 +1,14 @@
 import type { Duplex } from 'node:stream';
 import type { MessagePort } from 'node:worker_threads';
 import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
+import { piecesOf } from '../../types/packed_list';
+import { RemoteFiles } from '../sftp/remote_files';
 import { type Login, openSocket, startClient } from '../ssh/client';
 import { type CommandOutput, runCommand } from '../ssh/command';
 import { ssh2 } from '../ssh/library';
 import { SftpTransferError } from '../transfer/errors';
 import { runTransferCommand } from '../transfer/remote_command';
+import { readListing } from './directory_listing';
 import { LocalFile } from './local_file';
 import { type Call, sendable, type ThreadClientEvent } from './messages';
 import { PortStream } from './port_stream';
@@ -109,6 +112,15 @@ export class ThreadClient {
     return this.answered((files, answer) => {
       (files[request] as (...all: unknown[]) => void).call(files, ...args, answer);
     });
+  }
+
+  /** The pieces of a `PackedList`, since the program only passes them on to the page. */
+  async listDirectory(call: Call, path: string): Promise<Uint8Array<ArrayBuffer>[]> {
+    const files = new RemoteFiles({
+      call: async (method, args) =>
+        (this[method] as (...all: unknown[]) => Promise<never>).call(this, call, ...args),
+    });
+    return piecesOf(await readListing(files, path));
   }
 
   /** May give less than was asked for; nothing at the file's end. */

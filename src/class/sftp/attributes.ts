@@ -2,9 +2,8 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
-import { timeText } from './listing';
 import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
-import type { RemoteStats } from './remote_stats';
+import { type RemoteStats, timeText } from './remote_stats';
 import { CommandFailure, type SftpSession } from './session';
 import { inSession } from './sessions';
 

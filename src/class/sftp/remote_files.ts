@@ -1,4 +1,6 @@
 import { Refusal } from '../../common/errors';
+import { PackedList } from '../../types/packed_list';
+import type { RemoteEntry } from '../../types/remote_file';
 import type { FileClient } from '../file_thread/connection';
 import type { PlainRequest } from '../file_thread/thread_client';
 import { ssh2 } from '../ssh/library';
@@ -25,11 +27,9 @@ const nullFor = (code: number) => (error: unknown) => {
 const nullWhenMissing = nullFor(STATUS_CODE.NO_SUCH_FILE);
 const nullAtEnd = nullFor(STATUS_CODE.EOF);
 
-const LISTING_REQUESTS = 8;
-
 /** The file requests of one session, with promises for their answers. */
 export class RemoteFiles {
-  constructor(private readonly client: FileClient) {}
+  constructor(private readonly client: Pick<FileClient, 'call'>) {}
 
   /** Of what a link leads to. */
   stat(path: string): Promise<RemoteStats> {
@@ -55,22 +55,9 @@ export class RemoteFiles {
     return this.ask('realpath', path);
   }
 
-  /** Without "." and "..", in the server's order. */
-  async list(directory: string): Promise<RemoteFileEntry[]> {
-    const handle = await this.openDirectory(directory);
-    const entries: RemoteFileEntry[] = [];
-    try {
-      // Servers give a hundred entries at a time, which would make a large directory of a far one slow.
-      for (let requests = 1; ; requests = LISTING_REQUESTS) {
-        const parts = Array.from({ length: requests }, () => this.readDirectory(handle));
-        for (const part of await Promise.all(parts)) {
-          if (part === null) return entries;
-          entries.push(...part);
-        }
-      }
-    } finally {
-      await this.close(handle);
-    }
+  /** What the page is told of a directory's files. */
+  async list(directory: string): Promise<PackedList<RemoteEntry>> {
+    return new PackedList(await this.client.call('listDirectory', [directory]).catch(refuse));
   }
 
   /** Fails when the name is taken. */

@@ -1,3 +1,5 @@
+import { localTime } from '../../common/local_time';
+
 /** The bits of a mode that tell what something is, the same on every server. */
 const KINDS = 0o170000;
 
@@ -60,4 +62,9 @@ export interface RemoteFileEntry {
   /** As `ls -l` writes it. */
   longname: string;
   attrs: RemoteStats;
+}
+
+/** Of the server's seconds; empty where it sends none. */
+export function timeText(seconds: number | undefined): string {
+  return seconds === undefined ? '' : localTime(new Date(seconds * 1000));
 }

@@ -118,6 +118,6 @@ class PageStream {
       console.error(message[0], message[1], reason);
       if (message[0] === 'answer') this.send(['failure', message[1], reason]);
     });
-    for (const frame of frames) this.socket.send(frame);
+    for (const frame of frames) this.socket.send(frame, { binary: false });
   }
 }

@@ -1,0 +1,62 @@
+import { posix } from 'node:path';
+import type { RemoteEntry } from '../../types/remote_file';
+import type { RemoteFiles } from '../sftp/remote_files';
+import { type RemoteFileEntry, timeText } from '../sftp/remote_stats';
+
+/** Servers give a hundred entries at a time, which would make a large directory of a far one slow. */
+const REQUESTS_AT_ONCE = 8;
+
+const names = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/** Directories first, each kind by name whatever its case. */
+export async function readListing(files: RemoteFiles, path: string): Promise<RemoteEntry[]> {
+  const directory = await files.openDirectory(path);
+  const asked = [files.readDirectory(directory)];
+  const entries: RemoteEntry[] = [];
+  const links: Promise<void>[] = [];
+  try {
+    for (let found = await asked.shift(); found; found = await asked.shift()) {
+      while (asked.length < REQUESTS_AT_ONCE) asked.push(files.readDirectory(directory));
+      for (const one of found) {
+        const entry = describe(one);
+        entries.push(entry);
+        if (one.attrs.isSymbolicLink()) links.push(follow(files, path, entry));
+      }
+    }
+  } finally {
+    await Promise.allSettled(asked);
+    await files.close(directory);
+  }
+  await Promise.all(links);
+  return entries.sort(inOrder);
+}
+
+function inOrder(a: RemoteEntry, b: RemoteEntry): number {
+  if (a.type !== b.type) return a.type === 'directory' ? -1 : 1;
+  return names.compare(a.filename, b.filename);
+}
+
+function describe({ filename, longname, attrs }: RemoteFileEntry): RemoteEntry {
+  return {
+    filename,
+    longname,
+    attrs,
+    atime: timeText(attrs.atime),
+    mtime: timeText(attrs.mtime),
+    type: attrs.isDirectory() ? 'directory' : 'file',
+    ...parseLongname(longname),
+    mode: (attrs.mode & 0o777).toString(8),
+  };
+}
+
+/** A link counts as what it leads to, which listings don't tell. */
+async function follow(files: RemoteFiles, directory: string, link: RemoteEntry): Promise<void> {
+  const target = await files.stat(posix.join(directory, link.filename)).catch(() => null);
+  if (target?.isDirectory()) link.type = 'directory';
+}
+
+function parseLongname(longname: string): Pick<RemoteEntry, 'modeStr' | 'user' | 'group'> {
+  const columns = longname.trim().split(/\s+/);
+  const [modeStr = '', , user = '', group = ''] = columns.length < 4 ? [] : columns;
+  return { modeStr, user, group };
+}
