@@ -1,4 +1,4 @@
-import { computed, type Ref, ref, watch } from 'vue';
+import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import { answerOf } from '../calls';
 import { failedResult } from '../failure';
 import { joinRemotePath } from '../widgets/remote_path';
@@ -17,7 +17,7 @@ export function useShownFiles(
 ) {
   const naming = ref<NameEdit>();
   const filter = ref('');
-  const selectedKeys = ref<ReadonlySet<string>>(new Set());
+  const selectedKeys = shallowRef<ReadonlySet<string>>(new Set());
   const rows = computed(() => {
     const part = filter.value.toLocaleLowerCase();
     const { rows: all } = listed.value;
