@@ -110,6 +110,20 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     expect(await findBarriers(page)).toEqual([]);
   });
 
+  test('a refresh leaves open what a person has opened', async () => {
+    await page.evaluate(async () => {
+      await window.ftpGroup.add('', '机房', 'room');
+      await window.ftpGroup.add('room', '备份');
+    });
+    const list = page.locator('.saved-list:visible');
+    const group = list.getByRole('treeitem', { name: '机房' });
+    await group.click();
+    await list.getByRole('treeitem', { name: '备份' }).waitFor();
+    await list.getByRole('button', { name: '刷新' }).click();
+    await page.getByText('操作完成').waitFor();
+    expect(await group.getAttribute('aria-expanded')).toBe('true');
+  });
+
   test('no file is emptied or replaced by a name that is taken; cut files go to another folder', async () => {
     // The list doesn't show it yet.
     server.write('site/later.txt', 'kept');

@@ -101,12 +101,15 @@ test('servers and groups are dragged into order, found, and deleted together', a
       await window.terminal.add({ ...login, ...address, groupId: index > 2 ? 'room' : '' }, `db${index}`);
     }
   });
-  await page
-    .getByRole('toolbar', { name: '操作', exact: true })
-    .getByRole('button', { name: '刷新' })
-    .click();
-  await row('机房').click();
+  const tools = page.getByRole('toolbar', { name: '操作', exact: true });
+  const refresh = () => tools.getByRole('button', { name: '刷新' }).click();
   const shows = (names: string) => expect.poll(async () => (await rows()).join(' ')).toBe(names);
+  await refresh();
+  await row('机房').click();
+  await shows('db-1 db-2 机房 db-3 db-4 办公室');
+  await refresh();
+  await shows('db-1 db-2 机房 办公室');
+  await row('机房').click();
   await shows('db-1 db-2 机房 db-3 db-4 办公室');
 
   const upper = { targetPosition: { x: 60, y: 4 } };
