@@ -32,7 +32,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
   beforeAll(async () => {
     const dialog = join(folder, 'zenity');
-    writeFileSync(dialog, `#!/bin/sh\ncat '${folder}/answer'\n`);
+    writeFileSync(dialog, `#!/bin/sh\ncat '${folder}/answer' && rm '${folder}/answer'\n`);
     chmodSync(dialog, 0o755);
     const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
     [server, program] = await Promise.all([startFtpServer(), startProgram({ env })]);
@@ -122,6 +122,18 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await list.getByRole('button', { name: '刷新' }).click();
     await page.getByText('操作完成').waitFor();
     expect(await group.getAttribute('aria-expanded')).toBe('true');
+  });
+
+  test('an export that fails says why', async () => {
+    // The dialog is closed first, which is no failure.
+    for (const answer of ['', join(folder, 'missing/file.json')]) {
+      writeFileSync(join(folder, 'answer'), answer);
+      await page.locator('.saved-list:visible').getByRole('button', { name: '操作' }).click();
+      await page.getByRole('menuitem', { name: '导出' }).click();
+      await until(() => expect(existsSync(join(folder, 'answer'))).toBe(false));
+    }
+    await page.getByText('导出失败: ENOENT').waitFor();
+    expect(await page.getByText('用户取消导出').count()).toBe(0);
   });
 
   test('no file is emptied or replaced by a name that is taken; cut files go to another folder', async () => {

@@ -6,6 +6,7 @@ import { localTime } from '../../common/local_time';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
+import { EXPORT_CANCELED } from '../../types/record_export';
 import { writeWholeFile } from './whole_file';
 
 const JSON_FILES: FileFilter = { name: 'JSON 文件', extensions: ['json'] };
@@ -22,7 +23,7 @@ export async function exportRecords(kind: string, readLists: () => Record<string
     defaultPath: `${kind}_export_${time}.json`,
     filters: [JSON_FILES],
   });
-  if (file === null) throw new Refusal('用户取消导出');
+  if (file === null) throw new Refusal(EXPORT_CANCELED);
   const lists = Object.entries(readLists()).map(([name, records]) => [name, records.map(withoutOwnFields)]);
   const text = JSON.stringify(Object.fromEntries(lists), null, 2);
   try {
