@@ -53,12 +53,15 @@ export function parseCounters(output: string): Counters {
   };
 }
 
+/** Other lines count what a big server has thousands of. */
+const PROCESSOR = /^cpu\d*(?!\S)/;
+
 /** What comes after the eighth number is part of the first ones already. */
 function parseCpu(text: string): Map<string, CpuTimes> {
   const cpu = new Map<string, CpuTimes>();
   for (const line of linesOf(text)) {
+    if (!PROCESSOR.test(line)) continue;
     const [name = '', ...words] = line.split(/\s+/);
-    if (!/^cpu\d*$/.test(name)) continue;
     const times = words.slice(0, 8).map((word) => countOf(word) ?? fail());
     const [, , , idle = fail(), waiting = 0] = times;
     cpu.set(name, { total: times.reduce((sum, time) => sum + time, 0), idle: idle + waiting });

@@ -1,5 +1,5 @@
-import { useIntervalFn } from '@vueuse/core';
-import { onUnmounted, ref, shallowRef } from 'vue';
+import { createSharedComposable, useInterval } from '@vueuse/core';
+import { onUnmounted, ref, shallowRef, watch } from 'vue';
 import type { MonitorSample } from '../../../types/server_monitor';
 import type { ServiceFailure } from '../../../types/service_result';
 import { SSH_AUTH_FAILED_LEVEL, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
@@ -14,6 +14,8 @@ import {
 
 /** A server's figures change more rarely; the chart gets a point each time. */
 const POLL_MS = 3000;
+/** All panels ask at the same moment: messages that travel together cost hardly more than one. */
+const usePollBeat = createSharedComposable(() => useInterval(POLL_MS));
 
 const FAILURE_KINDS = {
   [SSH_AUTH_FAILED_LEVEL]: 'auth',
@@ -38,7 +40,7 @@ export function useServerMonitor(serverKey: string) {
   /** Empty while there is no connection. */
   let id = '';
   let isGone = false;
-  const polling = useIntervalFn(poll, POLL_MS, { immediate: false });
+  let isPolling = false;
 
   async function connect(): Promise<void> {
     const server = store.findServer(serverKey);
@@ -54,8 +56,8 @@ export function useServerMonitor(serverKey: string) {
   function receive({ termId, status, level = '', message }: SshStatusEvent): void {
     if (termId !== id) return;
     if (status === sshStatus.CONNECTED) {
+      isPolling = true;
       void poll();
-      polling.resume();
     } else if (status === sshStatus.ERROR) {
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
       if (level === SSH_AUTH_FAILED_LEVEL) waitForReconnect(member);
@@ -78,7 +80,7 @@ export function useServerMonitor(serverKey: string) {
   }
 
   function leave(): void {
-    polling.pause();
+    isPolling = false;
     if (id) void window.monitoring.disconnect(id).catch(console.error);
     id = '';
   }
@@ -91,6 +93,9 @@ export function useServerMonitor(serverKey: string) {
   }
 
   const member: ReconnectableConnection = { serverKey, tabId: '', reconnect: retry };
+  watch(usePollBeat(), () => {
+    if (isPolling) void poll();
+  });
   const stopListening = window.monitoring_callbacks.on(receive);
   void connect();
 
