@@ -200,11 +200,14 @@ test.each<[Partial<HostAccess>, string, string?]>([
   [{ proxyType: 1, proxyId: 'gone' }, '代理不存在'],
   [{ proxyType: 1, proxyId: 'closed' }, '监控连接失败', 'MONITOR_CONNECTION_FAILED'],
   [{ proxyType: 2, jumpId: 'windows' }, '跳板必须是SSH终端', 'MONITOR_INVALID_PARAMS'],
+  [{ proxyType: 2, jumpId: 'stubborn' }, '监控连接失败', 'MONITOR_CONNECTION_FAILED'],
+  [{ auType: 1, privateKey: 'no key' }, '监控连接失败', 'MONITOR_CONNECTION_FAILED'],
 ])('%o: %s', async (fields, error, code) => {
   requireHandle('dataSource').transaction((tx) => {
     insertRow(tx, SavedProxy, { id: 'http', host: '127.0.0.1', port: 80, protocol: 0 });
     insertRow(tx, SavedProxy, { id: 'closed', host: '127.0.0.1', port: 1, protocol: 2 });
     insertRow(tx, Terminal, { id: 'windows', host: 'pc', port: 3389, osType: 1 });
+    insertRow(tx, Terminal, { ...host, id: 'stubborn' });
   });
   const refused = code ? { ok: false, error, code } : { ok: false, error };
   expect(await Monitoring.connection({ ...host, ...fields })).toEqual(refused);

@@ -101,17 +101,19 @@ test('when the page has gone, every session ends, the one still on its way throu
   await silent.close();
 });
 
-test('a key that cannot be read and a jump host that refuses fail the call, an address that leads nowhere fails the session', async () => {
+test('a key that cannot be read and a jump host that lets nobody in or through fail the call, an address that leads nowhere fails the session', async () => {
   expect(await Ssh.connection({ ...host, auType: 1, privateKey: 'no key' })).toMatchObject({
     ok: false,
     error: expect.stringMatching(/^连接失败:\S/),
   });
-  const jump = { id: 'jump', host: server.host, port: server.port, user: 'me', pass: 'wrong' };
-  requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
-  expect(await Ssh.connection({ ...host, proxyType: 2, jumpId: 'jump' })).toMatchObject({
-    ok: false,
-    error: expect.stringMatching(/^SSH 跳板连接失败: \S/),
-  });
+  for (const pass of ['wrong', PASSWORD]) {
+    const jump = { id: pass, host: server.host, port: server.port, user: 'me', pass };
+    requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
+    expect(await Ssh.connection({ ...host, proxyType: 2, jumpId: pass })).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/^SSH 跳板连接失败: \S/),
+    });
+  }
   const result = await Ssh.connection({ ...host, host: '' });
   await until(() => expect(statusesOf(result.ok ? result.data : '')).toEqual([0, 4]));
   expect(await Ssh.test({ ...host, host: '' })).toEqual({ ok: false, error: '服务器地址不能为空' });

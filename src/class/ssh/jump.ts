@@ -25,12 +25,9 @@ export function createJumpStream(
         ready: () =>
           jump.client.forwardOut('127.0.0.1', 0, targetHost, targetPort, (error, channel) => {
             // After a refusal the whole connection has gone already.
-            if (!settled) settle(error, channel);
+            if (!settled) settle(error && failure(error), channel);
           }),
-        ended: (error) => {
-          // Or a person would look for the mistake at the host behind it.
-          settle(new Refusal(error ? `SSH 跳板连接失败: ${error.message}` : 'SSH 跳板连接已关闭'));
-        },
+        ended: (error) => settle(error ? failure(error) : new Refusal('SSH 跳板连接已关闭')),
         asking: (open) => (open ? limit.pause() : limit.resume()),
       },
     );
@@ -50,6 +47,9 @@ export function createJumpStream(
     if (signal?.aborted) cancel();
   });
 }
+
+/** Names the jump host, or a person would look for the mistake at the host behind it. */
+const failure = ({ message }: Error) => new Refusal(`SSH 跳板连接失败: ${message}`);
 
 function endingWith(channel: Duplex, jump: SshConnection): Duplex {
   channel.once('close', () => jump.destroy());
