@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer as createHttpServer, type Server as HttpServer } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
-import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
+import { type AddressInfo, connect, createServer, isIP, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
@@ -82,7 +82,10 @@ export async function startHttpsProxy(
 ): Promise<TestProxy & { certificate: string }> {
   const { key, certificate } = makeCertificate();
   const targets: string[] = [];
-  const server = serveConnect(createHttpsServer({ key, cert: certificate }), options, targets);
+  // As strict servers do.
+  const SNICallback = (name: string, done: (error: Error | null) => void) =>
+    done(isIP(name) ? new Error('An address is no name.') : null);
+  const server = serveConnect(createHttpsServer({ key, cert: certificate, SNICallback }), options, targets);
   return { ...(await listen(server, targets)), host: 'localhost', certificate };
 }
 

@@ -1,8 +1,9 @@
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
 import { messageOf, Refusal } from '../../common/errors';
+import { proofOf } from '../../common/tls_host';
 import { FtpCommands } from './commands';
-import { openControlStream, proofOf } from './connect';
+import { openControlStream } from './connect';
 import { ControlConnection, type FtpServer, type LineEnd } from './control_connection';
 
 export interface FtpLoginOptions extends FtpServer {

@@ -1,5 +1,5 @@
 /** How control and data connections reach their server: directly or through a proxy, and with TLS over either. */
-import { connect as connectTcp, isIP, type Socket } from 'node:net';
+import { connect as connectTcp, type Socket } from 'node:net';
 import tls, { type TLSSocket } from 'node:tls';
 import type { FTPResponse } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
@@ -17,9 +17,6 @@ const PORT_READERS = {
     return Number(high) * 256 + Number(low);
   },
 };
-
-/** The server must prove that it is the one that was asked for. */
-export const proofOf = (host: string) => ({ host, ...(isIP(host) ? {} : { servername: host }) });
 
 /** A stream to the server's port for commands. Nothing that it sends is lost until somebody reads. */
 export function openControlStream(server: FtpServer, limitMs: number): Promise<Socket> {

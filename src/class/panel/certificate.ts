@@ -1,6 +1,7 @@
-import { isIP, type Socket } from 'node:net';
+import type { Socket } from 'node:net';
 import tls, { type TLSSocket } from 'node:tls';
 import { Refusal } from '../../common/errors';
+import { proofOf } from '../../common/tls_host';
 
 /** Most panels sign their certificate themselves, so each is known by the one that it showed when it was bound. */
 export interface CertificateMemory {
@@ -34,11 +35,10 @@ export function openSecurely(
   known: string,
   signal?: AbortSignal,
 ): Promise<{ socket: TLSSocket; certificate: string }> {
-  const { host } = target;
   return new Promise((resolve, reject) => {
     const socket = tls.connect({
       ...target,
-      ...(isIP(host) === 0 && { servername: host }),
+      ...proofOf(target.host),
       ALPNProtocols: ['http/1.1'],
       // Looked at below: the strict way would refuse every panel that signs for itself.
       rejectUnauthorized: false,

@@ -79,6 +79,8 @@ test('HTTP and HTTPS proxies carry the stream behind their login', async () => {
   vi.spyOn(tls, 'connect').mockImplementation(((options: tls.ConnectionOptions, ready: () => void) =>
     connect({ ...options, ca: secure.certificate }, ready)) as typeof connect);
   expect(await exchange(await createProxySocket(server('https'), 'behind.proxy', port))).toBe('hello world');
+  const byAddress = createProxySocket(server('https', { host: '127.0.0.1' }), 'behind.proxy', port);
+  await expect(byAddress).rejects.toThrow("does not match certificate's altnames");
 });
 
 test.each([

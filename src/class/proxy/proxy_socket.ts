@@ -2,6 +2,7 @@ import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
 import tls from 'node:tls';
 import { SocksClient } from 'socks';
 import { Refusal } from '../../common/errors';
+import { proofOf } from '../../common/tls_host';
 
 export interface ProxyServer {
   type: 'socks5' | 'http' | 'https';
@@ -86,7 +87,7 @@ function openHttpTunnel(
     const address = { host: proxy.host, port: proxy.port };
     const socket =
       proxy.type === 'https'
-        ? tls.connect({ ...address, servername: proxy.host }, () => socket.write(request))
+        ? tls.connect({ ...address, ...proofOf(proxy.host) }, () => socket.write(request))
         : connectTcp(address, () => socket.write(request));
     const limit = setTimeout(() => fail(new Refusal('Proxy connection timed out')), limitMs);
     let answer = '';
