@@ -177,6 +177,19 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   await call('destroy', console.key);
 });
 
+test('a panel whose web server asks for a login gets none of ours', async () => {
+  const logins: unknown[] = [];
+  plain.answers['/'] = (response) => {
+    logins.push(response.req.headers.authorization);
+    response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="panel"' }).end();
+  };
+  const opened = await program.page.evaluate(() => window.panel.open('plain'));
+  await expect.poll(() => logins.length).toBeGreaterThan(0);
+  await call('destroy', opened.ok ? opened.data.key : '');
+  plain.answers = {};
+  expect(logins).toEqual([undefined]);
+});
+
 test('a console stays out of sight while the window is minimised, though it opens or is shown only then', async () => {
   const [window = ''] = await seenWindows();
   plain.answers.tmpUrl = () =>

@@ -30,7 +30,7 @@ export interface TestPanel {
   visited: string[];
   /** A path that logs in once. */
   enter(): string;
-  /** Instead of an endpoint's own answer; a text goes out as it stands. */
+  /** Instead of an endpoint's own answer, where a text goes out as it stands, or instead of a path's. */
   answers: Record<string, (response: ServerResponse) => unknown>;
   close(): Promise<void>;
 }
@@ -85,6 +85,7 @@ export async function startPanel({
     const path = request.url ?? '/';
     if (path.startsWith('/kvTerm/')) return void answer(path.slice('/kvTerm/'.length), request, response);
     panel.visited.push(path);
+    if (panel.answers[path]) return void panel.answers[path](response);
     const ticket = path.match(/^\/enter\/(.+)$/)?.[1];
     if (ticket && tickets.delete(ticket)) {
       const login = randomBytes(8).toString('hex');

@@ -6,13 +6,15 @@ import type { ViewLogin } from './view_proxy';
 
 /** Readies a page that still waits for its first document. What it is told next comes after all this. */
 export function prepareView(page: DevToolsSession, login: ViewLogin): DevToolsSession {
-  page.on('event', ({ method, params: { requestId } }) => {
+  page.on('event', ({ method, params: { requestId, authChallenge } }) => {
     if (method === 'Fetch.requestPaused') void page.attempt('Fetch.continueRequest', { requestId });
-    if (method === 'Fetch.authRequired')
-      void page.attempt('Fetch.continueWithAuth', {
-        requestId,
-        authChallengeResponse: { response: 'ProvideCredentials', ...login },
-      });
+    if (method !== 'Fetch.authRequired') return;
+    // A site that asks for a login itself has it from the person.
+    const isProxy = (authChallenge as { source: string }).source === 'Proxy';
+    const authChallengeResponse = isProxy
+      ? { response: 'ProvideCredentials', ...login }
+      : { response: 'Default' };
+    void page.attempt('Fetch.continueWithAuth', { requestId, authChallengeResponse });
   });
   // Its proxy ends TLS, and has checked the site's own certificate.
   void page.attempt('Security.setIgnoreCertificateErrors', { ignore: true });
