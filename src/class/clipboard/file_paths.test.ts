@@ -24,9 +24,11 @@ test('only lists of files give paths, in the words of their platform', () => {
     [
       'linux',
       'text/uri-list',
-      'file://other/a\nhttp://x/\nfile:///a?b\nfile:///a#b\nfile:///%ff\nfile:///a\nfile:///a',
+      'file://other/a\nhttp://x/\nfile:///a?b\nfile:///a#b\nfile:///%f\nfile:///a\nfile:///a',
       ['/a'],
     ],
+    // Names from older systems are no UTF-8.
+    ['linux', 'text/uri-list', 'file:///%d6%d0', ['/\udcd6\udcd0']],
     ['linux', 'text/plain', '/etc/passwd', []],
     ['freebsd', 'text/uri-list', 'file:///a', []],
     ['win32', 'CF_HDROP', dropFiles(['C:\\文', 'C:\\b', 'c:/B'], true), ['C:\\文', 'C:\\b']],

@@ -3,6 +3,8 @@
  * for files count: a path that somebody typed and copied is text.
  */
 import { stat } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
+import { pathOfAddress } from '../../common/file_address';
 
 export interface ClipboardFormatContent {
   /** As the clipboard names it, parameters such as a charset included. */
@@ -116,7 +118,7 @@ async function existsWithin(path: string, limit: number): Promise<boolean | null
   const timeout = new Promise<null>((resolve) => {
     timer = setTimeout(resolve, limit, null);
   });
-  const check = stat(path).then(
+  const check = stat(systemPath(path)).then(
     (node) => node.isFile() || node.isDirectory(),
     () => false,
   );
@@ -157,21 +159,17 @@ function* parseUriList(text: string, platform: string): Iterable<string> {
   }
 }
 
+const MALFORMED_ESCAPE = /%(?![\da-f]{2})/i;
+
 function parseFileUrl(address: string, platform: string): string | null {
-  if (!URL.canParse(address)) return null;
+  if (!URL.canParse(address) || MALFORMED_ESCAPE.test(address)) return null;
   const url = new URL(address);
   if (url.protocol !== 'file:' || url.username || url.password || url.search || url.hash) return null;
-  try {
-    const path = decodeURIComponent(url.pathname);
-    const host = decodeURIComponent(url.hostname);
-    const isHere = host === '' || host.toLowerCase() === 'localhost';
-    if (platform !== 'win32') return isHere ? path : null;
-    const windowsPath = path.replace(/^\/([a-z])[:|]:?(?=\/)/i, '$1:').replaceAll('/', '\\');
-    return isHere ? windowsPath : `\\\\${host}${windowsPath}`;
-  } catch {
-    // A malformed escape.
-    return null;
-  }
+  const path = pathOfAddress(address);
+  // "localhost" counts as no host.
+  if (platform !== 'win32') return url.hostname === '' ? path : null;
+  const windowsPath = path.replace(/^\/([a-z])[:|]:?(?=\/)/i, '$1:').replaceAll('/', '\\');
+  return url.hostname === '' ? windowsPath : `\\\\${url.hostname}${windowsPath}`;
 }
 
 /** The first line says whether the files were copied or cut. */
