@@ -175,13 +175,18 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await upload.click();
   await page.getByRole('dialog', { name: '上传' }).getByRole('button', { name: '取消' }).click();
 
-  // A small window has room for one side only.
+  // A small window with an open text has room for one side only, and files still find their way across.
+  await page.getByRole('button', { name: '传输任务', expanded: true }).click();
   await page.setViewportSize({ width: 800, height: 600 });
   const choose = (side: string) => page.getByRole('button', { name: side }).first().click();
   await choose('服务器文件');
   await row('docs').click();
+  await press('Control+c');
   await choose('本机文件');
+  expect((await page.locator('.ace_editor:visible').boundingBox())?.height).toBeGreaterThan(200);
   await localRow('new.txt').click();
+  await press('Control+v');
+  await localRow('docs').waitFor();
   await page.setViewportSize({ width: 1600, height: 900 });
   await page.getByRole('button', { name: '收起本机文件' }).first().click();
 });
