@@ -5,7 +5,7 @@ import type { ConnectionOptions } from 'node:tls';
 import { Client, type FileInfo, FTPError, type FTPResponse } from 'basic-ftp';
 import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
 import { downloadTo, uploadFrom } from 'basic-ftp/dist/transfer.js';
-import { Refusal } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 import { openDataConnection } from './connect';
 import type { ControlConnection } from './control_connection';
 
@@ -27,6 +27,13 @@ export class TransferProgress extends ProgressTracker {
 export interface TransferOptions {
   signal?: AbortSignal | undefined;
   progress?: TransferProgress | undefined;
+}
+
+/** An upload has failed after the server took it on, so that a part of the file may be there. */
+export class CutUpload extends Error {
+  constructor(readonly reason: unknown) {
+    super(messageOf(reason));
+  }
 }
 
 /**
@@ -110,12 +117,17 @@ export class FtpCommands {
     throw new Refusal(`远程文件 ${path} 只收到了一部分`);
   }
 
-  /** Replaces the content of a file that exists. */
+  /** Replaces the content of a file that exists. Throws a `CutUpload` unless the server still has what it had. */
   async upload(source: Readable, path: string, options: TransferOptions = {}): Promise<void> {
+    let isAsked = false;
     try {
-      await this.transfer(options, (way) =>
-        uploadFrom(source, { ...way, command: 'STOR', remotePath: path, type: 'upload' }),
-      );
+      await this.transfer(options, (way) => {
+        isAsked = true;
+        return uploadFrom(source, { ...way, command: 'STOR', remotePath: path, type: 'upload' });
+      });
+    } catch (error) {
+      const isRefused = error instanceof FTPError && source.readableFlowing === null;
+      throw isAsked && !isRefused ? new CutUpload(error) : error;
     } finally {
       // A file that the server has refused is open still.
       source.destroy();

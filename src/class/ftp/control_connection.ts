@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net';
-import { FTPContext } from 'basic-ftp';
+import { FTPContext, FTPError } from 'basic-ftp';
 import { FtpSessionStatus } from '../../types/ftp_session';
 import type { ProxyServer } from '../proxy/proxy_socket';
 
@@ -56,6 +56,12 @@ export class ControlConnection extends FTPContext {
 
   get hasEnded(): boolean {
     return this._closingError !== undefined;
+  }
+
+  /** The end of a line within a name would begin another command. No server needs to be asked about that. */
+  override send(command: string): void {
+    if (/[\r\n\0]/.test(command)) throw new FTPError({ code: 501, message: '名称中不能包含换行符' });
+    super.send(command);
   }
 
   override closeWithError(reason: Error): void {

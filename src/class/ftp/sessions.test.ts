@@ -218,10 +218,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       [FtpOperator.createDir(id, fromRoot(at('x/y'))), null],
       [FtpOperator.rename(id, fromRoot(file), fromRoot(at('x/y/c.txt'))), null],
       [FtpOperator.chmod(id, at('x/y/c.txt'), '640'), null],
-      [
-        FtpOperator.chmod(id, at('x/y/c.txt'), '640\r\nDELE b.txt'),
-        expect.stringContaining('修改权限失败: '),
-      ],
+      [FtpOperator.chmod(id, at('x/y/c.txt'), '640\r\nDELE b.txt'), '修改权限失败: 名称中不能包含换行符'],
+      [FtpOperator.createFile(id, at('x/a\nDELE b.txt')), '名称中不能包含换行符'],
       [FtpOperator.writeFileText(id, at('x/y/c.txt'), '新'), null],
       [FtpOperator.readFileText(id, at('x/y/c.txt')), { content: '新' }],
       // The folder would let it be replaced.
@@ -296,7 +294,10 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const cut = await begin('cut', line);
     const next = told(FtpOperator.list(cut.id));
     line.cut();
-    expect([await cut.upload, await next]).toEqual(['服务器主动结束连接', '服务器主动结束连接']);
+    // Nobody can delete it now.
+    const part = `远程文件 ${join(server.home, 'cut/sent')} 只写入了一部分`;
+    const end = '服务器主动结束连接';
+    expect([await cut.upload, await next]).toEqual([`${part}: ${end}`, end]);
 
     const left = await begin('left');
     localIpcAuthority.prepare(1, 'http://localhost/');

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Readable } from 'node:stream';
 import { FileInfo, FTPError } from 'basic-ftp';
-import { messageOf, Refusal } from '../../common/errors';
-import type { FtpCommands, TransferOptions } from './commands';
+import { Refusal } from '../../common/errors';
+import { CutUpload, type FtpCommands, type TransferOptions } from './commands';
 
 /** Knows how much of it has been read. */
 export type Source = Readable & { readonly bytesRead: number };
@@ -22,12 +22,10 @@ export async function storeFile(
 ): Promise<void> {
   if (!existing) return createFile(commands, path, await read(), options);
   if (existing.isFile && (await swapFile(commands, path, read, existing, options))) return;
-  const source = await read();
   try {
-    await commands.upload(source, path, options);
+    await commands.upload(await read(), path, options);
   } catch (error) {
-    if (!hasBegun(source)) throw error;
-    throw new Refusal(`远程文件 ${path} 只写入了一部分: ${messageOf(error)}`);
+    throw error instanceof CutUpload ? partOf(path, error) : error;
   }
 }
 
@@ -48,9 +46,8 @@ async function createFile(
   try {
     await commands.upload(source, path, options);
   } catch (error) {
-    // A refused name may be that of a file that the server doesn't list.
-    if (hasBegun(source) || !(error instanceof FTPError)) await discard(commands, path);
-    throw error;
+    if (!(error instanceof CutUpload)) throw error;
+    throw (await discard(commands, path)) ? error.reason : partOf(path, error);
   }
 }
 
@@ -78,9 +75,9 @@ async function swapFile(
       throw new Refusal('文件只上传了一部分，原文件未更改');
     }
   } catch (error) {
-    if (error instanceof FTPError && !hasBegun(source)) return false;
+    if (error instanceof FTPError) return false;
     await discard(commands, beside);
-    throw error;
+    throw error instanceof CutUpload ? error.reason : error;
   }
   if ((await setMode(beside)) && (await isAccepted(commands.rename(beside, path)))) return true;
   commands.replacesByRename = false;
@@ -107,13 +104,18 @@ async function isAccepted(step: Promise<unknown> | undefined): Promise<boolean> 
   }
 }
 
-/** Whether the server has begun to take what the source holds. */
-const hasBegun = (source: Readable) => source.readableFlowing !== null;
+/** What is left under the name that was meant must not be taken for the whole file. */
+const partOf = (path: string, { message }: CutUpload) =>
+  new Refusal(`远程文件 ${path} 只写入了一部分: ${message}`);
 
-async function discard(commands: FtpCommands, path: string): Promise<void> {
+/** False where something stays on the server: the line is gone, or nothing may be deleted there. */
+async function discard(commands: FtpCommands, path: string): Promise<boolean> {
   try {
-    await commands.send(`DELE ${path}`);
+    if (await isAccepted(commands.send(`DELE ${path}`))) return true;
+    // Some servers have done it by themselves.
+    return !(await commands.find(path));
   } catch {
-    // It was never made, or the line is gone; the first failure is the one to tell.
+    // The first failure is the one to tell.
+    return false;
   }
 }
