@@ -28,7 +28,7 @@ test.each([
     pair.register({
       remote: { ...pane, directory: () => '/srv', selection: () => [], upload, download: vi.fn() },
     });
-    noteCopy('local', operation, pair)('token', ['/home/a.txt']);
+    void noteCopy('local', operation, pair, async () => ({ token: 'token', paths: ['/home/a.txt'] }));
     shown.directory = goTo ?? shown.directory;
     expect(await pair.paste('remote')).toBe(true);
   });

@@ -50,18 +50,29 @@ interface Copied {
 }
 
 const copied = shallowRef<Copied>();
-let copies = 0;
+/** The copy that the main process has yet to take. A paste right behind it waits for that. */
+const underWay = shallowRef<Promise<void>>();
 
-/** To be called when a copy begins; what it gives back is for when the main process has taken it. */
-export function noteCopy(side: Side, operation: 'copy' | 'cut', pair: FilePair | undefined) {
-  copies += 1;
-  const number = copies;
+/** Notes what is copied once the main process has taken it; `take` gives nothing where that fails. */
+export function noteCopy(
+  side: Side,
+  operation: 'copy' | 'cut',
+  pair: FilePair | undefined,
+  take: () => Promise<Pick<Copied, 'token' | 'paths'> | undefined>,
+): Promise<void> {
   const place = pair?.placeOf(side);
   const isTransferable = pair?.isTransferable(side) ?? false;
-  return (token: string, paths: string[]): void => {
-    if (number === copies) copied.value = { side, operation, token, paths, isTransferable, pair, place };
-  };
+  const copy = take().then((taken) => {
+    // Another one has begun since.
+    if (underWay.value !== copy) return;
+    underWay.value = undefined;
+    if (taken) copied.value = { side, operation, ...taken, isTransferable, pair, place };
+  });
+  underWay.value = copy;
+  return copy;
 }
+
+export const isCopying = () => underWay.value !== undefined;
 
 /** The last copy was made on the other side, wherever that was. */
 export function isCopiedElsewhere(side: Side): boolean {
@@ -71,6 +82,7 @@ export function isCopiedElsewhere(side: Side): boolean {
 /** True when a paste was dealt with, or refused, because the last copy was made on the other side. */
 export async function pasteAcross(to: Side, pair: FilePair | undefined): Promise<boolean> {
   if (pair) return pair.paste(to);
+  await underWay.value;
   if (!isCopiedElsewhere(to)) return false;
   showErrorToast(t('sftpFiles.clipboardUnavailable'));
   return true;
@@ -167,6 +179,8 @@ export function useFilePair(isEnabled: () => boolean) {
 
     /** False when the last copy was made on this side, so that the pane pastes by its own means. */
     async paste(to: Side): Promise<boolean> {
+      const target = panes[to]?.directory() ?? '';
+      await underWay.value;
       const last = copied.value;
       if (!last || last.side === to) return false;
       if (isBusy.value) return true;
@@ -174,7 +188,7 @@ export function useFilePair(isEnabled: () => boolean) {
       const mayGo = isHere && last.isTransferable && isReady.value;
       if (last.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
       else if (!mayGo || !(await isStillCopied(last))) showErrorToast(t('sftpFiles.clipboardUnavailable'));
-      else await send(last.side, last.paths, panes[to]?.directory() ?? '');
+      else await send(last.side, last.paths, target);
       return true;
     },
 

@@ -173,17 +173,19 @@ export function useFileTransfers(pane: FilePane) {
         ),
       ),
 
-    async copy(operation: 'copy' | 'cut', paths: string[]): Promise<void> {
-      const keep = noteCopy('remote', operation, pane.pair);
-      const answer = await window.sftp.writeClipboard(pane.sessionId(), operation, paths).catch(failedResult);
-      if (!answer.ok) return showClipboardError(answer);
-      keep(answer.data.nonce, answer.data.paths);
-      showSuccessToast(t('global.suCopy'));
-    },
+    copy: (operation: 'copy' | 'cut', paths: string[]) =>
+      noteCopy('remote', operation, pane.pair, async () => {
+        const id = pane.sessionId();
+        const answer = await window.sftp.writeClipboard(id, operation, paths).catch(failedResult);
+        if (answer.ok) showSuccessToast(t('global.suCopy'));
+        else showClipboardError(answer);
+        return answer.ok ? { token: answer.data.nonce, paths: answer.data.paths } : undefined;
+      }),
 
     /** What another program has copied comes first: it is newer than anything copied here. */
     async paste(): Promise<void> {
-      if (await pasteAcross('remote', pane.pair)) return;
+      const before = look();
+      if ((await pasteAcross('remote', pane.pair)) || !isStill(before)) return;
       await prepare(async (scene) => {
         const files = await window.common.readClipboardFilePaths();
         const paths = files.ok ? [...new Set(files.data)] : [];

@@ -23,18 +23,18 @@ export const localClipboard = {
     return answer.ok;
   },
 
-  async take(operation: 'copy' | 'move', paths: string[], pair?: FilePair): Promise<void> {
-    const keep = noteCopy('local', operation === 'copy' ? 'copy' : 'cut', pair);
-    const answer = await window.localTransfer.writeClipboard({ operation, paths }).catch(failedResult);
-    if (!answer.ok) {
-      showErrorToast(codeText('localWorkspace.transfer.errors', String(answer.code)));
-      return;
-    }
-    content.value = answer.data;
-    keep(answer.data.token, answer.data.paths);
-    const text = operation === 'copy' ? 'copyReady' : 'cutReady';
-    showSuccessToast(t(`localWorkspace.files.transfer.${text}`, { count: paths.length }));
-  },
+  take: (operation: 'copy' | 'move', paths: string[], pair?: FilePair): Promise<void> =>
+    noteCopy('local', operation === 'copy' ? 'copy' : 'cut', pair, async () => {
+      const answer = await window.localTransfer.writeClipboard({ operation, paths }).catch(failedResult);
+      if (!answer.ok) {
+        showErrorToast(codeText('localWorkspace.transfer.errors', String(answer.code)));
+        return undefined;
+      }
+      content.value = answer.data;
+      const text = operation === 'copy' ? 'copyReady' : 'cutReady';
+      showSuccessToast(t(`localWorkspace.files.transfer.${text}`, { count: paths.length }));
+      return { token: answer.data.token, paths: answer.data.paths };
+    }),
 
   /** What was cut can be pasted once. */
   spend({ operation, token }: LocalTransferClipboardEntry): void {
