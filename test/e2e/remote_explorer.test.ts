@@ -153,6 +153,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await page.getByText('本机与服务器之间不支持剪切').waitFor();
 
   await press('Alt+ArrowUp');
+  await row('docs').waitFor();
   await localRow('inner').dragTo(row('docs'));
   await until(() => expect(readFileSync(join(folder, 'docs/inner/file'), 'utf8')).toBe('sent'));
   expect(existsSync(join(program.home, 'from desktop/inner/file'))).toBe(true);
@@ -192,6 +193,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
 });
 
 test('on a slow line the last of several folders is shown, with the way back; typed text outlives the line', async () => {
+  mkdirSync(join(folder, 'docs/inner'), { recursive: true });
   await openFiles('远方');
   await page.getByRole('button', { name: '信任并连接' }).click();
   await row('a').waitFor();
