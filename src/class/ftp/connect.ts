@@ -3,11 +3,8 @@ import { connect as connectTcp, type Socket } from 'node:net';
 import tls, { type TLSSocket } from 'node:tls';
 import type { FTPResponse } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
-import { createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
+import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
 import type { ControlConnection, FtpServer } from './control_connection';
-
-/** Whatever words follow. */
-const PROXY_SUCCESS = /^HTTP\/1\.\d 200\b/i;
 
 /** The port that a server names for the next data connection; its address is that of the server in any case. */
 const PORT_READERS = {
@@ -67,7 +64,7 @@ function secure(control: ControlConnection, socket: Socket): TLSSocket {
 }
 
 function openTunnel(proxy: ProxyServer, host: string, port: number, limitMs: number): Promise<Socket> {
-  const handshake = proxy.type === 'socks5' ? {} : { limitMs, success: PROXY_SUCCESS };
+  const handshake = proxy.type === 'socks5' ? {} : { limitMs, success: ANY_SUCCESS };
   return createProxySocket(proxy, host, port, handshake);
 }
 

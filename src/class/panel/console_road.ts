@@ -3,7 +3,7 @@ import { BlockList, connect, isIP, type Socket } from 'node:net';
 import { Refusal } from '../../common/errors';
 import type { Dial } from '../../shell/types';
 import type { ProxyRecord } from '../../types/saved_proxy';
-import { createProxySocket } from '../proxy/proxy_socket';
+import { ANY_SUCCESS, createProxySocket } from '../proxy/proxy_socket';
 import { toServer } from '../proxy/saved_proxies';
 import { openSecurely, VOUCHED_FOR } from './certificate';
 
@@ -13,6 +13,9 @@ OWN_MACHINE.addSubnet('127.0.0.0', 8, 'ipv4');
 OWN_MACHINE.addAddress('0.0.0.0', 'ipv4');
 OWN_MACHINE.addAddress('::1', 'ipv6');
 OWN_MACHINE.addAddress('::', 'ipv6');
+
+/** What a browser lets a proxy do. */
+const PROXY_MANNERS = { limitMs: 30_000, success: ANY_SUCCESS };
 
 /**
  * How a panel's web console reaches its panel, and whatever else its pages name: through the saved proxy, if there
@@ -31,7 +34,9 @@ export function consoleRoad(
   return async ({ host, port, isSecure }) => {
     const isPanel = host === panelHost && port === panelPort;
     if (!isPanel && isOwnMachine(host)) throw refused(host, port);
-    const socket = server ? await createProxySocket(server, host, port) : await connectDirectly(host, port);
+    const socket = server
+      ? await createProxySocket(server, host, port, PROXY_MANNERS)
+      : await connectDirectly(host, port);
     if (!server && !isPanel && isOwnMachine(socket.remoteAddress ?? '')) {
       socket.destroy();
       throw refused(host, port);

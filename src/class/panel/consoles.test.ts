@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { PageDocument } from '../../../test/peers/page_document';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
+import { startHttpProxy } from '../../../test/peers/proxies';
 import { Panel, PanelWindow } from '../../services/panel';
+import { Proxy as Proxies } from '../../services/proxy';
 
 const bounds = (x: number) => ({ x, y: 40, width: 800, height: 600 });
 
@@ -74,6 +76,17 @@ test('an open console refuses another certificate until the person trusts it', a
   const stranger = await startPanel({ secure: true, port: target.port });
   await expect(dial()).rejects.toThrow('证书不受信任');
   await stranger.close();
+});
+
+test('a console goes through a proxy whatever words it says yes in', async () => {
+  const proxy = await startHttpProxy({ answer: 'HTTP/1.1 200 OK\r\n\r\n' });
+  await Proxies.add('proxy', '127.0.0.1', proxy.port, 0, '', '', 'proxy');
+  await Panel.update('one', { title: 'one', secretKey: panel.key, groupId: '', proxyId: 'proxy' });
+  await open();
+  const { hostname: host, port } = new URL(panel.url);
+  (await views()[0]?.options.dial({ host, port: Number(port), isSecure: false }))?.destroy();
+  expect(proxy.targets).toEqual([`${host}:${port}`]);
+  await proxy.close();
 });
 
 test('a console that opens after its page has gone is closed again', async () => {

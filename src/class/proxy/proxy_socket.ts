@@ -16,6 +16,8 @@ export interface ProxyServer {
 const HANDSHAKE_LIMIT_MS = 5000;
 /** How most proxies say that the way is open. */
 const CONNECTION_ESTABLISHED = /\b200\s+connection established/i;
+/** Whatever words follow. */
+export const ANY_SUCCESS = /^HTTP\/1\.\d 200\b/i;
 /** An answer without an end is no answer of a proxy. */
 const LONGEST_ANSWER = 16 * 1024;
 
