@@ -1,14 +1,5 @@
 /** Folders travel between machines as archives. The library loads with the first one. */
-import {
-  closeSync,
-  linkSync,
-  openSync,
-  readdirSync,
-  rmSync,
-  type Stats,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, linkSync, openSync, rmSync, type Stats, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import {
   ArchiveIndex,
@@ -19,6 +10,9 @@ import {
 import { SftpTransferError } from '../class/transfer/errors';
 import type { ReplacedEntries } from '../class/transfer/replaced_entries';
 import { refuseUnsafe } from '../class/transfer/tree_stamp';
+import { systemPath } from '../common/byte_names';
+import { withAllBytesOfNames } from './archive_names';
+import { entriesIn } from './names';
 
 /** Packing must keep up with the line; more effort saves a tenth of the size and costs three times as long. */
 const GZIP_LEVEL = 1;
@@ -73,12 +67,12 @@ async function packFolder({ folder, archive, replaced }: PackRequest): Promise<v
       if (isThere.has(path)) index.add({ path, type: 'Directory' });
       else pack.add(path);
       if (!isFolder) return;
-      for (const entry of readdirSync(join(parent, path), { withFileTypes: true })) {
-        add(`${path}/${entry.name}`, entry.isDirectory());
-      }
+      for (const { name, isDirectory } of entriesIn(join(parent, path))) add(`${path}/${name}`, isDirectory);
     };
-    add(filename, true);
-    pack.end();
+    withAllBytesOfNames(() => {
+      add(filename, true);
+      pack.end();
+    });
   } finally {
     closeSync(file);
   }
@@ -94,10 +88,12 @@ export async function validateSftpTransferArchive(
 ): Promise<ArchiveManifest> {
   const { list } = await import('tar');
   const index = new ArchiveIndex(rules);
-  list({
-    ...readingOf(archive),
-    onReadEntry: ({ path, type, linkpath }) => index.add({ path, type, linkpath }),
-  });
+  withAllBytesOfNames(() =>
+    list({
+      ...readingOf(archive),
+      onReadEntry: ({ path, type, linkpath }) => index.add({ path, type, linkpath }),
+    }),
+  );
   return index.finish();
 }
 
@@ -115,33 +111,35 @@ async function unpackArchive({ archive, into, allowOverwrite, files }: UnpackReq
   const { extract } = await import('tar');
   const links: ArchiveLink[] = [];
   let written = 0;
-  extract({
-    ...readingOf(archive),
-    cwd: into,
-    preserveOwner: false,
-    keep: !allowOverwrite,
-    unlink: allowOverwrite,
-    filter(_, entry) {
-      const { path, type, linkpath = '' } = entry as { path: string; type: string; linkpath?: string };
-      if (type !== 'SymbolicLink' && type !== 'Link') return true;
-      links.push({ path, type, target: linkpath });
-      return false;
-    },
-    transform(entry) {
-      written += 1;
-      return entry;
-    },
-  });
+  withAllBytesOfNames(() =>
+    extract({
+      ...readingOf(archive),
+      cwd: into,
+      preserveOwner: false,
+      keep: !allowOverwrite,
+      unlink: allowOverwrite,
+      filter(_, entry) {
+        const { path, type, linkpath = '' } = entry as { path: string; type: string; linkpath?: string };
+        if (type !== 'SymbolicLink' && type !== 'Link') return true;
+        links.push({ path, type, target: linkpath });
+        return false;
+      },
+      transform(entry) {
+        written += 1;
+        return entry;
+      },
+    }),
+  );
   if (written !== files) refuseChanged();
   for (const link of links) makeLink(into, link, allowOverwrite);
 }
 
 function makeLink(into: string, { path, type, target }: ArchiveLink, allowOverwrite: boolean): void {
-  const link = join(into, path);
+  const link = systemPath(join(into, path));
   if (allowOverwrite) rmSync(link, { force: true });
   try {
-    if (type === 'SymbolicLink') symlinkSync(target, link);
-    else linkSync(join(into, target), link);
+    if (type === 'SymbolicLink') symlinkSync(systemPath(target), link);
+    else linkSync(systemPath(join(into, target)), link);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') refuseChanged();
     throw error;

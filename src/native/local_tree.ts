@@ -1,6 +1,7 @@
-import { lstatSync, readdirSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
+import { lstatSync, readlinkSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import { isLocalFilePathWithin } from '../class/local/path';
+import { realPathSync } from '../class/local/real_path';
 import { SftpTransferError } from '../class/transfer/errors';
 import { transferText } from '../class/transfer/requests';
 import {
@@ -12,6 +13,8 @@ import {
   TreeStamp,
   type TreeUse,
 } from '../class/transfer/tree_stamp';
+import { systemPath, textOfPath } from '../common/byte_names';
+import { entriesIn } from './names';
 import type { Progress } from './operations';
 
 /** Takes some ten milliseconds. */
@@ -24,16 +27,16 @@ export interface TreeRequest {
 
 /** Tells now and then that it goes on. */
 export async function stampTree({ root, use }: TreeRequest, { tell }: Progress<null>): Promise<string> {
-  const realRoot = realpathSync(root);
+  const realRoot = realPathSync(root);
   const stamp = new TreeStamp();
   let seen = 0;
 
   async function visit(folder: string, inTree: string, level: number): Promise<void> {
     if (level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
-    for (const name of readdirSync(folder)) {
+    for (const { name } of entriesIn(folder)) {
       const path = transferText(join(folder, transferText(name, MAX_NAME_LENGTH)));
       const pathInTree = join(inTree, name);
-      const found = lstatSync(path);
+      const found = lstatSync(systemPath(path));
       stamp.add(pathInTree, localMetadata(found), linkText(path, found));
       seen += 1;
       if (seen % NEWS_EVERY === 0) await tell(null);
@@ -44,9 +47,9 @@ export async function stampTree({ root, use }: TreeRequest, { tell }: Progress<n
   function linkText(path: string, found: Stats): string | null {
     if (found.isSymbolicLink()) {
       if (use === 'target') refuseUnsafe();
-      const text = readlinkSync(path);
+      const text = textOfPath(readlinkSync(systemPath(path), 'buffer'));
       requireInnerText(root, path, text, process.platform);
-      if (!isLocalFilePathWithin(realRoot, realpathSync(path), process.platform)) refuseUnsafe();
+      if (!isLocalFilePathWithin(realRoot, realPathSync(path), process.platform)) refuseUnsafe();
       return text;
     }
     // Writing to a file that has another name elsewhere would change that one too.

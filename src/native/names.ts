@@ -1,5 +1,5 @@
-import { type Dirent, opendirSync } from 'node:fs';
-import { textOfPath } from '../common/byte_names';
+import { type Dirent, opendirSync, readdirSync } from 'node:fs';
+import { systemPath, textOfPath } from '../common/byte_names';
 
 /** The names in a folder, as they come. */
 export interface Names {
@@ -19,4 +19,10 @@ export function openNames(folder: string | Buffer, bufferSize = 32): Names {
     },
     closeSync: () => names.closeSync(),
   };
+}
+
+/** Everything in a folder, at once. */
+export function entriesIn(folder: string): { name: string; isDirectory: boolean }[] {
+  const entries = readdirSync(systemPath(folder), { withFileTypes: true, encoding: 'buffer' });
+  return entries.map((entry) => ({ name: textOfPath(entry.name), isDirectory: entry.isDirectory() }));
 }

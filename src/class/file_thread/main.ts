@@ -3,7 +3,7 @@
  * files that are moved over them. Beside all that, no terminal would answer a key at once.
  */
 import { parentPort } from 'node:worker_threads';
-import { keepBytesOfNames } from './byte_names';
+import { keepBytesOfNames } from '../../common/library_names';
 import { type Call, memoryOf, packed, type Reply, type Request, sendable, unpacked } from './messages';
 import { ThreadClient } from './thread_client';
 

@@ -41,7 +41,7 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     const files = await nativeHelper.read('checkArchive', { archive, filename }, call);
     await this.checkTarget();
     // Fails when somebody has made one since: nothing is mixed into that.
-    if (!allowOverwrite) await mkdir(targetPath, { mode: 0o700 });
+    if (!allowOverwrite) await mkdir(systemPath(targetPath), { mode: 0o700 });
     this.checkCanceled();
     await nativeHelper.change('unpackArchive', { archive, into, allowOverwrite, files }, call);
   }

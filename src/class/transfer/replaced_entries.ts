@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
+import { systemPath, textOfPath } from '../../common/byte_names';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { RemoteFiles } from '../sftp/remote_files';
 import type { AssertCurrent } from './execution';
@@ -26,8 +27,9 @@ export async function findReplacedEntries(
   const replaced: ReplacedEntries = { folders: [top], files: {} };
 
   async function visit(inTree: string): Promise<void> {
-    const entries = await readdir(join(sourcePath, inTree), { withFileTypes: true });
-    const here = new Map(entries.map((entry) => [entry.name, entry]));
+    const folder = systemPath(join(sourcePath, inTree));
+    const entries = await readdir(folder, { withFileTypes: true, encoding: 'buffer' });
+    const here = new Map(entries.map((entry) => [textOfPath(entry.name), entry]));
     for await (const page of readRemoteDirectory(files, posix.join(targetPath, inTree), ask, budget)) {
       for (const { filename, attrs } of page) {
         const path = posix.join(top, inTree, filename);

@@ -105,6 +105,16 @@ function makeDifficultFolder(name: string): string {
   write('@at', 'at');
   write('空 文件', '');
   write('back\\slash "quoted"', 'text');
+  // Of an older system; the two differ in bytes that are no UTF-8.
+  for (const byte of ['\udcd0', '\udcd1']) {
+    mkdirSync(systemPath(join(folder, byte)));
+    writeFileSync(
+      systemPath(join(folder, byte, `${byte}${'-'.repeat(110)}`)),
+      byte === '\udcd0' ? 'one' : 'other',
+      { mode: 0o640 },
+    );
+    symlinkSync(systemPath(byte), systemPath(join(folder, `link to ${byte}`)));
+  }
   write('-rf/first', 'shared');
   linkSync(join(folder, '-rf/first'), join(folder, 'second'));
   symlinkSync('@at', join(folder, 'link'));
@@ -151,12 +161,15 @@ test.each([0, 9 * 1024 * 1024 + 1])(
   },
 );
 
-test('a name that is no UTF-8 is the same on both sides', async () => {
+test.each(['file', 'folder'])('a %s whose name is no UTF-8 has the same on both sides', async (kind) => {
   const name = Buffer.from('caf\xe9', 'latin1');
   const [here, there] = [local, remote].map((folder) => join(folder, textOfPath(name))) as [string, string];
-  writeFileSync(systemPath(here), 'text');
+  if (kind === 'folder') mkdirSync(systemPath(here));
+  writeFileSync(systemPath(kind === 'folder' ? join(here, basename(here)) : here), 'text');
   expect(await transfer('upload', here, there)).toEqual(DONE);
-  rmSync(systemPath(here));
+  // Over what is there now.
+  expect(await transfer('upload', here, there)).toEqual(DONE);
+  rmSync(systemPath(here), { recursive: true });
   expect(await transfer('download', there, here)).toEqual(DONE);
   for (const folder of [local, remote]) expect(readdirSync(folder, { encoding: 'buffer' })).toEqual([name]);
 });

@@ -1,13 +1,16 @@
-import { bytesOfText, holdsBytes, textOfBytes } from '../../common/byte_names';
+import { bytesOfText, holdsBytes, textOfBytes } from './byte_names';
 
-/** What the library reads and writes its texts with; Node's own types leave it out. */
+/** What libraries read and write their texts with; Node's own types leave it out. */
 interface TextMethods {
   utf8Slice(start?: number, end?: number): string;
   utf8Write(text: string, offset?: number, length?: number): number;
 }
 
-/** The SSH library knows names on a server as texts only; in this thread they keep all their bytes. */
-export function keepBytesOfNames(): void {
+/**
+ * Libraries know the names in what they read and write as texts only. In this thread they keep all their bytes, until
+ * the given function is called.
+ */
+export function keepBytesOfNames(): () => void {
   const methods = Buffer.prototype as unknown as TextMethods;
   const { utf8Slice, utf8Write } = methods;
   const { byteLength } = Buffer;
@@ -22,4 +25,9 @@ export function keepBytesOfNames(): void {
   };
   Buffer.byteLength = (text, encoding) =>
     typeof text === 'string' && holdsBytes(text) ? bytesOfText(text).length : byteLength(text, encoding);
+
+  return () => {
+    Object.assign(methods, { utf8Slice, utf8Write });
+    Buffer.byteLength = byteLength;
+  };
 }

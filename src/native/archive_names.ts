@@ -1,0 +1,30 @@
+import fs from 'node:fs';
+import { systemPath, textOfPath } from '../common/byte_names';
+import { keepBytesOfNames } from '../common/library_names';
+
+/** All that the archive library does with a path. */
+const METHODS = [
+  ...(['lstatSync', 'statSync', 'openSync', 'mkdirSync', 'chmodSync', 'utimesSync'] as const),
+  ...(['renameSync', 'unlinkSync', 'rmdirSync'] as const),
+];
+
+type Method = (...args: unknown[]) => unknown;
+
+/** The archive library knows names as texts only. In work that ends before it returns, they keep all their bytes. */
+export function withAllBytesOfNames<T>(work: () => T): T {
+  // Elsewhere no file can have such a name.
+  if (process.platform !== 'linux') return work();
+  const { readlinkSync } = fs;
+  const methods = METHODS.map((name) => [name, fs[name] as Method] as const);
+  const reach = (arg: unknown) => (typeof arg === 'string' ? systemPath(arg) : arg);
+  const forgetBytes = keepBytesOfNames();
+  for (const [name, method] of methods)
+    Object.assign(fs, { [name]: (...args: unknown[]) => method(...args.map(reach)) });
+  Object.assign(fs, { readlinkSync: (path: string) => textOfPath(readlinkSync(systemPath(path), 'buffer')) });
+  try {
+    return work();
+  } finally {
+    Object.assign(fs, Object.fromEntries(methods), { readlinkSync });
+    forgetBytes();
+  }
+}
