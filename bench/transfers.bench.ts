@@ -71,7 +71,7 @@ function fillHistory(userData: string): void {
   const path = `/${'x'.repeat(HISTORY.pathLength)}`;
   const item = { sourcePath: path, targetPath: path, filename: 'x', isDirectory: false };
   const ended = (): TransferTask => ({
-    ...newTask(item, 'upload', source, 'old'),
+    ...newTask(item, 'upload', source, 'old', Date.now()),
     state: 'failed',
     endedAt: Date.now(),
   });

@@ -208,7 +208,8 @@ export class TransferBatches {
     const targets = items.map(({ targetPath }) => targetPath);
     const claims = this.queue.claim(direction, source, targets);
     if (!claims) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
-    const tasks = items.map((item) => newTask(item, direction, source, session.id));
+    const now = Date.now();
+    const tasks = items.map((item) => newTask(item, direction, source, session.id, now));
     try {
       this.history().enqueue(tasks);
     } catch (error) {

@@ -9,13 +9,14 @@ import { newTask } from './new_task';
 import type { TransferEvent, TransferSource, TransferTask, TransferTaskDto } from './types';
 
 const DAY_MS = 86_400_000;
+const NOW = Date.now();
 const FINGERPRINT = 'a'.repeat(64);
 const SOURCE: TransferSource = {
   sourceId: randomUUID(),
   serverId: 'host-1',
   kind: 'server',
   label: 'One',
-  createdAt: Date.now(),
+  createdAt: NOW,
   fingerprint: FINGERPRINT,
 };
 
@@ -53,7 +54,7 @@ function openWith(sources: TransferSource[], tasks: TransferTask[], revision = 1
 const ITEM = { sourcePath: '/local/a', targetPath: '/remote/a', filename: 'a', isDirectory: false };
 
 const waiting = (changes: Partial<TransferTask> = {}): TransferTask => ({
-  ...newTask(ITEM, 'upload', SOURCE, 'session'),
+  ...newTask(ITEM, 'upload', SOURCE, 'session', NOW),
   ...changes,
 });
 

@@ -169,7 +169,12 @@ test('five run at a time; whoever still waits can be canceled at once, also whil
     local,
     Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`${index}`, 'mine'])),
   );
+  let now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => ++now);
   await transfers().upload(session.id, remote, files, 2);
+  clock.mockRestore();
+  // Lists go by it, and would turn the files around.
+  expect(new Set(tasks().map(({ createdAt }) => createdAt)).size).toBe(1);
   server.freeze();
   try {
     await until(() => expect(tasks().filter(({ state }) => state === 'running')).toHaveLength(5));
