@@ -28,9 +28,12 @@ export function bytesOfText(text: string): Buffer {
   return Buffer.concat(parts.map((part, at) => Buffer.from(part, at % 2 ? 'latin1' : 'utf8')));
 }
 
+/** Other systems take only whole characters: there each such byte becomes a replacement character. */
+export const keepsNameBytes = process.platform === 'linux';
+
 /** The path as Node's file calls take it: they would write a replacement character for each such byte. */
 export function systemPath(path: string): string | Buffer {
-  return process.platform !== 'win32' && holdsBytes(path) ? bytesOfText(path) : path;
+  return keepsNameBytes && holdsBytes(path) ? bytesOfText(path) : path;
 }
 
 /** A name or path as one of those calls gives it when it is asked for a buffer. */

@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { systemPath, textOfPath } from '../common/byte_names';
+import { keepsNameBytes, systemPath, textOfPath } from '../common/byte_names';
 import { keepBytesOfNames } from '../common/library_names';
 
 /** All that the archive library does with a path. */
@@ -12,8 +12,7 @@ type Method = (...args: unknown[]) => unknown;
 
 /** The archive library knows names as texts only. In work that ends before it returns, they keep all their bytes. */
 export function withAllBytesOfNames<T>(work: () => T): T {
-  // Elsewhere no file can have such a name.
-  if (process.platform !== 'linux') return work();
+  if (!keepsNameBytes) return work();
   const { readlinkSync } = fs;
   const methods = METHODS.map((name) => [name, fs[name] as Method] as const);
   const reach = (arg: unknown) => (typeof arg === 'string' ? systemPath(arg) : arg);
