@@ -178,10 +178,18 @@ test('a connection that nobody asks for figures closes after half a minute, and 
   expect(await Monitoring.get(asked)).toMatchObject({ code: 'MONITOR_DISCONNECTED' });
 });
 
-test('a refused login is told as one, and a server that hangs up before it is a failure too', async () => {
-  await Monitoring.connection({ ...host, pass: 'wrong' });
+test('what went wrong before the login is told apart, and a server that hangs up is a failure too', async () => {
   const last = () => handles.events('monitoring').at(-1);
-  await until(() => expect(last()).toMatchObject({ status: 4, level: 'client-authentication' }));
+  // No name has a part of 64 characters, so nobody is asked for this one.
+  const nowhere = `${'x'.repeat(64)}.invalid`;
+  for (const [mistake, level] of [
+    [{ pass: 'wrong' }, 'client-authentication'],
+    [{ host: nowhere }, 'client-dns'],
+    [{ port: 1 }, 'client-socket'],
+  ] as const) {
+    await Monitoring.connection({ ...host, ...mistake });
+    await until(() => expect(last()).toMatchObject({ status: 4, level }));
+  }
   const mute = createServer((socket) => socket.end());
   await new Promise<void>((listening) => mute.listen(0, '127.0.0.1', listening));
   const { port } = mute.address() as AddressInfo;

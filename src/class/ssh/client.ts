@@ -52,7 +52,7 @@ export function startClient(
     })
     .on('error', (error) => {
       if (question && loggingIn) events.ended(asUnanswered(question));
-      else events.ended(loggingIn ? asRefusal(error) : withMessage(error));
+      else events.ended(loggingIn ? asRefusal(error) : asUnreached(error));
     })
     .on('end', () => events.ended(null))
     .on('close', () => events.ended(null));
@@ -92,10 +92,13 @@ export function openSocket(host: string, port: number): Socket {
   return connect({ host, port, noDelay: true });
 }
 
-/** A host with several addresses fails with one error for each, and an empty message for all. */
-function withMessage(error: ConnectionError): ConnectionError {
-  if (!(error instanceof AggregateError) || error.message) return error;
-  error.message = error.errors.map((one: Error) => one.message).join('；');
+function asUnreached(error: ConnectionError & { syscall?: unknown }): ConnectionError {
+  // To the library this is a failure of the socket like any other, unless it looks the name up itself.
+  if (error.syscall === 'getaddrinfo') error.level = 'client-dns';
+  // A host with several addresses fails with one error for each, and an empty message for all.
+  if (error instanceof AggregateError && !error.message) {
+    error.message = error.errors.map((one: Error) => one.message).join('；');
+  }
   return error;
 }
 
