@@ -27,6 +27,7 @@ type PageArguments<C, F extends Operation> = C extends { requiresIpcContext: tru
     : []
   : Parameters<F>;
 
+/** A packed list is a list again when it reaches the page. */
 type Arrived<Answer> =
   Answer extends ServiceSuccess<PackedList<infer Item>> ? ServiceSuccess<Item[]> : Answer;
 
