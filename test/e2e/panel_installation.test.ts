@@ -70,17 +70,20 @@ async function install(): Promise<void> {
 }
 
 test('the panel is installed on a server, saved, and told with its login', async () => {
+  const { host, port, user, privateKey } = server;
+  const login = { name: '上海 1', osType: 0, host, port, auType: 1, user, privateKey, proxyType: 0 };
+  const saved = await page.evaluate((fields) => window.terminal.add(fields, 'saved'), login);
+  expect(saved).toMatchObject({ ok: true });
   await page.locator('#kv-side').getByRole('button', { name: '面板', exact: true }).click();
   await page.getByRole('toolbar').getByRole('button', { name: '面板' }).click();
   await page.getByText('面板未安装').click();
   expect(await findBarriers(page)).toEqual([]);
   await button('确认').click();
   await page.getByPlaceholder('请输入面板名称').fill('北京');
-  await page.getByPlaceholder('请输入服务器地址').fill(server.host);
-  await page.getByPlaceholder('请输入端口').fill(String(server.port));
-  await page.getByText('密钥验证').click();
-  await page.getByPlaceholder('请输入用户名').fill(server.user);
-  await page.getByPlaceholder('请输入私钥').fill(server.privateKey);
+  // A saved server brings its login.
+  await page.getByPlaceholder('请输入服务器地址').pressSequentially('上海 1 127');
+  await page.getByRole('option', { name: '上海' }).click();
+  await page.evaluate(() => window.terminal.delete('saved'));
   await page.getByRole('switch').press('Enter');
   expect(await findBarriers(page)).toEqual([]);
 
@@ -118,5 +121,5 @@ test('the panel is installed on a server, saved, and told with its login', async
   await closeTerminal();
   await page.getByRole('article', { name: '北京' }).getByText('负载').waitFor();
   const hosts = await page.evaluate(() => window.terminal.flatList());
-  expect(hosts).toMatchObject({ data: [{ name: '北京' }] });
+  expect(hosts).toMatchObject({ data: [{ name: '北京', host, port }] });
 });
