@@ -61,6 +61,21 @@ export async function giveFocusBack(): Promise<void> {
   latest?.focus({ preventScroll: true });
 }
 
+/**
+ * For what is on screen again, whose places `own` selects: a text that was being edited there goes on. False when
+ * the latest text was a terminal's or another one, or none is left.
+ */
+export function returnToText(own: string): boolean {
+  const latest = places.findLast((place) => {
+    const element = place.deref();
+    return element?.closest(own) && isEditableTarget(element) && canTakeFocus(element);
+  });
+  const text = latest?.deref();
+  if (!text?.closest('.ace_editor')) return false;
+  text.focus({ preventScroll: true });
+  return true;
+}
+
 /** Gives the keys to where the dialog begins, or to the dialog itself. */
 export function focusDialog(dialog: HTMLElement): void {
   const marked = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog;

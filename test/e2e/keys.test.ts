@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { chownSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -23,11 +23,11 @@ beforeAll(async () => {
   server.trustIn(program.dataDir);
   const { host, port } = changing;
   await page.evaluate(
-    async ([work, other]) => {
-      await window.terminal.add({ ...work, name: '工作机', osType: 0 });
+    async ([work, other, homeDir]) => {
+      await window.terminal.add({ ...work, name: '工作机', osType: 0, homeDir });
       await window.terminal.add({ ...other, name: '换密码', osType: 0, auType: 0, proxyType: 0 });
     },
-    [accessByKey(server), { host, port, user: 'me', pass: PASSWORD }] as const,
+    [accessByKey(server), { host, port, user: 'me', pass: PASSWORD }, server.home] as const,
   );
   await openHost('换密码');
   await page.getByRole('button', { name: '信任并连接' }).click();
@@ -86,6 +86,32 @@ test('the pane that had the keys has them again after a visit to another screen'
   await page.getByRole('button', { name: '工具箱' }).click();
   await page.getByRole('button', { name: '终端', exact: true }).click();
   await run('echo $A-2', 'right-2');
+});
+
+test('what is typed into a file beside the terminals goes on there after a visit elsewhere, never in the shell', async () => {
+  const file = join(server.home, 'notes.txt');
+  writeFileSync(file, 'one');
+  chownSync(file, statSync(server.home).uid, statSync(server.home).gid);
+  const files = page.locator('.sftp-explorer:visible');
+  await files.getByRole('button', { name: '刷新' }).click();
+  await files.getByText('notes.txt').dblclick();
+  await page.locator('.ace_line:visible', { hasText: 'one' }).waitFor();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(' two');
+  await card('换密码').click();
+  await paneWith('ready>').waitFor();
+  await card('工作机').click();
+  await page.keyboard.type(' three');
+  await page.getByRole('button', { name: '工具箱' }).click();
+  await page.getByRole('button', { name: '终端', exact: true }).click();
+  await page.keyboard.type(' four');
+  await page.keyboard.press('Control+S');
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('one two three four');
+
+  await paneWith('right-2').click();
+  await card('换密码').click();
+  await card('工作机').click();
+  await run('echo shell-$((6*7))', 'shell-42');
 });
 
 test('the keys return to the terminal from a new name for its tab and from a server that was closed beside it', async () => {

@@ -1,4 +1,5 @@
 import { nextTick } from 'vue';
+import { returnToText } from '../../focus';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { getPane } from '../pane/pane_registry';
 import type { PaneSide } from './geometry';
@@ -13,6 +14,13 @@ export async function refitTab(tabId: string): Promise<void> {
 export async function settleTab(tabId: string): Promise<void> {
   await refitTab(tabId);
   getPane(usePaneLayoutTree().getFocusedPane(tabId))?.focusLatest();
+}
+
+/** The same for a tab that is on screen again, unless a text beside its panes was being edited, which goes on. */
+export async function returnToTab(tabId: string): Promise<void> {
+  await nextTick();
+  if (returnToText('.server-page, .local-workspace')) await refitTab(tabId);
+  else await settleTab(tabId);
 }
 
 /** Gives the keys to the pane on that side of the focused one, if there is one. */
