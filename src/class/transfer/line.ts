@@ -6,8 +6,8 @@ import { SftpTransferError } from './errors';
  * meanwhile, waits no longer than that.
  */
 const LONGEST_WAY_MS = 1000;
-/** Without any answer for so long, the server or the line is gone; a slow one only takes its time. */
-const SILENCE_LIMIT_MS = 30_000;
+/** Without any answer for so many seconds, the server or the line is gone; a slow one only takes its time. */
+const SILENCE_LIMIT = 30;
 /** Beyond this the fastest lines gain nothing; it bounds the memory of all transfers of a session. */
 const MOST_BYTES = 16 * 1024 * 1024;
 /** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
@@ -25,7 +25,7 @@ const PIECES_AT_ONCE = 4;
 export class Line {
   private room = FIRST_BYTES;
   private taken = 0;
-  private heardAt = 0;
+  private answers = 0;
   private readonly waiting: (() => void)[] = [];
 
   /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
@@ -56,16 +56,19 @@ export class Line {
 
   /** The server has answered something. */
   heard(): void {
-    this.heardAt = performance.now();
+    this.answers += 1;
   }
 
   private async unlessSilent(moving: Promise<void>): Promise<void> {
-    const start = performance.now();
     let timer: NodeJS.Timeout | undefined;
     const silence = new Promise<never>((_, reject) => {
+      let silentFor = 0;
+      let { answers } = this;
+      // Counted, not measured: a machine that slept meanwhile has yet to read the answers that came.
       const check = () => {
-        const silentMs = performance.now() - Math.max(start, this.heardAt);
-        if (silentMs > SILENCE_LIMIT_MS) reject(new SftpTransferError('SFTP_TRANSFER_TIMEOUT'));
+        silentFor = answers === this.answers ? silentFor + 1 : 0;
+        answers = this.answers;
+        if (silentFor > SILENCE_LIMIT) reject(new SftpTransferError('SFTP_TRANSFER_TIMEOUT'));
       };
       timer = setInterval(check, 1000).unref();
     });
