@@ -9,3 +9,8 @@ export function errorText(error: unknown): string {
 export function failedResult(error: unknown): ServiceFailure {
   return { ok: false, error: errorText(error) };
 }
+
+/** The code of what went wrong on this machine; `otherwise` stands for whatever has none. */
+export function codeOf({ code }: ServiceFailure, otherwise = 'LOCAL_INTERNAL_ERROR'): string {
+  return String(code ?? otherwise);
+}

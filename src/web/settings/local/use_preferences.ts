@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { ServiceResult } from '../../../types/service_result';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 import { showSuccessToast } from '../../widgets/toasts';
 
 interface Options<Values> {
@@ -19,8 +19,6 @@ export function usePreferences<Values extends object>({ read, write, saved }: Op
   const work = ref<'read' | 'write'>();
   /** What is kept may be something else by now. */
   const isStale = ref(false);
-
-  const codeOf = ({ code }: { code?: unknown }) => String(code ?? 'LOCAL_INTERNAL_ERROR');
 
   async function load(): Promise<void> {
     work.value = 'read';

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue';
 import type { LocalTerminalEvent, LocalTerminalState } from '../../../types/local_terminal';
 import type { ServiceResult } from '../../../types/service_result';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 import type { TerminalSize } from '../session/transport';
 import { inputPackets } from './input_packets';
 
@@ -239,7 +239,7 @@ export class LocalTerminalSessionClient {
   /** Keeps the code of a failed call, unless the shell has ended meanwhile, which says enough. */
   private async succeed(calls: Promise<ServiceResult<unknown>[]>): Promise<boolean> {
     const { run } = this;
-    const answers = await calls.catch((error) => [failedResult(error)]);
+    const answers: ServiceResult<unknown>[] = await calls.catch((error) => [failedResult(error)]);
     const failure = answers.find((answer) => !answer.ok);
     if (failure && run === this.run && this.active) this.state.error = codeOf(failure);
     return failure === undefined;
@@ -248,7 +248,3 @@ export class LocalTerminalSessionClient {
 
 const sizeText = (rows: number, cols: number) => `${rows}x${cols}`;
 const clampCells = (cells: number) => Math.min(MAX_CELLS, Math.max(1, cells));
-
-function codeOf(answer: ServiceResult<unknown>): string {
-  return String((!answer.ok && answer.code) || 'LOCAL_INTERNAL_ERROR');
-}

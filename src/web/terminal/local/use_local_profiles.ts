@@ -1,6 +1,6 @@
 import { computed, readonly, ref, shallowRef } from 'vue';
 import type { LocalTerminalProfileEntry, LocalTerminalProfileList } from '../../../types/local_terminal';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 
 /** A terminal can be started from it. */
 export function isUsable({ enabled, availability }: LocalTerminalProfileEntry): boolean {
@@ -27,7 +27,7 @@ export function useLocalProfiles() {
     errorCode.value = undefined;
     const answer = await window.localTerminal.listProfiles().catch(failedResult);
     if (answer.ok) list.value = answer.data;
-    else errorCode.value = String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+    else errorCode.value = codeOf(answer);
     loading.value = false;
   }
 

@@ -1,4 +1,4 @@
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 import type { NameEdit, NameRefusal } from '../../files/file_rows';
 import { codeText } from '../../locales/code_text';
 
@@ -11,7 +11,7 @@ export async function createLocalFile(
   const answer = await window.localFile.create(request).catch(failedResult);
   if (answer.ok) return answer.data;
   // Without a code nobody answered, and it may have been done.
-  const code = String(answer.code ?? 'LOCAL_OPERATION_OUTCOME_UNKNOWN');
+  const code = codeOf(answer, 'LOCAL_OPERATION_OUTCOME_UNKNOWN');
   return {
     error: codeText('localWorkspace.files.errors', code),
     isFinal: code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN',

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue';
 import type { LocalTransferClipboardEntry } from '../../../types/local_transfer';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -19,7 +19,7 @@ export const localClipboard = {
   async read(): Promise<boolean> {
     const answer = await window.localTransfer.readClipboard().catch(failedResult);
     if (answer.ok) content.value = answer.data ?? undefined;
-    else showErrorToast(codeText('localWorkspace.transfer.errors', String(answer.code)));
+    else showErrorToast(codeText('localWorkspace.transfer.errors', codeOf(answer)));
     return answer.ok;
   },
 
@@ -27,7 +27,7 @@ export const localClipboard = {
     noteCopy('local', operation === 'copy' ? 'copy' : 'cut', pair, async () => {
       const answer = await window.localTransfer.writeClipboard({ operation, paths }).catch(failedResult);
       if (!answer.ok) {
-        showErrorToast(codeText('localWorkspace.transfer.errors', String(answer.code)));
+        showErrorToast(codeText('localWorkspace.transfer.errors', codeOf(answer)));
         return undefined;
       }
       content.value = answer.data;

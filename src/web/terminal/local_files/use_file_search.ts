@@ -5,7 +5,7 @@ import type {
   LocalFileSearchProgress,
   LocalFileSearchResult,
 } from '../../../types/local_file_search';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 
 type SearchStatus = 'idle' | 'preparing' | 'running' | 'canceling' | 'completed' | 'canceled' | 'failed';
 
@@ -72,7 +72,7 @@ export function useFileSearch() {
       status.value = answer.ok ? 'running' : 'failed';
       if (answer.ok) return;
       requestId = '';
-      error.value = String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+      error.value = codeOf(answer);
     },
     /** Its last news then says that it has ended. */
     async cancel(): Promise<void> {
@@ -85,7 +85,7 @@ export function useFileSearch() {
       const answer = await callOff(id);
       if (id !== requestId || answer.ok) return;
       status.value = 'running';
-      error.value = String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+      error.value = codeOf(answer);
     },
   };
 }

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
 import type { LocalFileEntry, LocalFileListBatch, LocalFileWarning } from '../../../types/local_file';
 import type { ServiceResult } from '../../../types/service_result';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 
 /** So many folders can be gone back to. */
 const MAX_HISTORY = 100;
@@ -78,7 +78,7 @@ export function useLocalDirectory() {
         .catch(failedResult);
       if (current !== listing) return;
       if (!answer.ok) {
-        state.error = String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+        state.error = codeOf(answer);
         break;
       }
       found = extend(found, answer.data, filter);

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { LocalFileStateSnapshot } from '../../../types/local_file';
 import type { ServiceResult } from '../../../types/service_result';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 
 /** What this device remembers of its folders, and how the person wants to see them. */
 export function useLocalFileState() {
@@ -19,7 +19,7 @@ export function useLocalFileState() {
     const answer = await call().catch(failedResult);
     running.value -= 1;
     if (number !== calls) return false;
-    error.value = answer.ok ? undefined : String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+    error.value = answer.ok ? undefined : codeOf(answer);
     if (answer.ok) state.value = answer.data;
     return answer.ok;
   }

@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue';
 import type { LocalFileLocations } from '../../../types/local_file';
-import { failedResult } from '../../failure';
+import { codeOf, failedResult } from '../../failure';
 
 /** Where one can start from on this machine: the home folder, drives and mounted disks. */
 export function useLocalPlaces() {
@@ -14,7 +14,7 @@ export function useLocalPlaces() {
     isLoading.value = true;
     const answer = await window.localFile.getLocations().catch(failedResult);
     isLoading.value = false;
-    error.value = answer.ok ? undefined : String(answer.code ?? 'LOCAL_INTERNAL_ERROR');
+    error.value = answer.ok ? undefined : codeOf(answer);
     if (answer.ok) places.value = answer.data;
   }
 

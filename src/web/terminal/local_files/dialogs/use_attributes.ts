@@ -1,12 +1,10 @@
 import { computed, reactive, ref, shallowRef } from 'vue';
 import type { LocalFileEntry } from '../../../../types/local_file';
 import type { LocalFileMutationContext } from '../../../../types/local_file_editing';
-import type { ServiceFailure } from '../../../../types/service_result';
-import { failedResult } from '../../../failure';
+import { codeOf, failedResult } from '../../../failure';
 import { useNewestAnswer } from './use_newest_answer';
 
 const UNKNOWN = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
-const codeOf = ({ code }: ServiceFailure, otherwise = 'LOCAL_INTERNAL_ERROR') => String(code ?? otherwise);
 
 /** The same things can be changed, so that what the person has entered still means the same. */
 function isAlike(one: LocalFileMutationContext, other: LocalFileMutationContext): boolean {

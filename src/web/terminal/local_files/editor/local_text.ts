@@ -1,7 +1,7 @@
 import { reactive, shallowReactive } from 'vue';
 import type { LocalTextDocument } from '../../../../types/local_file_editing';
-import type { ServiceFailure, ServiceResult } from '../../../../types/service_result';
-import { failedResult } from '../../../failure';
+import type { ServiceResult } from '../../../../types/service_result';
+import { codeOf, failedResult } from '../../../failure';
 import type { EditorDocument } from '../../../files/editor/editor_document';
 import { t } from '../../../locales';
 import { codeText } from '../../../locales/code_text';
@@ -70,8 +70,6 @@ export const isTextOpen = (path: string) => [...openDocuments].some((document) =
 /** The files that may not hold what the person takes for their text, in whichever editor that is. */
 export const unsettledTexts = (): string[] =>
   [...openDocuments].filter(({ isUnsettled }) => isUnsettled).map(({ path }) => path);
-
-const codeOf = ({ code }: ServiceFailure, otherwise: string) => String(code ?? otherwise);
 
 /** The person only needs to know when something could not be let go of. */
 async function release(call: Promise<ServiceResult<unknown>>): Promise<void> {
