@@ -4,7 +4,7 @@ import { keyOf, type RowKey, type SortField, sortRows, type TableSort, valueAt }
 /** Pixels for each level of a tree, as wide as the control that unfolds it. */
 const INDENT = 16;
 
-export interface TableLine<Row> {
+interface TableLine<Row> {
   row: Row;
   key: string;
   depth: number;
