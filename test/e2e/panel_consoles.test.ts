@@ -140,6 +140,9 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   expect(plain.visited.filter((path) => path === '/asked')).toHaveLength(2);
   expect(bystander.visited).toEqual([]);
   await bystander.close();
+  plain.answers['/sloppy'] = ({ socket }) => socket?.end('HTTP/1.1 200 OK\nContent-Length: 2\n\nhi');
+  expect(await console.evaluate("fetch('/sloppy').then((answer) => answer.text())")).toBe('hi');
+  plain.answers = {};
   const listener = createSocket('udp4').bind(0, '127.0.0.1');
   await once(listener, 'listening');
   let packets = 0;

@@ -76,7 +76,13 @@ export class ViewProxy {
     const road = this.roadOf(request);
     if (!road || !URL.canParse(request.url ?? '')) return void response.writeHead(407, NEEDS_LOGIN).end();
     const { 'proxy-authorization': _login, 'proxy-connection': _connection, ...headers } = request.headers;
-    const passed = httpRequest(request.url ?? '', { method: request.method, headers, agent: road.agent });
+    const passed = httpRequest(request.url ?? '', {
+      method: request.method,
+      headers,
+      agent: road.agent,
+      // A browser would take answers that are a little wrong, so that nobody has mended them.
+      insecureHTTPParser: true,
+    });
     passed.once('response', (answer) => {
       response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.rawHeaders);
       pipeline(answer, response, () => {});
