@@ -104,7 +104,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     if (state.maximized) await this.writeMaximized();
     this.display.client.MapWindow(this.id);
     if (place && !state.maximized) this.display.client.ConfigureWindow(this.id, place);
-    // Nor does it come back to the taskbar only.
+    // However it was hidden, this brings it to the screen.
     this.state = { ...state, minimized: false };
     this.showViews();
   }
