@@ -20,7 +20,10 @@ beforeAll(async () => {
   [plain, secure, proxy, program] = await Promise.all([
     startPanel(),
     startPanel({ secure: true }),
-    startSocksProxy({ login: { username: 'me', password: 'secret' } }),
+    startSocksProxy({
+      login: { username: 'me', password: 'secret' },
+      names: { 'public.example.com': '127.0.0.1' },
+    }),
     startProgram(),
   ]);
   await program.page.evaluate(
@@ -118,6 +121,11 @@ test('a console lies over the window, is logged in, and keeps its login to itsel
 
   const login = await one.evaluate<string>('document.cookie');
   expect(login).toBe('visits=2');
+  // Browsers would rather ask a public site without TLS for one with it.
+  await one.evaluate("location.href = 'http://public.example.com'");
+  const asked = () => proxy.targets.filter((target) => target.startsWith('public'));
+  await expect.poll(() => asked().length).toBeGreaterThan(0);
+  expect(asked()[0]).toBe('public.example.com:80');
   await call('destroy', one.key);
   await call('destroy', two.key);
   await expect.poll(async () => (await pages()).filter(({ type }) => type === 'page').length).toBe(1);

@@ -20,6 +20,12 @@ const PREFERENCES = {
   performance_tuning: { high_efficiency_mode: { state: 0 }, battery_saver_mode: { state: 0 } },
 };
 
+/** A site without TLS is shown as it is: asked for one with TLS, our proxy would say yes whether or not it is there. */
+const AS_ADDRESSED = {
+  https_upgrades: { policy: { upgrades_enabled: false } },
+  https_first_mode_incognito_enabled: false,
+};
+
 /** Begins the names of the folders that views stand in. */
 const VIEW = 'view-';
 
@@ -51,7 +57,7 @@ export function prepareViewFolder(profile: string, number: number, proxyPort: nu
   // An earlier view of this run had the same.
   if (existsSync(preferences)) return folder;
   try {
-    writeFileSync(preferences, JSON.stringify({ ...PREFERENCES, proxy, webrtc }));
+    writeFileSync(preferences, JSON.stringify({ ...PREFERENCES, ...AS_ADDRESSED, proxy, webrtc }));
   } catch (error) {
     rmSync(preferences, { force: true });
     throw error;
