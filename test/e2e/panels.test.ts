@@ -1,9 +1,10 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type PanelOptions, startPanel, type TestPanel } from '../peers/panel';
+import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { type Program, startProgram } from './program';
 
@@ -202,7 +203,10 @@ test('panels move to another installation by a file, which tells of each that co
   await save('失联', lost);
   await button('操作').click();
   await page.getByRole('menuitem', { name: '导出' }).click();
-  await toast('操作完成');
+  // The message of something else may still stand there, so only the file tells.
+  await until(() =>
+    expect(JSON.parse(readFileSync(join(folder, 'panels.json'), 'utf8')).panels).toHaveLength(2),
+  );
   await page.evaluate(async () => {
     const saved = await window.panel.list();
     if (saved.ok) await window.panel.deleteAll(saved.data.panels.map(({ id }) => id));
