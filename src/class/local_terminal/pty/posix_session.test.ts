@@ -151,6 +151,17 @@ test('a program of another user stops a normal end, and a forced one goes on to 
   expect(forced.signals.slice(0, 3)).toEqual(['SIGKILL 501', 'SIGKILL 500', 'SIGKILL 501']);
 });
 
+test('an end that the machine has slept through is one all the same', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const { system } = recorded(LISTING);
+  const signal: PosixSystem['signal'] = (pid, name) => {
+    system.signal(pid, name);
+    vi.advanceTimersByTime(60_000);
+  };
+  await endRecorded({ ...system, signal }, false);
+  vi.useRealTimers();
+});
+
 test('a listing with a line of another form is no listing', () => {
   expect(parseProcesses(LISTING)).toHaveLength(5);
   expect(parseProcesses(`${LISTING}  700 1 700 S`)).toBeNull();

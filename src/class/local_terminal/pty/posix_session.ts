@@ -71,7 +71,8 @@ export async function terminateLocalPosixSession(
   const deadline = performance.now() + TIMEOUT_MS;
   let session = previousSession;
   let allRefuse = false;
-  while (performance.now() < deadline) {
+  // A machine that stood still meanwhile may be past the deadline with everything ended: the last look decides.
+  for (let isLate = false; ; isLate = performance.now() >= deadline) {
     const listing = await system.readProcesses();
     if (session === null) {
       session = platform === 'linux' ? String(pid) : (findProcess(listing, pid)?.session ?? null);
@@ -80,11 +81,11 @@ export async function terminateLocalPosixSession(
     requireLeader(listing, pid, session, owned);
     const alive = followOwned(listing, session, owned).filter((process) => !process.zombie);
     if (alive.length === 0) return;
+    if (isLate) throw allRefuse ? new UnreachableProcessesError() : timedOut();
     const leaderLast = alive.sort((a, b) => Number(a.pid === pid) - Number(b.pid === pid));
     allRefuse = signalAll(leaderLast, force, system);
     await setTimeout(PASS_PAUSE_MS);
   }
-  throw allRefuse ? new UnreachableProcessesError() : timedOut();
 }
 
 /**
