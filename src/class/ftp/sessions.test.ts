@@ -205,6 +205,17 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(join(back, 'tree/inner'))).toEqual(['空.txt']);
   });
 
+  test('of many small files each arrives with its own content', async () => {
+    const server = await start();
+    const folder = join(data.userData, 'many');
+    mkdirSync(folder);
+    const names = Array.from({ length: 70 }, (_, number) => `${number}`);
+    for (const name of names) writeFileSync(join(folder, name), name);
+    const id = await open(accessToFtp(server));
+    expect(await told(FtpOperator.upload(id, server.home, [folder], 1))).toBe(null);
+    expect(names.map((name) => readFileSync(join(server.home, 'many', name), 'utf8'))).toEqual(names);
+  });
+
   test('files change only as asked, counted from the root of the server', async () => {
     const server = await start();
     const id = await open(accessToFtp(server));
