@@ -7,12 +7,13 @@ import { TabType, useTerminalStore } from './terminal';
 vi.mock('../locales', () => ({ t: (path: string) => path }));
 
 let saved = [{ id: '1', name: 'old', pass: 'old' }];
+let refusal: object | undefined;
 const answers: (() => void)[] = [];
 let tell = (_: RecordList[]) => {};
 vi.stubGlobal('window', {
   terminal: {
     list() {
-      const answer = { ok: true, data: { groups: [], ungroupedTerminals: saved } };
+      const answer = refusal ?? { ok: true, data: { groups: [], ungroupedTerminals: saved } };
       return new Promise((resolve) => answers.push(() => resolve(answer)));
     },
   },
@@ -45,6 +46,13 @@ test('whoever waits for the hosts gets what is saved at the call, and open serve
     ['old', 'old'],
   ]);
 
+  // A refresh that fails must not pass for one that has worked.
+  refusal = { ok: false, error: 'locked' };
+  const refused = hosts.reload();
+  await answer();
+  expect([await refused, hosts.hosts.length]).toEqual([refusal, 1]);
+
+  refusal = undefined;
   saved = [];
   tell(['hosts']);
   await answer();

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { HostGroupNode, HostTree, SavedHost } from '../../types/saved_host';
+import type { ServiceResult } from '../../types/service_result';
 import { failedResult } from '../failure';
 import { detailsOf } from '../terminal/host_access';
 import { keepRead } from './live_records';
@@ -14,11 +15,13 @@ export const useHostsStore = defineStore('hosts', () => {
   const byId = computed(() => new Map(hosts.value.map((host) => [host.id, host])));
 
   /** Keeps what is known when the hosts can't be had. */
-  async function read(): Promise<void> {
+  async function read(): Promise<ServiceResult<unknown>> {
     const answer = await window.terminal.list().catch(failedResult);
-    if (!answer.ok) return;
-    tree.value = answer.data;
-    renewOpenServers();
+    if (answer.ok) {
+      tree.value = answer.data;
+      renewOpenServers();
+    }
+    return answer;
   }
 
   /** Their tabs stay as they are; what connects in them from now on does so by the new records. */

@@ -6,18 +6,19 @@ const RELOAD_SPACING = 250;
 
 /**
  * Reads a list of saved records now, and again after every change, whoever makes it: this page, or a sync. What
- * it gives back reads them at once, and ends when everything knows them as they are at the call.
+ * it gives back reads them at once, and answers when everything knows them as they are at the call.
  */
-export function keepRead(list: RecordList, read: () => Promise<void>): () => Promise<void> {
-  let reading = Promise.resolve();
-  let next: Promise<void> | undefined;
+export function keepRead<Answer>(list: RecordList, read: () => Promise<Answer>): () => Promise<Answer> {
+  let reading: Promise<unknown> = Promise.resolve();
+  let next: Promise<Answer> | undefined;
 
-  function reload(): Promise<void> {
+  function reload(): Promise<Answer> {
     // What is being read already may miss the latest change.
     next ??= reading.then(() => {
       next = undefined;
-      reading = read();
-      return reading;
+      const answer = read();
+      reading = answer;
+      return answer;
     });
     return next;
   }

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { FtpNode } from '../../types/saved_ftp';
+import type { ServiceResult } from '../../types/service_result';
 import { failedResult } from '../failure';
 import { detailsOf } from '../ftp/ftp_access';
 import { ftpRecords } from '../widgets/ftp_tree';
@@ -13,15 +14,16 @@ export const useSavedFtpStore = defineStore('savedFtp', () => {
   const byId = computed(() => new Map(ftpRecords(tree.value).map((record) => [record.id, record])));
 
   /** Keeps what is known when the connections can't be had. */
-  async function read(): Promise<void> {
+  async function read(): Promise<ServiceResult<unknown>> {
     const answer = await window.ftp.list('').catch(failedResult);
-    if (!answer.ok) return;
+    if (!answer.ok) return answer;
     tree.value = answer.data;
     // Open tabs stay as they are; what connects from now on does so by the new records.
     for (const connection of useFtpStore().ftpDataConnect) {
       const record = byId.value.get(connection.id);
       if (record) Object.assign(connection, detailsOf(record));
     }
+    return answer;
   }
 
   return { tree, byId, reload: keepRead('ftp', read) };
