@@ -80,10 +80,12 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
   async function visit(next: Visit): Promise<void> {
     const { value: id } = sessionId;
     if (!id) return;
+    // The server works while the page draws that it waits.
+    const asked = window.sftp.readdir(id, next.path).catch(() => undefined);
     version += 1;
     pending.value = next;
     path.value = next.path;
-    const answer = await window.sftp.readdir(id, next.path).catch(() => undefined);
+    const answer = await asked;
     if (pending.value !== next) return;
     pending.value = undefined;
     if (answer?.ok) {
