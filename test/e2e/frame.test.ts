@@ -267,6 +267,9 @@ describe('tabs', () => {
     await page.getByText('视图不存在').waitFor();
     expect(await button('c').count()).toBe(1);
     await callsOf('panelWindow');
+    await answerWith({ 'panelWindow.destroy': 'never' });
+    for (let press = 1; press <= 2; press++) await close('c');
+    expect(await callsOf('panelWindow')).toEqual(['panelWindow.destroy c']);
     await button('FTP').click();
     await input('FTP').waitFor();
     expect(await callsOf('panelWindow')).toEqual(['panelWindow.hide b']);

@@ -26,17 +26,20 @@ export function useConsoleOnScreen(shownKey: Readonly<Ref<string>>) {
   const picture = ref<ConsolePicture>();
   let isCovered = false;
 
-  function change(key: string, before?: string): void {
-    isCovered = false;
-    picture.value = undefined;
-    if (key) {
-      void answerOf(window.panelWindow.show(key));
-      void window.panelWindow.focus(key);
-      void update();
-    } else if (before) void window.panelWindow.hide(before);
-  }
-  // At once, since whoever keeps it there may leave with it.
-  watch(shownKey, change, { immediate: true, flush: 'sync' });
+  watch(
+    shownKey,
+    (key, before) => {
+      isCovered = false;
+      picture.value = undefined;
+      if (key) {
+        void answerOf(window.panelWindow.show(key));
+        void window.panelWindow.focus(key);
+        void update();
+      } else if (before) void window.panelWindow.hide(before);
+    },
+    // The component that asks for it may be gone before the next drawing.
+    { immediate: true, flush: 'sync' },
+  );
 
   async function update(): Promise<void> {
     const key = shownKey.value;
