@@ -191,7 +191,9 @@ test('panels are found in their groups and on their pages, and go with their gro
   await page.getByRole('option', { name: '机房' }).click();
   await expect.poll(titles).toEqual(['panel 10']);
   await page.getByRole('toolbar').getByRole('combobox').press('Enter');
-  await page.getByRole('option', { name: '机房' }).getByRole('button', { name: '删除' }).click();
+  await page.getByRole('option', { name: '机房' }).waitFor();
+  // Past the button that renames it.
+  for (const key of ['Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
   await page.getByText('同时删除其中的所有面板').waitFor();
   await button('确定').click();
   await expect.poll(() => page.getByRole('article').count()).toBe(9);
