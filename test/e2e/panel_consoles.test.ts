@@ -188,6 +188,21 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   await call('destroy', console.key);
 });
 
+test('a console finds nothing that an earlier one has stored', async () => {
+  const first = await openConsole('plain');
+  const before = await seenWindows();
+  // Where to save a file is still asked when the console has gone, and its store stays for that.
+  await first.evaluate("document.querySelector('a').click()");
+  await expect.poll(seenWindows).toHaveLength(before.length + 1);
+  const [question = ''] = (await seenWindows()).filter((window) => !before.includes(window));
+  await call('destroy', first.key);
+  const second = await openConsole('plain');
+  expect(await second.evaluate('document.body.innerText')).toContain('visit 1');
+  await program.display.run('wmctrl', '-ic', question);
+  await call('destroy', second.key);
+  await expect.poll(seenWindows).toHaveLength(1);
+});
+
 test('a panel whose web server asks for a login gets none of ours', async () => {
   const logins: unknown[] = [];
   plain.answers['/'] = (response) => {

@@ -88,6 +88,12 @@ export class BrowserView implements ShellView {
   }
 
   private async start(): Promise<void> {
+    // The store of an earlier view lives on while the browser still asks where to save a file, and is now this one's.
+    const { origin } = new URL(this.address);
+    await Promise.all([
+      this.page.attempt('Network.clearBrowserCookies'),
+      this.page.attempt('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }),
+    ]);
     await this.page.attempt('Page.navigate', { url: this.address });
     // From its first answer on, the browser knows the proxy's login.
     await this.page.attempt('Fetch.disable');
