@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue';
+import { shallowRef } from 'vue';
 import { failedResult } from './failure';
 import { giveFocusBack } from './focus';
 import { t } from './locales';
@@ -60,7 +60,8 @@ interface ClosingManner {
 }
 
 const openParts = new Set<OpenPart>();
-const closing = shallowReactive(new Set<OpenPart>());
+/** Replaced at each change: a reactive set would remember every part that was ever asked for, and all it holds. */
+const closing = shallowRef<ReadonlySet<OpenPart>>(new Set());
 
 /** Gives the way to leave again. */
 export function registerOpenPart(part: OpenPart): () => void {
@@ -69,12 +70,12 @@ export function registerOpenPart(part: OpenPart): () => void {
 }
 
 export function isPartClosing(part: OpenPart): boolean {
-  return closing.has(part);
+  return closing.value.has(part);
 }
 
 /** Something of the server, or of this machine, is being closed; nothing else of it can be meanwhile. */
 export function isServerClosing(resourceKey: string): boolean {
-  return [...closing].some((part) => part.resourceKey === resourceKey);
+  return [...closing.value].some((part) => part.resourceKey === resourceKey);
 }
 
 /** Something in the tab would have to ask before it closes. */
@@ -134,7 +135,7 @@ type IsMeant = (part: OpenPart) => boolean;
 async function closeAll(isMeant: IsMeant, { mayEnd, keepsWork, errors }: ClosingManner): Promise<boolean> {
   const parts = findParts(isMeant);
   if (parts.some(({ resourceKey }) => isServerClosing(resourceKey))) return false;
-  for (const part of parts) closing.add(part);
+  closing.value = new Set([...closing.value, ...parts]);
   const prepared: OpenPart[] = [];
   let closed = false;
   try {
@@ -151,7 +152,7 @@ async function closeAll(isMeant: IsMeant, { mayEnd, keepsWork, errors }: Closing
     closed = false;
     showErrorToast(t(errors.held));
   }
-  for (const part of parts) closing.delete(part);
+  closing.value = new Set([...closing.value].filter((part) => !parts.includes(part)));
   // A button that was disabled meanwhile has lost it.
   void giveFocusBack();
   return closed;
