@@ -191,7 +191,9 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type('!');
     await tab('FTP1').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '关闭所有' }).click();
-    await dialog('提示').getByText('index.html').waitFor();
+    await dialog('提示')
+      .getByText(/网站: .*index.html/)
+      .waitFor();
     await dialog('提示').getByRole('button', { name: '取消' }).click();
     await page.locator('#kv-header').getByRole('button', { name: '关闭当前' }).click();
     await dialog('提示').getByRole('button', { name: '放弃修改' }).click();

@@ -8,11 +8,12 @@ import { isEditableFile, isImageFile } from './file_types';
 export function useOpenedFiles(
   type: Parameters<typeof useRemoteEditor>[0],
   sessionId: Readonly<Ref<string>>,
+  serverName: () => string,
   /** Gives its address; undefined when it can't be had, which the person has been told. */
   readPicture: (path: string) => Promise<string | undefined>,
 ) {
   /** Its texts outlive a lost connection. */
-  const editor = useRemoteEditor(type, () => sessionId.value);
+  const editor = useRemoteEditor(type, () => sessionId.value, serverName);
   const picture = ref('');
 
   async function openFile(path: string): Promise<void> {

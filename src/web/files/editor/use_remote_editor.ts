@@ -44,7 +44,11 @@ export type RemoteEditor = ReturnType<typeof useRemoteEditor>;
  * The texts of one server that are being edited; `RemoteEditorTabs` shows them. They belong to the screen and
  * not to a session: what was typed stays when the connection goes, and is saved through the next one.
  */
-export function useRemoteEditor(type: keyof typeof REMOTE_TEXTS, sessionId: () => string) {
+export function useRemoteEditor(
+  type: keyof typeof REMOTE_TEXTS,
+  sessionId: () => string,
+  serverName: () => string,
+) {
   const texts = REMOTE_TEXTS[type];
   const documents = ref<RemoteDocument[]>([]);
   const active = ref('');
@@ -102,8 +106,11 @@ export function useRemoteEditor(type: keyof typeof REMOTE_TEXTS, sessionId: () =
     else showErrorToast(result.error || t('editor.saveFailed'));
   }
 
+  /** Many servers have a file of the same path, and the one that is asked about may not be on screen. */
   const mayClose = (closing: RemoteDocument[]) =>
-    askToClose(closing.map(({ path, dirty, saving: busy }) => ({ path, dirty, busy })));
+    askToClose(
+      closing.map(({ path, dirty, saving: busy }) => ({ path: `${serverName()}: ${path}`, dirty, busy })),
+    );
 
   function remove(closing: RemoteDocument[]): void {
     documents.value = documents.value.filter((document) => !closing.includes(document));
