@@ -197,16 +197,21 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await openFiles('远方');
   await page.getByRole('button', { name: '信任并连接' }).click();
   await row('a').waitFor();
+  // No answer is quicker than the next click.
+  server.freeze();
   await row('a').dblclick();
   await row('docs').dblclick();
   await row('a').dblclick();
   await row('docs').dblclick();
+  server.thaw();
   await expect.poll(path).toBe(join(folder, 'docs'));
   await row('inner').waitFor();
   // Asked for one folder, and gone on to another before the server has answered.
   await pane().getByRole('grid').click({ button: 'right' });
+  server.freeze();
   await page.getByRole('menuitem', { name: '权限' }).click();
   await press('Alt+ArrowUp');
+  server.thaw();
   await page.getByText('当前目录已变化，请重新操作').waitFor();
   await pane().getByRole('button', { name: '后退' }).click();
   await row('inner').waitFor();
