@@ -93,7 +93,7 @@ export function openSocket(host: string, port: number): Socket {
 }
 
 function asUnreached(error: ConnectionError & { syscall?: unknown }): ConnectionError {
-  // To the library this is a failure of the socket like any other, unless it looks the name up itself.
+  // The library looks no name up itself here, so an unknown one is to it a socket's failure like any other.
   if (error.syscall === 'getaddrinfo') error.level = 'client-dns';
   // A host with several addresses fails with one error for each, and an empty message for all.
   if (error instanceof AggregateError && !error.message) {
