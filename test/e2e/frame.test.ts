@@ -76,9 +76,11 @@ describe('start', () => {
     await button('Cancel').click();
 
     await answerWith({ 'account.login': { ok: true, data: null } });
+    // The next try takes the place of the wrong one.
+    await page.keyboard.type('right');
     await passphrase.press('Enter');
     await button('Local terminal').waitFor();
-    expect(await callsOf('account')).toEqual(['account.login secret', 'account.login secret']);
+    expect(await callsOf('account')).toEqual(['account.login secret', 'account.login right']);
   });
 
   test.each([
