@@ -235,3 +235,23 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await page.getByRole('button', { name: '打开目标位置' }).click();
   await expect.poll(path).toBe(join(folder, 'docs'));
 });
+
+test('a server that has stopped answering holds nobody back from the rest of the window', async () => {
+  await page.locator('.ace_content:visible').click();
+  await page.keyboard.type('lost ');
+  server.freeze();
+  try {
+    await press('Control+s');
+    // It has the window only for a moment.
+    await page.getByRole('treeitem', { name: '网站' }).dblclick();
+    await page.locator('#kv-header').getByRole('button', { name: '远方', exact: true }).click();
+    await page.locator('#kv-header .active').getByRole('button', { name: '关闭当前' }).click();
+    await page.getByRole('dialog', { name: '提示' }).getByRole('button', { name: '放弃修改' }).click();
+    await page
+      .locator('#kv-header')
+      .getByRole('button', { name: '远方', exact: true })
+      .waitFor({ state: 'detached' });
+  } finally {
+    server.thaw();
+  }
+});

@@ -38,3 +38,24 @@ export async function whileMasked<T>(work: (tell: (note: string) => void) => Pro
     await hideLoadingMask();
   }
 }
+
+/** In milliseconds. Who saves or deletes something waits for it, but not with everything else that is open. */
+const LONGEST_WAIT = 5000;
+
+/**
+ * Covers the window while a server is at work, which may take any time, or never answer: after a few seconds the
+ * person has the window back, and `onLate` is called.
+ */
+export async function whileServerWorks<T>(work: () => Promise<T>, onLate = () => {}): Promise<T> {
+  const working = work();
+  let timer: number | undefined;
+  const late = new Promise<void>((resolve) => {
+    timer = window.setTimeout(() => {
+      onLate();
+      resolve();
+    }, LONGEST_WAIT);
+  });
+  await whileMasked(() => Promise.race([working, late]));
+  clearTimeout(timer);
+  return working;
+}

@@ -1,7 +1,7 @@
 import { reactive, ref, watch } from 'vue';
 import { failedResult } from '../../failure';
 import { t } from '../../locales';
-import { whileMasked } from '../../widgets/loading_mask';
+import { whileServerWorks } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import type { EditorDocument } from './editor_document';
@@ -16,6 +16,8 @@ class RemoteDocument implements EditorDocument {
   hasCrLf = false;
   loading = false;
   saving = false;
+  /** The server doesn't answer, and the person may give up the save with its text. */
+  isOverdue = false;
   failed = false;
   /** Saving it would damage the file. */
   isProtected = false;
@@ -98,8 +100,14 @@ export function useRemoteEditor(
     const text = document.hasCrLf ? content.replaceAll('\n', '\r\n') : content;
     document.saving = true;
     document.saved = null;
-    const result = await whileMasked(() => texts.write(session, path, text).catch(failedResult));
+    const result = await whileServerWorks(
+      () => texts.write(session, path, text).catch(failedResult),
+      () => {
+        document.isOverdue = true;
+      },
+    );
     document.saving = false;
+    document.isOverdue = false;
     if (result.ok) document.saved = content;
     if (session !== sessionId() || find(path) !== document) return;
     if (result.ok) showSuccessToast(t('global.suMessage'));
@@ -109,7 +117,9 @@ export function useRemoteEditor(
   /** Many servers have a file of the same path, and the one that is asked about may not be on screen. */
   const mayClose = (closing: RemoteDocument[]) =>
     askToClose(
-      closing.map(({ path, dirty, saving: busy }) => ({ path: `${serverName()}: ${path}`, dirty, busy })),
+      closing.map(({ path, dirty, saving, isOverdue }) => {
+        return { path: `${serverName()}: ${path}`, dirty, busy: saving && !isOverdue };
+      }),
     );
 
   function remove(closing: RemoteDocument[]): void {

@@ -5,7 +5,7 @@ import { type Conflict, useConflictQuestion } from '../../files/use_conflict_que
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
-import { whileMasked } from '../../widgets/loading_mask';
+import { whileServerWorks } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { type FilePair, noteCopy, pasteAcross } from './file_pair';
 
@@ -133,7 +133,7 @@ export function useFileTransfers(pane: FilePane) {
     const items = check.data.conflicts.map(({ sourcePath: path, conflict }) => ({ path, conflict }));
     const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items) : [];
     if (!chosen?.length || !isStill(scene)) return;
-    const pasted = await whileMasked(() =>
+    const pasted = await whileServerWorks(() =>
       window.sftp.pasteClipboard(
         scene.id,
         scene.directory,
