@@ -18,7 +18,7 @@ import { isStored, type Source, storeFile, streamOf } from './store_file';
 
 /** What is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
-/** Small files are read so many at a time, which takes half as long as one by one. */
+/** Small files are read so many at a time, which is less work than one by one. */
 const FILES_AHEAD = 32;
 const SMALL_BYTES = 256 * 1024;
 const NO_SUCH_DIRECTORY = [450, 550];
