@@ -68,14 +68,13 @@ test('the title bar moves the window, the edge resizes it, a double click fills 
   await program.display.run('xdotool', 'mousemove', String(moved.x + 300), String(moved.y + 20));
   await program.display.run('xdotool', 'click', '--repeat', '2', '--delay', '60', '1');
   await expect.poll(place).toEqual({ x: 0, y: 0, width: 1920, height: 1080 });
-  expect(await states()).toEqual(['maximize']);
+  await expect.poll(states).toEqual(['maximize']);
 
   // Pulled off the edge of the screen it shrinks, with the title bar still in hand.
   await drag([960, 20], [0, 200]);
-  await expect.poll(async () => (await place()).width).toBe(moved.width + 150);
-  const { x, y, width } = await place();
-  expect([x + width / 2, y]).toEqual([960, 200]);
-  expect(await states()).toEqual(['maximize', 'unmaximize']);
+  const width = moved.width + 150;
+  await expect.poll(place).toMatchObject({ x: 960 - width / 2, y: 200, width });
+  await expect.poll(states).toEqual(['maximize', 'unmaximize']);
 });
 
 test('the page hears what the window manager does, and can do the same', async () => {
