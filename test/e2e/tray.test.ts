@@ -41,7 +41,7 @@ test('the tray brings a hidden window back as it was, its page never having slep
 
   await panel.activate();
   await expect.poll(windows).toBe(id);
-  expect(await place()).toBe(before);
+  await expect.poll(place).toBe(before);
 });
 
 test('a quit from the tray shows the hidden window whose unsaved work stands against it', async () => {
