@@ -242,7 +242,7 @@ test('a server that has stopped answering holds nobody back from the rest of the
   server.freeze();
   try {
     await press('Control+s');
-    // It has the window only for a moment.
+    await page.getByText('服务器尚未完成操作').waitFor();
     await page.getByRole('treeitem', { name: '网站' }).dblclick();
     await page.locator('#kv-header').getByRole('button', { name: '远方', exact: true }).click();
     await page.locator('#kv-header .active').getByRole('button', { name: '关闭当前' }).click();

@@ -1,5 +1,7 @@
 import { createApp, h, type Ref, ref } from 'vue';
+import { t } from '../locales';
 import LoadingMask from './LoadingMask.vue';
+import { showErrorToast } from './toasts';
 
 let removeMask: (() => void) | undefined;
 
@@ -44,13 +46,14 @@ const LONGEST_WAIT = 5000;
 
 /**
  * Covers the window while a server is at work, which may take any time, or never answer: after a few seconds the
- * person has the window back, and `onLate` is called.
+ * person is told so and has the window back, and `onLate` is called.
  */
 export async function whileServerWorks<T>(work: () => Promise<T>, onLate = () => {}): Promise<T> {
   const working = work();
   let timer: number | undefined;
   const late = new Promise<void>((resolve) => {
     timer = window.setTimeout(() => {
+      showErrorToast(t('global.serverStillWorks'));
       onLate();
       resolve();
     }, LONGEST_WAIT);

@@ -21,5 +21,6 @@ export default {
   add: 'Add',
   notUse: 'Not now',
   dataLoading: 'Loading data',
+  serverStillWorks: 'The server has not finished yet. It goes on while you work elsewhere.',
   closeModal: 'Close dialog',
 };

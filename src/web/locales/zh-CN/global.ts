@@ -21,5 +21,6 @@ export default {
   add: '添加',
   notUse: '暂不使用',
   dataLoading: '数据获取中',
+  serverStillWorks: '服务器尚未完成操作。操作会继续进行，您可以先处理其他工作。',
   closeModal: '关闭弹窗',
 } as const;

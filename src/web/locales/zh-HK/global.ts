@@ -21,5 +21,6 @@ export default {
   add: '新增',
   notUse: '暫不使用',
   dataLoading: '資料獲取中',
+  serverStillWorks: '伺服器尚未完成操作。操作會繼續進行，您可以先處理其他工作。',
   closeModal: '關閉對話方塊',
 };
