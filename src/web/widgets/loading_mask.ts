@@ -58,7 +58,10 @@ export async function whileServerWorks<T>(work: () => Promise<T>, onLate = () =>
       resolve();
     }, LONGEST_WAIT);
   });
-  await whileMasked(() => Promise.race([working, late]));
-  clearTimeout(timer);
+  try {
+    await whileMasked(() => Promise.race([working, late]));
+  } finally {
+    clearTimeout(timer);
+  }
   return working;
 }
