@@ -32,8 +32,6 @@ export default defineConfig({
           testTimeout: 180_000,
           hookTimeout: 180_000,
           maxWorkers: 4,
-          // A person sees a test that fails now and then; what is merged must not hang on one.
-          retry: process.env.CI ? 1 : 0,
         },
       },
     ],
