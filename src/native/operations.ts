@@ -1,6 +1,6 @@
 /**
  * What the helper program can do. A new operation joins with a line here and one in the table of each
- * platform; the main process calls it by its name through `class/local/native_helper`.
+ * platform; the main process calls it by its name through `class/process/native_helper`.
  *
  * An operation fails with one of the program's coded errors, or with the system's own, whose code (such as
  * "EEXIST") the caller reads. It makes synchronous calls: it has its process for itself.

@@ -1,4 +1,4 @@
-import { readProcessStat } from '../../src/class/local_terminal/pty/proc_stat';
+import { readProcessStat } from '../../src/class/process/proc_stat';
 
 /** Which of the processes still run. One that has ended and is not yet cleared away doesn't. */
 export const alive = (pids: number[]) =>

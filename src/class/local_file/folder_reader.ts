@@ -1,8 +1,8 @@
 import type { ListingOperations } from '../../native/operations';
 import { withDeadline } from '../local/deadline';
-import { nativeHelper } from '../local/native_helper';
-import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../local/native_process';
 import { LocalFileError } from '../local/path';
+import { nativeHelper } from '../process/native_helper';
+import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../process/native_process';
 
 /** What hangs for so long is a drive that has gone. */
 const ANSWER_LIMIT_MS = 5000;

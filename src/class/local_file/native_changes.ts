@@ -4,8 +4,8 @@
  */
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import type { LocalPlatform } from '../../types/local_profile';
-import { nativeHelper } from '../local/native_helper';
 import { LocalFileError } from '../local/path';
+import { nativeHelper } from '../process/native_helper';
 import {
   requireOwnPlatform,
   type SystemCodes,

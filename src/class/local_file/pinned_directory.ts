@@ -13,10 +13,10 @@ import type {
   LocalSearchNodeInfo,
 } from '../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../types/local_profile';
-import { nativeHelper } from '../local/native_helper';
-import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../local/native_process';
 import { isLocalFilePathWithin, LocalFileError, localFilePathKey } from '../local/path';
 import { realPathOf } from '../local/real_path';
+import { nativeHelper } from '../process/native_helper';
+import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../process/native_process';
 import { SEARCHED_FILE_BYTES } from './limits';
 import { requireOwnPlatform, type SystemCodes, withSystemCodes } from './native_calls';
 

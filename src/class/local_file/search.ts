@@ -10,8 +10,8 @@ import type {
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { callerSignal } from '../local/caller';
 import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
-import { nativeHelper } from '../local/native_helper';
 import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import { nativeHelper } from '../process/native_helper';
 import { SEARCHED_ENTRIES, SEARCHED_FILE_BYTES } from './limits';
 import { parseNamePattern } from './name_pattern';
 import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from './requests';

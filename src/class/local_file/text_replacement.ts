@@ -1,8 +1,8 @@
 import { dirname } from 'node:path';
 import type { LocalPlatform } from '../../types/local_profile';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../../types/local_text_replacement';
-import { nativeHelper } from '../local/native_helper';
 import { LocalFileError } from '../local/path';
+import { nativeHelper } from '../process/native_helper';
 import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
 
 const CODES: SystemCodes = {

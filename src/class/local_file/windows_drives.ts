@@ -1,5 +1,5 @@
-import { nativeHelper } from '../local/native_helper';
 import { LocalFileError } from '../local/path';
+import { nativeHelper } from '../process/native_helper';
 
 /** Never run: the roots of all drives, such as "C:\\". No drive is opened for it. */
 export async function readLocalWindowsDrives(signal: AbortSignal): Promise<string[]> {

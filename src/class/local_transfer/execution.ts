@@ -7,7 +7,7 @@ import type {
 } from '../../native/transfer/messages';
 import type { LocalTransferProgress } from '../../types/local_transfer';
 import { requireLocalPlatform } from '../local/checks';
-import { nativeHelper } from '../local/native_helper';
+import { nativeHelper } from '../process/native_helper';
 import { validateLocalTransferLocalPaths } from './paths';
 import { EMPTY_PROGRESS } from './state';
 import { endStateOf, localTransferErrorCode } from './transfer_error';

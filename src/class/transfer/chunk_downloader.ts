@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
-import { nativeHelper } from '../local/native_helper';
+import { nativeHelper } from '../process/native_helper';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';

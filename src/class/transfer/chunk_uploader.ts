@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
-import { nativeHelper } from '../local/native_helper';
+import { nativeHelper } from '../process/native_helper';
 import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';

@@ -1,6 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
-import { type ProcessOutput, runProcess } from '../local/run_process';
+import { type ProcessOutput, runProcess } from '../process/run_process';
 
 const QUERY_TIMEOUT_MS = 5000;
 

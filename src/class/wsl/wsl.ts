@@ -2,7 +2,7 @@ import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_w
 import { LocalProfileError } from '../local/checks';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../local/diagnostics';
 import { localTerminalErrorLog } from '../local/error_log';
-import type { ProcessOutput } from '../local/run_process';
+import type { ProcessOutput } from '../process/run_process';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import { checkLauncher, type LauncherDependencies, sysnativeLauncher, systemLauncher } from './launcher';
 import { decodeOutput, parseNames, parseVerbose, queryFailureCode } from './listing';

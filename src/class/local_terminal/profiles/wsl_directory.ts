@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import type { LocalErrorCode } from '../../../types/local_error_code';
 import { LocalProfileError, requireLocalWslDirectory } from '../../local/checks';
 import { annotateLocalTerminalError } from '../../local/diagnostics';
-import { type ProcessLimits, runProcess } from '../../local/run_process';
+import { type ProcessLimits, runProcess } from '../../process/run_process';
 
 const LIMITS: ProcessLimits = {
   stage: 'wsl-directory',

@@ -5,7 +5,7 @@
 import { readFileSync, readlinkSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { parseProcessStat } from './proc_stat';
+import { parseProcessStat } from '../../process/proc_stat';
 
 export type CwdReader = () => Promise<string | null>;
 

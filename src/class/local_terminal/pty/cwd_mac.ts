@@ -3,8 +3,8 @@
  * whenever it isn't certain, and a reader never fails.
  */
 import { stat } from 'node:fs/promises';
+import { querySystem } from '../../process/system_query';
 import type { CwdReader } from './cwd';
-import { querySystem } from './system_query';
 
 interface HostDirectory {
   device: bigint;

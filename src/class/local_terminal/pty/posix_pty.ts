@@ -1,8 +1,12 @@
 import { localTerminalErrorLog } from '../../local/error_log';
+import {
+  type OwnedProcesses,
+  terminateLocalPosixSession,
+  UnreachableProcessesError,
+} from '../../process/posix_session';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
 import { GuardedPty } from './guarded_pty';
-import { type OwnedProcesses, terminateLocalPosixSession, UnreachableProcessesError } from './posix_session';
 import type { LocalTerminalLaunch } from './types';
 import { UnixTerminal } from './unix_terminal';
 

@@ -1,7 +1,7 @@
 import type { ChangingOperations, OperationName, ReadingOperations } from '../../native/operations';
 import type { LocalErrorCode } from '../../types/local_error_code';
+import { LocalFileError } from '../local/path';
 import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } from './native_process';
-import { LocalFileError } from './path';
 
 /** An operation that says nothing for so long hangs, as one does in a network folder that has gone. */
 const SILENCE_LIMIT_MS = 10_000;

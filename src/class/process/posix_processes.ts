@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { setImmediate } from 'node:timers/promises';
-import { LocalProfileError } from '../../local/checks';
+import { LocalProfileError } from '../local/checks';
 import { readProcessStat } from './proc_stat';
 import { querySystem } from './system_query';
 

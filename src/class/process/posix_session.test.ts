@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { afterEach, expect, test, vi } from 'vitest';
-import { alive } from '../../../../test/peers/processes';
+import { alive } from '../../../test/peers/processes';
 import { type PosixProcessRecord, parseProcesses, readPosixProcesses } from './posix_processes';
 import {
   captureLocalPosixSession,

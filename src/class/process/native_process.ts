@@ -3,8 +3,8 @@ import { homedir, tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import type { Reply, Request } from '../../native/messages';
 import type { NativeOperations, OperationName, Progress } from '../../native/operations';
+import { LocalFileError } from '../local/path';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
-import { LocalFileError } from './path';
 
 /** Beside the main process in every build; tests name the one that they have made. */
 const PROGRAM: string = import.meta.env.VITE_NATIVE_PROGRAM ?? join(import.meta.dirname, 'native.cjs');

@@ -1,12 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from './checks';
-import { withDeadline } from './deadline';
+import { LocalProfileError } from '../local/checks';
+import { withDeadline } from '../local/deadline';
 import {
   annotateLocalTerminalError,
   type LocalTerminalDiagnosticContext,
   LocalTerminalProcessDiagnostics,
-} from './diagnostics';
+} from '../local/diagnostics';
 import { retireProcess } from './retire_process';
 
 export interface ProcessLimits {

@@ -4,7 +4,7 @@
  * every process is followed from the leader on and signalled by itself.
  */
 import { setTimeout } from 'node:timers/promises';
-import { LocalProfileError } from '../../local/checks';
+import { LocalProfileError } from '../local/checks';
 import { type PosixPlatform, type PosixProcessRecord, readPosixProcesses } from './posix_processes';
 
 /**
