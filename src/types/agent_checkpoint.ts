@@ -1,0 +1,26 @@
+import type { AgentPlatformCapability } from '../rules/agent_capabilities';
+import type { AgentMessage, AgentModelToolCall } from './agent_message';
+import type { AgentPlan } from './agent_plan';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from './agent_resource';
+
+/** All that a run needs to go on after a pause or a restart. A member that isn't set is absent. */
+export interface AgentCheckpoint {
+  version: 1;
+  /** The whole conversation, before anything is shortened for the model. */
+  messages: AgentMessage[];
+  /** Model calls begun so far. */
+  iterations: number;
+  boundTargets: AgentResourceRef[];
+  /** One for each bound target, in the same order. */
+  boundResources: BoundAgentResourceSnapshot[];
+  platformCapabilities: AgentPlatformCapability[];
+  plan?: AgentPlan;
+  reviewEnabled?: boolean;
+  /** Waits for the person's approval. */
+  pendingToolCall?: AgentModelToolCall;
+  /** What the same answer asked for after the one that waits. */
+  remainingToolCalls?: AgentModelToolCall[];
+  /** Being carried out; after a crash nobody knows how they ended. The single one is set when it is alone. */
+  inFlightToolCall?: AgentModelToolCall;
+  inFlightToolCalls?: AgentModelToolCall[];
+}

@@ -1,0 +1,43 @@
+import type { AgentCapability } from '../rules/agent_capabilities';
+
+export const AGENT_RESOURCE_KINDS = ['terminal', 'ftp', 'database', 'local'] as const;
+export type AgentResourceKind = (typeof AGENT_RESOURCE_KINDS)[number];
+
+/** A saved host ("terminal") or FTP connection. "database" is reserved: no run can have one yet. */
+export interface AgentRemoteResourceRef {
+  kind: Exclude<AgentResourceKind, 'local'>;
+  connectionId: string;
+}
+
+/** An environment of this machine: one of its shells, or a WSL distribution. */
+export interface AgentLocalResourceRef {
+  kind: 'local';
+  deviceId: string;
+  environmentId: string;
+}
+
+/** What a run may act on. Stored as text and compared as such, so its members keep this order. */
+export type AgentResourceRef = AgentRemoteResourceRef | AgentLocalResourceRef;
+
+/** How commands reach a resource. */
+export interface TerminalExecutionProfile {
+  location: 'remote' | 'local';
+  transport: 'ssh' | 'local_process';
+  platform: 'linux' | 'macos' | 'windows';
+  shell: 'posix' | 'powershell' | 'cmd';
+  pathStyle: 'posix' | 'windows';
+}
+
+/** What a resource of a run can do, fixed when the run starts: never read again while it goes on. */
+export interface BoundAgentResourceSnapshot {
+  ref: AgentResourceRef;
+  capabilities: AgentCapability[];
+  /** Of saved hosts only. */
+  executionProfile?: TerminalExecutionProfile;
+  providerId: string;
+  /** Asked in this order for an operation. */
+  executorIds: string[];
+  /** Of local environments only, and so is its code, which is null when it is ready. */
+  availability?: 'ready' | 'unavailable';
+  unavailableCode?: string | null;
+}
