@@ -1,0 +1,110 @@
+/** What all protocols have in common: one request goes in, and one result comes out, whatever the service speaks. */
+import type { AgentModelUsage } from '../../../types/agent_model';
+import type { AiProviderRow } from '../../../types/ai_provider';
+import type { AccountTokenResolver } from '../account_token';
+import type { AiClient } from '../client';
+
+/** A saved provider as its adapter needs it. */
+export interface AgentProviderConfig
+  extends Pick<
+    AiProviderRow,
+    | ('name' | 'vendor' | 'baseUrl' | 'fullUrl' | 'chatCompletionsUrl')
+    | ('organization' | 'project' | 'extraHeaders' | 'extraBody')
+  > {
+  /** As the service wants it; empty for the account's own provider. */
+  apiKey: string;
+  /** Only of the account's own provider, which takes its token in place of a key. */
+  accessTokenResolver?: AccountTokenResolver;
+  /** Goes through the provider's proxy and name lookup. */
+  client: AiClient;
+}
+
+export interface AiToolCall {
+  id: string;
+  type: 'function';
+  function: {
+    name: string;
+    /** JSON text as the model wrote it; nothing has checked it. */
+    arguments: string;
+  };
+}
+
+export interface AiTool {
+  type: 'function';
+  function: {
+    name: string;
+    description?: string;
+    /** A JSON schema. */
+    parameters?: Record<string, unknown>;
+  };
+}
+
+/**
+ * What one protocol wants back unchanged with the next request, such as signed reasoning. An adapter reads only
+ * its own and builds the turn anew from any other.
+ */
+export interface AiProviderState {
+  protocol: 'openai_responses' | 'anthropic_messages' | 'gemini_native';
+  [field: string]: unknown;
+}
+
+export interface AiMessage {
+  role: 'system' | 'user' | 'assistant' | 'tool';
+  content: string;
+  /** Of "tool": the call that is answered. */
+  tool_call_id?: string;
+  /** Of "assistant", like the rest. */
+  tool_calls?: AiToolCall[];
+  reasoning_content?: string;
+  /** Comes from saved runs, so an adapter looks at it before it uses it. */
+  providerState?: unknown;
+}
+
+export interface AiAdapterRequest {
+  model: string;
+  messages: AiMessage[];
+  tools?: AiTool[];
+  temperature?: number;
+  topP?: number;
+  /** In tokens; 0 sets none. */
+  maxOutputTokens?: number;
+  /** Such as "medium"; each protocol has its own way to say it, or none. */
+  reasoningEffort?: string;
+  toolChoice?: unknown;
+  responseFormat?: unknown;
+}
+
+export interface AiAdapterResult {
+  /** The answer's, empty when it has none. */
+  id: string;
+  model: string;
+  content: string;
+  reasoning: string;
+  role: 'assistant';
+  /** In the service's own words. */
+  finishReason: string;
+  toolCalls: AiToolCall[];
+  usage: AgentModelUsage;
+  /** The service's last record; null when only pieces came. */
+  raw: unknown;
+  providerState?: AiProviderState;
+}
+
+/** How an answer grows. The result holds, also where it says more than the pieces did. */
+export type AiStreamEvent =
+  | { type: 'delta'; content: string }
+  | { type: 'reasoning_delta'; reasoning: string }
+  /** The call as it is so far. */
+  | { type: 'tool_call_delta'; toolCall: AiToolCall & { index: number } }
+  | { type: 'done'; result: AiAdapterResult };
+
+/** Talks to one provider. Every failure is an `AiAdapterError`. */
+export interface ProtocolAdapter {
+  chat(request: AiAdapterRequest, signal?: AbortSignal): Promise<AiAdapterResult>;
+  /** A success ends with one "done" event, whose result is also the answer; a failure has none. */
+  streamChat(
+    request: AiAdapterRequest,
+    onEvent: (event: AiStreamEvent) => void,
+    signal?: AbortSignal,
+  ): Promise<AiAdapterResult>;
+}

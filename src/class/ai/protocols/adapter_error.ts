@@ -1,0 +1,35 @@
+import { CodedError } from '../../../common/errors';
+import type { NormalizedAiError } from '../provider_error';
+
+export type AiAdapterErrorData = Omit<NormalizedAiError, 'providerMessage'> &
+  Partial<Pick<NormalizedAiError, 'providerMessage'>>;
+
+/** Why a model gave no answer. `status`, `code` and `type` say whether another try may help. */
+export class AiAdapterError extends CodedError<string> {
+  constructor(
+    readonly data: AiAdapterErrorData,
+    options?: ErrorOptions,
+  ) {
+    super(data.message, data.code, options);
+  }
+}
+
+/** The service has said that its answer stopped short: half a file or half a tool call is worse than none. */
+export const incompleteResponse = (isTooLong: boolean, raw: Record<string, unknown>) =>
+  new AiAdapterError({
+    status: 0,
+    code: 'incomplete_response',
+    type: 'provider_error',
+    message: isTooLong ? '响应达到最大输出 Token 限制，未能生成完整结果' : '未完成本次响应，请重试',
+    raw,
+  });
+
+/** The answer broke off without its end; another try may bring it whole. */
+export const incompleteStream = (raw: Record<string, unknown>) =>
+  new AiAdapterError({
+    status: 0,
+    code: 'incomplete_stream',
+    type: 'network_error',
+    message: '响应流在完成前中断，请重试',
+    raw,
+  });

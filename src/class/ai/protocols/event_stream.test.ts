@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { readEventStream } from './event_stream';
+
+async function* cut(text: string, size: number) {
+  const bytes = Buffer.from(text);
+  for (let at = 0; at < bytes.length; at += size) yield bytes.subarray(at, at + size);
+}
+
+const STREAM =
+  ': keep-alive\r\n\r\nevent: delta\r\ndata: {"text":"你好，é 😀"}\r\n\r\n  data:second  \n\ndata: last\ndata: late';
+
+test.each([1, 2, 3, 7, 1000])('each event stands alone, in pieces of %i bytes', async (size) => {
+  const events: string[] = [];
+  const rest = await readEventStream(cut(STREAM, size), (data) => events.push(data) === 4);
+  expect(events).toEqual(['{"text":"你好，é 😀"}', 'second', 'last']);
+  expect(rest).toEqual({ lastLine: 'data: late', plainText: '', receivedCharacters: STREAM.length });
+
+  const first: string[] = [];
+  expect(await readEventStream(cut(STREAM, size), (data) => first.push(data) === 2)).toBeUndefined();
+  expect(first).toHaveLength(2);
+
+  const plain = '{\n"answer": "整体"\n}';
+  const whole = await readEventStream(cut(plain, size), () => false);
+  expect(whole).toMatchObject({ lastLine: '}', plainText: plain });
+});

@@ -1,0 +1,55 @@
+/** No event comes near this. Beyond it the answer is something else, and would fill the memory. */
+const MOST_HELD_CHARACTERS = 64 * 1024 * 1024;
+
+/** What is left of a stream that has ended without its last event. */
+export interface EventStreamRest {
+  /** The last piece, which no line feed has ended. */
+  lastLine: string;
+  /** Everything, when no line was an event: some services answer in one piece, whatever they are asked. */
+  plainText: string;
+  receivedCharacters: number;
+}
+
+/** What a line carries; undefined for comments, names of events and whatever else says nothing. */
+export function dataOf(line: string): string | undefined {
+  const text = line.trim();
+  return text.startsWith('data:') ? text.slice('data:'.length).trim() : undefined;
+}
+
+/**
+ * Hands each "data:" line on as soon as it is whole. Each stands alone: services send one JSON document a line.
+ * Ends when `onData` tells that it has the whole answer (nothing is given back then), or with the stream.
+ */
+export async function readEventStream(
+  body: AsyncIterable<Uint8Array>,
+  onData: (data: string) => boolean,
+): Promise<EventStreamRest | undefined> {
+  const decoder = new TextDecoder();
+  const rest: EventStreamRest = { lastLine: '', plainText: '', receivedCharacters: 0 };
+  let hasData = false;
+
+  /** Searches only what is new: an event can be long, and its pieces short. */
+  const take = (text: string): boolean => {
+    rest.receivedCharacters += text.length;
+    let start = 0;
+    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+      const data = dataOf(rest.lastLine + text.slice(start, end));
+      rest.lastLine = '';
+      start = end + 1;
+      if (data === undefined) continue;
+      hasData = true;
+      if (onData(data)) return true;
+    }
+    rest.lastLine += text.slice(start);
+    rest.plainText = hasData ? '' : rest.plainText + text;
+    if (Math.max(rest.lastLine.length, rest.plainText.length) > MOST_HELD_CHARACTERS) {
+      throw new Error('The answer is too long.');
+    }
+    return false;
+  };
+
+  for await (const chunk of body) {
+    if (take(decoder.decode(chunk, { stream: true }))) return undefined;
+  }
+  return take(decoder.decode()) ? undefined : rest;
+}
