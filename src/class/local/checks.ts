@@ -40,8 +40,14 @@ const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{1
 
 /** Any identifier of the local domains. It only names a thing and grants nothing. */
 export function requireLocalProfileId(value: unknown): string {
-  if (typeof value !== 'string' || !UUID.test(value)) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
-  return value.toLowerCase();
+  const id = asUuid(value);
+  if (id === undefined) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  return id;
+}
+
+/** In the one spelling in which two can be compared; undefined for anything else. */
+export function asUuid(value: unknown): string | undefined {
+  return typeof value === 'string' && UUID.test(value) ? value.toLowerCase() : undefined;
 }
 
 export function requireLocalPlatform(value: unknown): LocalPlatform {

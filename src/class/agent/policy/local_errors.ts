@@ -1,0 +1,37 @@
+import { CodedError } from '../../../common/errors';
+import {
+  LOCAL_AGENT_CONTEXT_CODES,
+  type LocalAgentContextCode,
+  type LocalAgentPermissionCode,
+} from '../../../rules/local_agent_codes';
+
+/** Work on this machine that couldn't be prepared or carried out. */
+export class LocalAgentContextError extends CodedError<LocalAgentContextCode> {
+  override readonly name = 'LocalAgentContextError';
+
+  /** The run, where it was stored but could not be started. */
+  constructor(
+    code: LocalAgentContextCode,
+    readonly createdRunId?: string,
+  ) {
+    super(code, code);
+  }
+}
+
+/** A call on this machine that may not be carried out. */
+export class LocalAgentPermissionError extends CodedError<LocalAgentPermissionCode> {
+  override readonly name = 'LocalAgentPermissionError';
+
+  constructor(code: LocalAgentPermissionCode) {
+    super(code, code);
+  }
+}
+
+const KNOWN: ReadonlySet<unknown> = new Set(LOCAL_AGENT_CONTEXT_CODES);
+
+/** What may be told of any failure: of an error, a record with a code, or a code alone. */
+export function localAgentContextErrorCode(error: unknown): LocalAgentContextCode {
+  const code = typeof error === 'object' && error !== null && 'code' in error ? error.code : error;
+  if (code === 'LOCAL_CALLER_FORBIDDEN') return 'LOCAL_AGENT_CALLER_INVALID';
+  return KNOWN.has(code) ? (code as LocalAgentContextCode) : 'LOCAL_AGENT_INTERNAL_ERROR';
+}

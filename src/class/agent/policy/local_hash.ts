@@ -1,0 +1,66 @@
+/** The digests by which an approval on this machine is bound to exactly one call. */
+import { createHash } from 'node:crypto';
+import { isPlainRecord } from '../../../rules/records';
+import type { LocalPathStyle } from '../../../types/local_agent_session';
+import { LocalAgentPermissionError } from './local_errors';
+import { isLocalAgentPath } from './local_target';
+
+/** Far more than any tool takes. It keeps a broken caller from holding up the program. */
+const MAX_TEXT_BYTES = 1024 * 1024;
+const MAX_VALUES = 16_384;
+/** A record that holds itself ends here, too. */
+const MAX_DEPTH = 32;
+
+/** Of all arguments as they will be used. Paths must be absolute, so that none depends on where it is read. */
+export function hashLocalAgentPermissionArguments(
+  normalizedArguments: unknown,
+  pathStyle: LocalPathStyle,
+): string {
+  if (!isPlainRecord(normalizedArguments)) throw invalidInput();
+  const digest = hashStrictJson({ pathStyle, arguments: normalizedArguments });
+  const { cwd, path } = normalizedArguments;
+  if (!isLocalAgentPath(cwd, pathStyle)) throw invalidInput();
+  if (path !== undefined && !isLocalAgentPath(path, pathStyle)) throw invalidInput();
+  return digest;
+}
+
+/** Equal for equal data, whatever the order of members. What JSON can't hold unchanged is refused. */
+export function hashStrictJson(value: unknown): string {
+  let values = 0;
+  let textBytes = 0;
+  const text = (part: string) => {
+    textBytes += Buffer.byteLength(part);
+    if (textBytes > MAX_TEXT_BYTES) throw invalidInput();
+    return JSON.stringify(part);
+  };
+  const write = (part: unknown, depth: number): string => {
+    values += 1;
+    if (values > MAX_VALUES || depth > MAX_DEPTH) throw invalidInput();
+    if (typeof part === 'string') return text(part);
+    if (part === null || typeof part === 'boolean') return String(part);
+    if (typeof part === 'number' && Number.isFinite(part) && !Object.is(part, -0)) return String(part);
+    if (Array.isArray(part)) {
+      const items = Array.from({ length: part.length }, (_, index) =>
+        write(plainMember(part, String(index)), depth + 1),
+      );
+      // Nothing may hang on a list beside its items and its length.
+      if (Reflect.ownKeys(part).length !== items.length + 1) throw invalidInput();
+      return `[${items.join()}]`;
+    }
+    if (!isPlainRecord(part) || Object.getOwnPropertySymbols(part).length > 0) throw invalidInput();
+    const members = Object.getOwnPropertyNames(part)
+      .sort()
+      .map((name) => `${text(name)}:${write(plainMember(part, name), depth + 1)}`);
+    return `{${members.join()}}`;
+  };
+  return createHash('sha256').update(write(value, 0)).digest('hex');
+}
+
+/** A getter could answer otherwise when the call is carried out. */
+function plainMember(of: object, key: string): unknown {
+  const member = Object.getOwnPropertyDescriptor(of, key);
+  if (!member?.enumerable || !('value' in member)) throw invalidInput();
+  return member.value;
+}
+
+const invalidInput = () => new LocalAgentPermissionError('LOCAL_AGENT_INVALID_INPUT');

@@ -1,0 +1,25 @@
+import { hasExactKeys } from '../../../rules/records';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import type { LocalPathStyle } from '../../../types/local_agent_session';
+import { asUuid } from '../../local/checks';
+import { normalizeLocalFilePath } from '../../local/path';
+
+/** In the form in which two can be compared as text; undefined for anything else. */
+export function asLocalTarget(value: unknown): AgentLocalResourceRef | undefined {
+  if (!hasExactKeys(value, ['kind', 'deviceId', 'environmentId']) || value.kind !== 'local') return undefined;
+  const deviceId = asUuid(value.deviceId);
+  const environmentId = asUuid(value.environmentId);
+  return deviceId && environmentId ? { kind: 'local', deviceId, environmentId } : undefined;
+}
+
+/** Whether it is the one spelling of an absolute path, so that what was approved is what gets touched. */
+export function isLocalAgentPath(value: unknown, style: LocalPathStyle): value is string {
+  const isPosix = style === 'posix';
+  // In a path that came from Windows, all of it would be one name.
+  if (typeof value !== 'string' || (isPosix && value.includes('\\'))) return false;
+  try {
+    return normalizeLocalFilePath(value, isPosix ? 'linux' : 'win32') === value;
+  } catch {
+    return false;
+  }
+}
