@@ -15,6 +15,7 @@ interface Common {
   mainWindow: ShellWindow | null;
   idGen: IdGenerator | null;
   dataSource: AppDatabase | null;
+  /** Opened by `agentDatabase`. */
   agentDataSource: AppDatabase | null;
   /** Opened by `transferDatabase`. */
   transferDataSource: AppDatabase | null;

@@ -11,7 +11,7 @@ import { getInitialStartupPage } from '../class/settings/startup_preferences';
 import { common, sendToPage } from '../common/common';
 import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
-import { AGENT_ENTITIES, APP_ENTITIES } from '../entity';
+import { APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
 import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
 import { CloudLogin } from './cloud_login';
@@ -83,7 +83,6 @@ export class Core {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     common.dataSource = openDatabase(join(folder, 'app.db'), APP_ENTITIES);
     watchRecords(common.dataSource.$client, (lists) => sendToPage('records', lists));
-    common.agentDataSource = openDatabase(join(folder, 'agent.db'), AGENT_ENTITIES);
   }
 
   /** An administrator needs the program just then: it runs, and says what it can't do. */

@@ -3,6 +3,12 @@
  */
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from './account';
+import { AgentArtifact } from './agent_artifact';
+import { AgentConversation, AgentRun, AgentRunEvent } from './agent_conversation';
+import { AgentFileChange } from './agent_file_change';
+import { AgentMemory } from './agent_memory';
+import { AgentSchemaMigration } from './agent_schema_migration';
+import { AgentApproval, AgentPermissionGrant, AgentToolCall } from './agent_tool_call';
 import { AiModelEntity, AiProviderEntity } from './ai_provider';
 import { CloudSync } from './cloud_sync';
 import { CloudSyncNote } from './cloud_sync_note';
@@ -38,7 +44,18 @@ export const APP_ENTITIES: SQLiteTable[] = [
 ];
 
 /** `db/agent.db`: the agent's run data, which never leaves this machine. */
-export const AGENT_ENTITIES: SQLiteTable[] = [];
+export const AGENT_ENTITIES: SQLiteTable[] = [
+  AgentConversation,
+  AgentRun,
+  AgentRunEvent,
+  AgentToolCall,
+  AgentArtifact,
+  AgentApproval,
+  AgentPermissionGrant,
+  AgentMemory,
+  AgentSchemaMigration,
+  AgentFileChange,
+];
 
 /** `db/transfers.db`: the transfers of this machine, which change many times a second. */
 export const TRANSFER_ENTITIES: SQLiteTable[] = [TransferQueue, TransferTask];

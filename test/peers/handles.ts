@@ -48,9 +48,15 @@ export function openHandles(): Handles {
     },
     close() {
       common.dataSource?.$client.close();
+      common.agentDataSource?.$client.close();
       common.transferDataSource?.$client.close();
       Object.assign(common, { shell: null, mainWindow: null, store: null, deviceStore: null });
-      Object.assign(common, { dataSource: null, transferDataSource: null, idGen: null });
+      Object.assign(common, {
+        dataSource: null,
+        agentDataSource: null,
+        transferDataSource: null,
+        idGen: null,
+      });
       rmSync(userData, { recursive: true });
     },
   };

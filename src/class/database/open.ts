@@ -13,8 +13,7 @@ const BUSY_TIMEOUT_MS = 5000;
 
 /**
  * Opens a database and brings its tables up to date. With a rollback journal, synchronous stays at SQLite's
- * default: anything lower can damage the file in a crash. A write-ahead log is for what changes many times a
- * second: a commit waits for no disk, so that a power cut may take the last ones, and a killed program none.
+ * default: anything lower can damage the file in a crash.
  */
 export function openDatabase(
   file: string,
@@ -23,11 +22,7 @@ export function openDatabase(
 ): AppDatabase {
   const client = openFile(file);
   try {
-    client.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`);
-    if (journal === 'write-ahead log') {
-      client.pragma('journal_mode = WAL');
-      client.pragma('synchronous = NORMAL');
-    }
+    if (journal === 'write-ahead log') useWriteAheadLog(client);
     keepSchema(client, entities);
   } catch (error) {
     const copy = isDiskFull(error) ? client.serialize() : undefined;
@@ -45,16 +40,25 @@ function openInMemory(content: Buffer, entities: SQLiteTable[]): Sqlite.Database
   return client;
 }
 
-function openFile(file: string): Sqlite.Database {
+/**
+ * For what changes many times a second: a commit waits for no disk, so that a power cut may take the last ones,
+ * and a killed program none.
+ */
+export function useWriteAheadLog(client: Sqlite.Database): void {
+  client.pragma('journal_mode = WAL');
+  client.pragma('synchronous = NORMAL');
+}
+
+export function openFile(file: string): Sqlite.Database {
   try {
-    return new Sqlite(file);
+    return new Sqlite(file, { timeout: BUSY_TIMEOUT_MS });
   } catch (error) {
     throw named(error, file);
   }
 }
 
 /** SQLite never says which file it speaks of. */
-function named(error: unknown, file: string): unknown {
+export function named(error: unknown, file: string): unknown {
   if (!(error instanceof Sqlite.SqliteError)) return error;
   const isDamaged = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'].some((code) => error.code.startsWith(code));
   const text = isDamaged ? `${file} 已损坏，无法读取。` : `${file} 无法打开：${error.message}`;

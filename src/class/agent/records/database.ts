@@ -1,0 +1,133 @@
+import { join } from 'node:path';
+import { drizzle } from 'drizzle-orm/better-sqlite3';
+import { common, requireHandle } from '../../../common/common';
+import { messageOf, Refusal } from '../../../common/errors';
+import { AGENT_ENTITIES } from '../../../entity';
+import { type AppDatabase, named, openFile, type Transaction, useWriteAheadLog } from '../../database/open';
+import { keepSchema } from '../../database/schema';
+import { emptyLog } from '../../database/transfers';
+import { AGENT_SCHEMA_VERSION, migrate, pendingMigrations } from './migrations';
+
+/** In pages of 4 KB. Above that the log is emptied into the file, by a thread, since that waits for the disk. */
+const EMPTY_ABOVE = 4000;
+/** Should the thread fail, the log must not grow for ever. */
+const EMPTY_HERE_ABOVE = 10 * EMPTY_ABOVE;
+
+/** Why the latest try to open the database has failed. */
+let failure = '';
+
+/**
+ * The database of all that the agent does, opened by whoever needs it first. One that can't be opened, or that a
+ * later version has had, stays as it is and stops the agent, not the program; the next call tries again.
+ */
+export function agentDatabase(): AppDatabase {
+  if (common.agentDataSource) return common.agentDataSource;
+  try {
+    common.agentDataSource = openAgentDatabase(join(requireHandle('shell').facts.userData, 'db/agent.db'));
+    failure = '';
+    return common.agentDataSource;
+  } catch (error) {
+    failure = messageOf(error);
+    throw new Refusal(`Agent 持久化初始化失败：${failure}`, { cause: error });
+  }
+}
+
+function openAgentDatabase(file: string): AppDatabase {
+  const client = openFile(file);
+  try {
+    const database = drizzle({ client });
+    // Before anything is written, the kind of journal included.
+    const pending = pendingMigrations(client);
+    useWriteAheadLog(client);
+    client.pragma(`wal_autocheckpoint = ${EMPTY_HERE_ABOVE}`);
+    keepSchema(client, AGENT_ENTITIES);
+    for (const migration of pending) migrate(database, migration);
+    return database;
+  } catch (error) {
+    client.close();
+    throw named(error, file);
+  }
+}
+
+/** Whether the agent can write down what it does. */
+export const AgentPersistence = {
+  /** Fails where it can't. */
+  assertReady(): void {
+    agentDatabase();
+  },
+
+  state(): { status: 'uninitialized' | 'ready' | 'failed'; error: string; version: number } {
+    const status = common.agentDataSource ? 'ready' : failure ? 'failed' : 'uninitialized';
+    return { status, error: status === 'failed' ? failure : '', version: AGENT_SCHEMA_VERSION };
+  },
+};
+
+type Notification = () => void;
+
+/** Of the open transaction. */
+let waiting: Notification[] = [];
+/** Their turn has come. */
+const due: Notification[] = [];
+let isNotifying = false;
+
+/**
+ * Reads, checks and writes together, or not at all; every write of the agent's records goes through it. `work`
+ * never waits for anything. Called within another transaction it is part of that one, and only its own changes are
+ * taken back when it fails and the other goes on.
+ */
+export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
+  const database = agentDatabase();
+  if (database.$client.inTransaction) return database.transaction(work);
+  let result: T;
+  try {
+    // Another thread writes, too: whoever reads first and then wants to write is refused when it was quicker.
+    result = database.transaction(work, { behavior: 'immediate' });
+  } catch (error) {
+    waiting = [];
+    throw error;
+  }
+  const notifications = waiting;
+  waiting = [];
+  notifyInOrder(notifications);
+  keepLogShort(database);
+  return result;
+}
+
+/**
+ * Tells somebody of a change once the outermost transaction has stored it, and never when that one fails; outside
+ * of any it tells at once.
+ */
+export function afterAgentDatabaseAccess(notify: Notification): void {
+  if (common.agentDataSource?.$client.inTransaction) waiting.push(notify);
+  else notifyInOrder([notify]);
+}
+
+/** Whoever is told may store something, too, and its news come after those that are due already. */
+function notifyInOrder(notifications: Notification[]): void {
+  due.push(...notifications);
+  if (isNotifying) return;
+  isNotifying = true;
+  for (let notify = due.shift(); notify; notify = due.shift()) {
+    try {
+      notify();
+    } catch {
+      // The change is stored. What was to be told may hold what no log should.
+      console.error('Agent database notification failed');
+    }
+  }
+  isNotifying = false;
+}
+
+let isEmptying = false;
+
+function keepLogShort({ $client }: AppDatabase): void {
+  if (isEmptying) return;
+  const [{ log }] = $client.pragma('wal_checkpoint(NOOP)') as [{ log: number }];
+  if (log < EMPTY_ABOVE) return;
+  isEmptying = true;
+  void emptyLog($client.name)
+    .catch((error) => console.error('agent log error:', error))
+    .finally(() => {
+      isEmptying = false;
+    });
+}

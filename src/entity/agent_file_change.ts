@@ -1,0 +1,31 @@
+import { sqliteTable, text } from 'drizzle-orm/sqlite-core';
+import type { AgentFileChangeStatus } from '../types/agent_file_change';
+import { baseColumns } from './base';
+
+/** Each file that the agent changed, written down before the change, so that it can be taken back. */
+export const AgentFileChange = sqliteTable('agent_file_changes', {
+  ...baseColumns,
+  runId: text('run_id').notNull(),
+  toolCallId: text('tool_call_id').notNull().default(''),
+  /** The saved host; empty for a file of this machine, which `targetRef` names as JSON. */
+  terminalId: text('terminal_id').notNull(),
+  targetRef: text('target_ref'),
+  path: text('path').notNull(),
+  /** Holds what the file was before; empty when there was none. */
+  backupPath: text('backup_path').notNull(),
+  /** Of the file before the change: as the agent had read it, and as it was found. */
+  expectedSha256: text('expected_sha256').notNull(),
+  originalSha256: text('original_sha256').notNull().default(''),
+  appliedSha256: text('applied_sha256').notNull().default(''),
+  validator: text('validator').$type<'none' | 'nginx' | 'apache' | 'sshd'>().notNull().default('none'),
+  /** JSON that tells which file it was, never what it held; empty for other machines. */
+  localMetadata: text('local_metadata').notNull().default(''),
+  status: text('status').$type<AgentFileChangeStatus>().notNull().default('preparing'),
+  error: text('error').notNull().default(''),
+  /** ISO 8601, UTC, like `rolledBackAt`. */
+  appliedAt: text('applied_at').notNull().default(''),
+  /** Who last tried to take the change back. */
+  rollbackRunId: text('rollback_run_id').notNull().default(''),
+  rollbackToolCallId: text('rollback_tool_call_id').notNull().default(''),
+  rolledBackAt: text('rolled_back_at').notNull().default(''),
+});

@@ -1,0 +1,10 @@
+/** "unknown" and "rollback_unknown": it had begun, and nobody can say how it ended. */
+export type AgentFileChangeStatus =
+  | 'preparing'
+  | 'applied'
+  | 'unknown'
+  | 'failed'
+  | 'rolled_back_validation_failed'
+  | 'rollback_failed'
+  | 'rollback_unknown'
+  | 'rolled_back';
