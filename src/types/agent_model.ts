@@ -1,24 +1,5 @@
 /** What the agent asks its model, and what comes back, whatever the provider speaks. */
-
-export interface AgentModelToolCall {
-  id: string;
-  /** Of the tool. */
-  name: string;
-  /** JSON text as the model wrote it; nothing has checked it. */
-  arguments: string;
-}
-
-export interface AgentModelMessage {
-  role: 'system' | 'user' | 'assistant' | 'tool';
-  content: string;
-  /** Of "tool": the call that is answered. */
-  toolCallId?: string;
-  /** Of "assistant", like the rest. */
-  toolCalls?: AgentModelToolCall[];
-  reasoning?: string;
-  /** What the provider wants back unchanged with the next request. Only its own protocol reads it. */
-  providerState?: unknown;
-}
+import type { AgentMessage, AgentModelToolCall } from './agent_message';
 
 /** A tool that the model may call. */
 export interface AgentModelTool {
@@ -31,7 +12,7 @@ export interface AgentModelTool {
 export interface AgentModelRequest {
   /** As the provider calls it. */
   model: string;
-  messages: AgentModelMessage[];
+  messages: AgentMessage[];
   tools?: AgentModelTool[];
   temperature?: number;
   topP?: number;

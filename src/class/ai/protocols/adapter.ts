@@ -68,6 +68,8 @@ export interface AiAdapterRequest {
   topP?: number;
   /** In tokens; 0 sets none. */
   maxOutputTokens?: number;
+  /** What the model can still give beside this request, for protocols that want a limit in any case; 0 if unknown. */
+  possibleOutputTokens?: number;
   /** Such as "medium"; each protocol has its own way to say it, or none. */
   reasoningEffort?: string;
   toolChoice?: unknown;

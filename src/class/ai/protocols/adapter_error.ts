@@ -1,5 +1,6 @@
 import { CodedError } from '../../../common/errors';
-import type { NormalizedAiError } from '../provider_error';
+import { isPlainRecord } from '../../../rules/records';
+import { type NormalizedAiError, normalizeAiError } from '../provider_error';
 
 export type AiAdapterErrorData = Omit<NormalizedAiError, 'providerMessage'> &
   Partial<Pick<NormalizedAiError, 'providerMessage'>>;
@@ -33,3 +34,11 @@ export const incompleteStream = (raw: Record<string, unknown>) =>
     message: '响应流在完成前中断，请重试',
     raw,
   });
+
+/** The service has sent an error in place of the rest. It can be anything that a refusal can, a rate limit too. */
+export function errorInStream(event: Record<string, unknown>): AiAdapterError {
+  const { code } = isPlainRecord(event.error) ? event.error : event;
+  const status = typeof code === 'number' && code >= 400 && code < 600 ? code : 0;
+  const failure = normalizeAiError({ status, body: event });
+  return new AiAdapterError({ ...failure, message: failure.providerMessage || failure.message });
+}
