@@ -18,8 +18,6 @@ export const EVENT_BRIDGES = {
   ssh_callbacks: 'ssh',
   sftp_callbacks: 'sftp',
   sftp_transfer_callbacks: 'sftp_transfer',
-  sftp_upload_callbacks: 'sftp_upload',
-  sftp_download_callbacks: 'sftp_download',
   monitoring_callbacks: 'monitoring',
   update_callbacks: 'update',
   window_callbacks: 'window_event',

@@ -140,57 +140,57 @@ export class Sftp extends ServiceBase {
   }
 
   static resolveTransferSource(query: TransferSourceQuery) {
-    return answerTransfer(() => transfers().resolveSource(query));
+    return answerTransfer(() => transfers().sources.resolve(query));
   }
 
   static listTransferSources() {
-    return answerTransfer(() => transfers().listSources());
+    return answerTransfer(() => transfers().sources.list());
   }
 
   static listTransferTasks(query: { sourceId: string }) {
-    return answerTransfer(() => transfers().listTasks(query));
+    return answerTransfer(() => transfers().sources.listTasks(query));
   }
 
   static controlTransfer(request: TransferIdentity & { action: TransferAction }) {
-    return answerTransfer(() => transfers().control(request));
+    return answerTransfer(() => transfers().control.control(request));
   }
 
   static removeTransfer(request: TransferIdentity) {
-    return answerTransfer(() => transfers().remove(request));
+    return answerTransfer(() => transfers().control.remove(request));
   }
 
   static openTransferLocal(request: TransferIdentity) {
-    return answerTransfer(() => transfers().openLocal(request));
+    return answerTransfer(() => transfers().control.openLocal(request));
   }
 
   static getTransferRemoteLocation(request: TransferSessionChoice) {
-    return answerTransfer(() => transfers().remoteLocation(request));
+    return answerTransfer(() => transfers().control.remoteLocation(request));
   }
 
   static prepareTransferRetry(request: TransferSessionChoice) {
-    return answerTransfer(() => transfers().prepareRetry(request));
+    return answerTransfer(() => transfers().control.prepareRetry(request));
   }
 
   static retryTransfer(request: TransferSessionChoice & TransferConfirmation) {
-    return answerTransfer(() => transfers().retry(request));
+    return answerTransfer(() => transfers().control.retry(request));
   }
 
   /** Asks for the files (0) or the folders (1) to upload. */
   static checkUploadConflict(termId: string, remoteDir: string, openType: number) {
-    return answerTransfer(() => transfers().chooseUpload(termId, remoteDir, openType));
+    return answerTransfer(() => transfers().batches.chooseUpload(termId, remoteDir, openType));
   }
 
   static checkUploadConflictForPaths(termId: string, remoteDir: string, uploadFiles: string[]) {
-    return answerTransfer(() => transfers().checkUpload(termId, remoteDir, uploadFiles));
+    return answerTransfer(() => transfers().batches.checkUpload(termId, remoteDir, uploadFiles));
   }
 
   /** Asks for the folder to download to. */
   static checkDownloadConflict(termId: string, remotePaths: string[]) {
-    return answerTransfer(() => transfers().chooseDownload(termId, remotePaths));
+    return answerTransfer(() => transfers().batches.chooseDownload(termId, remotePaths));
   }
 
   static checkDownloadConflictForPaths(termId: string, localDirectory: string, remotePaths: string[]) {
-    return answerTransfer(() => transfers().checkDownload(termId, localDirectory, remotePaths));
+    return answerTransfer(() => transfers().batches.checkDownload(termId, localDirectory, remotePaths));
   }
 
   /** Answers once the files are queued. Without a confirmation nothing that exists is replaced. */
@@ -201,7 +201,9 @@ export class Sftp extends ServiceBase {
     openType: number,
     confirmation?: TransferConfirmation,
   ) {
-    return answerTransfer(() => transfers().upload(termId, remotePath, uploadFiles, openType, confirmation));
+    return answerTransfer(() =>
+      transfers().batches.upload(termId, remotePath, uploadFiles, openType, confirmation),
+    );
   }
 
   static download(
@@ -210,30 +212,30 @@ export class Sftp extends ServiceBase {
     remotePaths: string[],
     confirmation?: TransferConfirmation,
   ) {
-    return answerTransfer(() => transfers().download(termId, localPath, remotePaths, confirmation));
+    return answerTransfer(() => transfers().batches.download(termId, localPath, remotePaths, confirmation));
   }
 
   static pauseUpload(termId: string, taskId: string) {
-    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'upload', 'pause'));
+    return answerTransfer(() => transfers().control.controlRunning(termId, taskId, 'upload', 'pause'));
   }
 
   static resumeUpload(termId: string, taskId: string) {
-    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'upload', 'resume'));
+    return answerTransfer(() => transfers().control.controlRunning(termId, taskId, 'upload', 'resume'));
   }
 
   static cancelUpload(termId: string, taskId: string) {
-    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'upload', 'cancel'));
+    return answerTransfer(() => transfers().control.controlRunning(termId, taskId, 'upload', 'cancel'));
   }
 
   static pauseDownload(termId: string, taskId: string) {
-    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'download', 'pause'));
+    return answerTransfer(() => transfers().control.controlRunning(termId, taskId, 'download', 'pause'));
   }
 
   static resumeDownload(termId: string, taskId: string) {
-    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'download', 'resume'));
+    return answerTransfer(() => transfers().control.controlRunning(termId, taskId, 'download', 'resume'));
   }
 
   static cancelDownload(termId: string, taskId: string) {
-    return answerTransfer(() => transfers().controlRunning(termId, taskId, 'download', 'cancel'));
+    return answerTransfer(() => transfers().control.controlRunning(termId, taskId, 'download', 'cancel'));
   }
 }

@@ -75,6 +75,7 @@ export class TransferControl {
     });
   }
 
+  /** Finds a running task by its session, its direction and its id alone. */
   async controlRunning(
     termId: string,
     taskId: string,

@@ -10,7 +10,7 @@ import { isToldByHistory, SftpTransferError, transferErrorCode } from './errors'
 import type { SftpTransferHistory } from './history';
 import { transferRecord, transferText } from './requests';
 import { MAX_LABEL_LENGTH } from './state';
-import type { TransferSource, TransferSourceView } from './types';
+import type { TransferSource, TransferSourceList, TransferSourceView, TransferTaskList } from './types';
 
 /** Of a saved host's connection; its id follows. */
 const SAVED_HOST = 'terminal:';
@@ -61,8 +61,8 @@ export class TransferSources {
     }
   }
 
-  /** Connects to nobody, and takes no address from the page. */
-  resolve(query: unknown): TransferSourceView | null {
+  /** Null while the server has no history. Connects to nobody, and takes no address from the page. */
+  async resolve(query: unknown): Promise<TransferSourceView | null> {
     const { termId, connectionKey, serverId } = parseQuery(query);
     const key = connectionKey ?? (serverId === undefined ? undefined : SAVED_HOST + serverId);
     const sessions = sftpSessions();
@@ -78,6 +78,16 @@ export class TransferSources {
     const hostId = key && savedHostOf(key);
     const source = session ? this.find(session) : hostId && this.history().findSource(hostId);
     return source ? this.view(source) : null;
+  }
+
+  async list(): Promise<TransferSourceList> {
+    this.verify();
+    return this.history().listSources((sourceId) => this.connectedTermIds(sourceId));
+  }
+
+  async listTasks(query: unknown): Promise<TransferTaskList> {
+    this.verify();
+    return this.history().list(transferText(transferRecord(query).sourceId, 36));
   }
 
   private link(session: SftpSession, create: boolean): TransferSource | undefined {

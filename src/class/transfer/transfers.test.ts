@@ -90,7 +90,7 @@ function write(folder: string, files: Record<string, string>): string[] {
 test('an answer holds for the files, the folder and the direction that were asked about, and once', async () => {
   const [old = '', fresh = ''] = write(remote, { old: 'theirs', new: 'theirs' });
   write(local, { old: 'mine' });
-  const check = await transfers().checkDownload(session.id, local, [old, fresh]);
+  const check = await transfers().batches.checkDownload(session.id, local, [old, fresh]);
   expect(check).toMatchObject({ localDir: local, inConflict: true });
   expect(check.conflicts).toEqual([
     { remotePath: old, localPath: join(local, 'old'), conflict: true },
@@ -100,7 +100,7 @@ test('an answer holds for the files, the folder and the direction that were aske
 
   const answer = { token: check.token, allowOverwrite: false };
   const download = (paths: string[], given: unknown = answer, to = local) =>
-    outcome(transfers().download(session.id, to, paths, given as typeof answer));
+    outcome(transfers().batches.download(session.id, to, paths, given as typeof answer));
   mkdirSync(join(local, 'other'));
   expect(await download([fresh], null)).toBe('SFTP_TRANSFER_INVALID');
   expect(await download([fresh], answer, join(local, 'other'))).toBe('SFTP_TRANSFER_TARGET_CHANGED');
@@ -116,9 +116,16 @@ test('an answer holds for the files, the folder and the direction that were aske
 test('what has changed since the question is left alone, and an answer to a new one counts', async () => {
   const [theirs = ''] = write(remote, { file: 'theirs' });
   const mine = join(local, 'file');
-  const ask = () => transfers().checkDownload(session.id, local, [theirs]);
+  const ask = () => transfers().batches.checkDownload(session.id, local, [theirs]);
   const download = (token?: string, allowOverwrite = true) =>
-    outcome(transfers().download(session.id, local, [theirs], token ? { token, allowOverwrite } : undefined));
+    outcome(
+      transfers().batches.download(
+        session.id,
+        local,
+        [theirs],
+        token ? { token, allowOverwrite } : undefined,
+      ),
+    );
   const { token: early } = await ask();
   write(local, { file: 'mine' });
   expect(await download(early)).toBe('SFTP_TRANSFER_TARGET_CHANGED');
@@ -136,25 +143,28 @@ test('what has changed since the question is left alone, and an answer to a new 
 test('a paused download keeps its target to itself; canceled, it can be tried again', async () => {
   const [theirs = ''] = write(remote, { file: '' });
   truncateSync(theirs, 2 ** 32);
-  await transfers().download(session.id, local, [theirs]);
+  await transfers().batches.download(session.id, local, [theirs]);
   const task = await until(() => {
     const [running] = tasks();
     if (!running?.capabilities.pause) throw new Error('It does not run yet.');
     return running;
   });
   const control = (action: TransferAction, changes = {}) =>
-    transfers().control({ ...task, action, ...changes });
+    transfers().control.control({ ...task, action, ...changes });
   expect(await control('pause')).toMatchObject({ state: 'paused', capabilities: { resume: true } });
-  const { token: second } = await transfers().checkDownload(session.id, local, [theirs]);
-  const again = transfers().download(session.id, local, [theirs], { token: second, allowOverwrite: true });
+  const { token: second } = await transfers().batches.checkDownload(session.id, local, [theirs]);
+  const again = transfers().batches.download(session.id, local, [theirs], {
+    token: second,
+    allowOverwrite: true,
+  });
   expect(await outcome(again)).toBe('SFTP_TRANSFER_BUSY');
-  expect(await outcome(transfers().remove(task))).toBe('SFTP_TRANSFER_UNSUPPORTED');
+  expect(await outcome(transfers().control.remove(task))).toBe('SFTP_TRANSFER_UNSUPPORTED');
   expect(await control('cancel')).toMatchObject({ state: 'canceled', capabilities: { retry: true } });
 
   truncateSync(theirs, 0);
   write(remote, { file: 'theirs' });
-  const { token, conflict } = await transfers().prepareRetry(task);
-  const retry = (allowOverwrite: boolean) => transfers().retry({ ...task, token, allowOverwrite });
+  const { token, conflict } = await transfers().control.prepareRetry(task);
+  const retry = (allowOverwrite: boolean) => transfers().control.retry({ ...task, token, allowOverwrite });
   expect(conflict).toBe(true);
   expect(await outcome(retry(false))).toBe('SFTP_TRANSFER_CONFLICT');
   expect(await retry(true)).toMatchObject({ attempt: 2, previousAttempts: [{ state: 'canceled' }] });
@@ -171,7 +181,7 @@ test('five run at a time; whoever still waits can be canceled at once, also whil
   );
   let now = Date.now();
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => ++now);
-  await transfers().upload(session.id, remote, files, 2);
+  await transfers().batches.upload(session.id, remote, files, 2);
   clock.mockRestore();
   // Lists go by it, and would turn the files around.
   expect(new Set(tasks().map(({ createdAt }) => createdAt)).size).toBe(1);
@@ -179,7 +189,12 @@ test('five run at a time; whoever still waits can be canceled at once, also whil
   try {
     await until(() => expect(tasks().filter(({ state }) => state === 'running')).toHaveLength(5));
     const [waiting] = tasks().filter(({ state }) => state === 'queued');
-    const canceled = await transfers().controlRunning(session.id, waiting?.taskId ?? '', 'upload', 'cancel');
+    const canceled = await transfers().control.controlRunning(
+      session.id,
+      waiting?.taskId ?? '',
+      'upload',
+      'cancel',
+    );
     expect(canceled).toMatchObject({ state: 'canceled', startedAt: null, capabilities: { retry: true } });
   } finally {
     server.thaw();
@@ -192,11 +207,11 @@ test('a lost line leaves an end that nobody can confirm; giving it up frees its 
   const [theirs = ''] = write(remote, { file: '' });
   truncateSync(theirs, 2 ** 32);
   const line = await open(session.connectionKey);
-  await transfers().download(line.id, local, [theirs]);
+  await transfers().batches.download(line.id, local, [theirs]);
   await until(() => expect(tasks()).toMatchObject([{ phase: 'transferring' }]));
   server.freeze();
   const look = vi.spyOn(line.files as RemoteFiles, 'lstat');
-  const question = outcome(transfers().checkDownload(line.id, local, [theirs]));
+  const question = outcome(transfers().batches.checkDownload(line.id, local, [theirs]));
   await until(() => expect(look).toHaveBeenCalled());
   line.disconnect();
   server.thaw();
@@ -206,12 +221,12 @@ test('a lost line leaves an end that nobody can confirm; giving it up frees its 
 
   truncateSync(theirs, 3);
   const download = async () => {
-    const { token } = await transfers().checkDownload(session.id, local, [theirs]);
+    const { token } = await transfers().batches.checkDownload(session.id, local, [theirs]);
     const answer = { token, allowOverwrite: true };
-    return outcome(transfers().download(session.id, local, [theirs], answer));
+    return outcome(transfers().batches.download(session.id, local, [theirs], answer));
   };
   expect(await download()).toBe('SFTP_TRANSFER_BUSY');
-  await transfers().control({ ...task, action: 'stop-tracking' });
+  await transfers().control.control({ ...task, action: 'stop-tracking' });
   expect(await download()).toBe('ok');
   await until(() => expect(tasks()).toMatchObject([{ state: 'unknown' }, { state: 'completed' }]));
 });
@@ -219,47 +234,47 @@ test('a lost line leaves an end that nobody can confirm; giving it up frees its 
 test('a saved host that is pointed elsewhere keeps its history and loses its connection', async () => {
   const key = { connectionKey: session.connectionKey };
   write(remote, { file: '' });
-  await transfers().download(session.id, local, [join(remote, 'file')]);
+  await transfers().batches.download(session.id, local, [join(remote, 'file')]);
   const [task] = (await ended()) as [TransferTaskDto];
-  const source = await transfers().resolveSource(key);
+  const source = await transfers().sources.resolve(key);
   expect(source).toMatchObject({ serverId: HOST_ID, connectedTermIds: [session.id] });
   expect(source?.label).toMatch(/^Long name x{246}$/);
   expect(source).not.toHaveProperty('fingerprint');
 
   const move = (host: string) => updateRow(requireHandle('dataSource'), Terminal, HOST_ID, { host });
   move('elsewhere.example');
-  const { tasks: listed } = await transfers().listTasks(task);
+  const { tasks: listed } = await transfers().sources.listTasks(task);
   expect(listed.find(({ taskId }) => taskId === task.taskId)?.capabilities.openRemote).toBe(false);
   expect(tasks()).toMatchObject([{ capabilities: { openRemote: false } }]);
-  expect(await outcome(transfers().remoteLocation(task))).toBe('SFTP_TRANSFER_DISCONNECTED');
-  expect(await outcome(transfers().remoteLocation({ ...task, termId: session.id }))).toBe(
+  expect(await outcome(transfers().control.remoteLocation(task))).toBe('SFTP_TRANSFER_DISCONNECTED');
+  expect(await outcome(transfers().control.remoteLocation({ ...task, termId: session.id }))).toBe(
     'SFTP_TRANSFER_SOURCE_MISMATCH',
   );
   move(server.host);
-  expect(await transfers().resolveSource(key)).toEqual(source);
+  expect(await transfers().sources.resolve(key)).toEqual(source);
 });
 
 test('both ends of a transfer are found again: the file here without a session, the folder there over one', async () => {
   const shown: string[] = [];
   Object.assign(requireHandle('shell'), { showInFileManager: async (path: string) => shown.push(path) });
   const [theirs = ''] = write(remote, { file: '' });
-  await transfers().download(session.id, local, [theirs]);
+  await transfers().batches.download(session.id, local, [theirs]);
   const [task] = (await ended()) as [TransferTaskDto];
-  await transfers().openLocal(task);
+  await transfers().control.openLocal(task);
   expect(shown).toEqual([join(local, 'file')]);
-  expect(await transfers().remoteLocation(task)).toMatchObject({ termId: session.id, path: remote });
+  expect(await transfers().control.remoteLocation(task)).toMatchObject({ termId: session.id, path: remote });
   rmSync(join(local, 'file'));
   await session.files?.remove(theirs);
-  expect(await outcome(transfers().openLocal(task))).toBe('SFTP_TRANSFER_PATH_MISSING');
-  expect(await outcome(transfers().remoteLocation(task))).toBe('SFTP_TRANSFER_PATH_MISSING');
+  expect(await outcome(transfers().control.openLocal(task))).toBe('SFTP_TRANSFER_PATH_MISSING');
+  expect(await outcome(transfers().control.remoteLocation(task))).toBe('SFTP_TRANSFER_PATH_MISSING');
 });
 
 test('looking at a server makes no source for it; sessions under one key share theirs', async () => {
   const [one, two, other] = [await open('mine'), await open('mine'), await open('other')];
-  const resolve = (query: TransferSourceQuery) => transfers().resolveSource(query);
+  const resolve = (query: TransferSourceQuery) => transfers().sources.resolve(query);
   expect(await resolve({ termId: one.id })).toBeNull();
   write(remote, { file: '' });
-  await transfers().download(one.id, local, [join(remote, 'file')]);
+  await transfers().batches.download(one.id, local, [join(remote, 'file')]);
   await ended();
   expect(await resolve({ termId: two.id })).toMatchObject({
     kind: 'adhoc',
@@ -280,7 +295,7 @@ test('looking at a server makes no source for it; sessions under one key share t
 test('once their state can’t be stored, all transfers stop and no other begins', async () => {
   const files = write(remote, { one: '', two: '' });
   for (const file of files) truncateSync(file, 2 ** 36);
-  await transfers().download(session.id, local, files);
+  await transfers().batches.download(session.id, local, files);
   await until(() => expect(tasks()).toMatchObject([{ phase: 'transferring' }, { phase: 'transferring' }]));
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   transferDatabase().$client.pragma('query_only = 1');
@@ -294,6 +309,6 @@ test('once their state can’t be stored, all transfers stop and no other begins
     await wait(300);
     expect(sizes()).toEqual(before);
   });
-  expect(await outcome(transfers().listSources())).toBe(errorCode);
+  expect(await outcome(transfers().sources.list())).toBe(errorCode);
   log.mockRestore();
 });

@@ -5,12 +5,7 @@
 import { opendir } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { LocalErrorCode } from '../../../types/local_error_code';
-import {
-  LocalProfileError,
-  requireLocalAbsolutePath,
-  requireLocalPlatform,
-  requireLocalRecord,
-} from '../../local/checks';
+import { LocalProfileError, requireLocalAbsolutePath, requireLocalRecord } from '../../local/checks';
 import { withDeadline } from '../../local/deadline';
 import {
   checkLocalProfilePath,
@@ -33,12 +28,6 @@ export interface LocalShellInstallation {
   /** The installation's Bash. */
   executable: string;
   environments: LocalMsys2Environment[];
-}
-
-export interface LocalShellStartup {
-  kind: string;
-  msys2?: { environment: LocalMsys2Environment };
-  pathEntries: string[];
 }
 
 const STEP_TIMEOUT_MS = 5000;
@@ -78,35 +67,6 @@ export async function inspectLocalShellInstallation(
     if (error instanceof LocalProfileError && UNUSABLE.has(error.code)) throw invalidInstallation(error);
     throw error;
   }
-}
-
-/** Checks what a profile needs beside its program, as it is now. */
-export async function checkLocalShellStartup(
-  profile: { platform: string; executable: string; startup?: LocalShellStartup },
-  signal: AbortSignal,
-  fileSystem: InstallationFileSystem = sharedPathCalls,
-  timeoutMs = STEP_TIMEOUT_MS,
-): Promise<void> {
-  const { executable, startup } = profile;
-  if (!startup) return;
-  const { kind, msys2, pathEntries } = startup;
-  if (kind === 'git-bash' || kind === 'msys2') {
-    const directory = win32.join(win32.dirname(executable), kind === 'msys2' ? '..\\..' : '..');
-    const request = { kind, directory };
-    const found = await inspectLocalShellInstallation(
-      request,
-      profile.platform,
-      signal,
-      fileSystem,
-      timeoutMs,
-    );
-    if (!isSamePath(found.executable, executable)) throw invalidInstallation();
-    if (kind === 'msys2' && !found.environments.some((name) => name === msys2?.environment))
-      throw new LocalProfileError('LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE');
-  }
-  const platform = requireLocalPlatform(profile.platform);
-  for (const folder of pathEntries)
-    await checkLocalProfilePath(folder, 'directory', platform, signal, fileSystem, timeoutMs);
 }
 
 class Installation {
