@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RecordingShell } from '../../test/peers/recording_shell';
 import { until } from '../../test/peers/until';
 import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
 import { onQuit } from '../common/quit';
 import { siteSettings } from '../rules/site_settings';
-import { RecordingShell } from '../shell/recording';
 import { Core } from './core';
 
 const cloud = vi.hoisted(() => ({ start: vi.fn(), login: vi.fn() }));

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RecordingShell, type RecordingWindow } from '../../test/peers/recording_shell';
 import { common } from '../common/common';
-import { RecordingShell, type RecordingWindow } from '../shell/recording';
 import type { SchemeHooks, SchemeRequest } from '../shell/types';
 import { prepareLocalIpcContext } from './local_ipc_context';
 import { PREVIEW_SCHEME, registerLocalPreviewProtocol } from './local_preview_protocol';

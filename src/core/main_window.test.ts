@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { RecordingShell, type RecordingWindow } from '../../test/peers/recording_shell';
 import { JsonStore } from '../class/storage/json_store';
 import { common } from '../common/common';
 import { App } from '../services/app';
-import { RecordingShell, type RecordingWindow } from '../shell/recording';
 import { MainWindow } from './main_window';
 
 const PAGE = 'http://localhost:3008/';

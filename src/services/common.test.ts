@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { RecordingShell } from '../../test/peers/recording_shell';
 import { common } from '../common/common';
-import { RecordingShell } from '../shell/recording';
 import { Common } from './common';
 
 let folder: string;

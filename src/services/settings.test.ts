@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RecordingShell } from '../../test/peers/recording_shell';
 import { openDatabase } from '../class/database/open';
 import { IdGenerator } from '../class/id_generator';
 import { DEFAULT_SETTINGS } from '../class/settings/defaults';
@@ -12,7 +13,6 @@ import { Refusal } from '../common/errors';
 import { MainWindow } from '../core/main_window';
 import { APP_ENTITIES } from '../entity';
 import { CloudSync } from '../entity/cloud_sync';
-import { RecordingShell } from '../shell/recording';
 import { Settings } from './settings';
 
 const timer = vi.hoisted(() => ({ start: vi.fn(), stop: vi.fn() }));

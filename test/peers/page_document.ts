@@ -1,8 +1,8 @@
 import { localIpcAuthority } from '../../src/class/local/caller';
 import { common } from '../../src/common/common';
 import { getLocalIpcContext, prepareLocalIpcContext } from '../../src/core/local_ipc_context';
-import { RecordingShell } from '../../src/shell/recording';
 import type { LocalIpcContext } from '../../src/types/local_ipc_context';
+import { RecordingShell } from './recording_shell';
 
 const PAGE = 'http://localhost:3008/';
 

@@ -2,13 +2,13 @@ import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { RecordingShell } from '../../../test/peers/recording_shell';
 import { common } from '../../common/common';
 import { Command, CommandGroup } from '../../services/command';
 import { Proxy as Proxies } from '../../services/proxy';
 import { TerminalCredential } from '../../services/term_credential';
 import { TermGroup } from '../../services/term_group';
 import { Terminal } from '../../services/terminal';
-import { RecordingShell } from '../../shell/recording';
 import type { HostFields } from '../../types/saved_host';
 
 let data: Handles;

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
+import { RecordingShell } from '../../../test/peers/recording_shell';
 import { common, requireHandle } from '../../common/common';
 import { Panel as SavedPanel } from '../../entity/panel';
 import { Panel, PanelGroup } from '../../services/panel';
 import { Proxy as Proxies } from '../../services/proxy';
-import { RecordingShell } from '../../shell/recording';
 import type { PanelFields } from '../../types/panel';
 import { insertRow } from '../database/rows';
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { RecordingContents } from '../../../test/peers/recording_shell';
 import { Connection } from '../../bridge/connection';
-import { RecordingContents } from '../recording';
 import { PageSocket } from './page_socket';
 
 beforeEach(() => {

@@ -4,7 +4,7 @@
  * windows' `contents`.
  */
 import { EventEmitter } from 'node:events';
-import { type Closable, QuitRoad } from './quit_road';
+import { type Closable, QuitRoad } from '../../src/shell/quit_road';
 import {
   CancelableEvent,
   type ContentsEvents,
@@ -29,7 +29,7 @@ import {
   type ViewOptions,
   type WindowEvents,
   type WindowOptions,
-} from './types';
+} from '../../src/shell/types';
 
 export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
   /** Every call that changes something outside, in order: its name, then its arguments. */
