@@ -8,7 +8,7 @@ import { encodeMessages } from './wire';
 
 vi.stubGlobal('WebSocket', WebSocket);
 
-test('an event reaches everybody who listened when it came, and nobody who has stopped', async () => {
+test('an event reaches all who listen when it comes, and a call without an answer fails', async () => {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   await once(server, 'listening');
   const connected = once(server, 'connection');
@@ -40,6 +40,9 @@ test('an event reaches everybody who listened when it came, and nobody who has s
   stopSame();
   stopSame();
   expect(await send('b')).toBe('same b, late b');
-  socket.terminate();
+
+  const call = connection.call('Hosts:remove', ['web']);
+  socket.once('message', () => socket.terminate());
+  expect(await call).toEqual({ ok: false, code: 'NO_ANSWER', error: expect.any(String) });
   server.close();
 });

@@ -1,9 +1,5 @@
+import { NO_ANSWER, type ServiceFailure } from '../types/service_result';
 import { decodeMessages, encodeWhatTravels, type Message } from './wire';
-
-interface PendingCall {
-  resolve(value: unknown): void;
-  reject(error: Error): void;
-}
 
 type Listener = (payload: unknown) => void;
 
@@ -11,7 +7,7 @@ type Listener = (payload: unknown) => void;
 export class Connection {
   private socket: WebSocket | undefined;
   private readonly outbox: Message[] = [];
-  private readonly calls = new Map<number, PendingCall>();
+  private readonly calls = new Map<number, (answer: unknown) => void>();
   /** A list is replaced and never changed, so that an event goes to those who listened when it came. */
   private readonly listeners = new Map<string, readonly Listener[]>();
   private lastCall = 0;
@@ -46,10 +42,11 @@ export class Connection {
     });
   }
 
+  /** Never rejects: a call that broke down, or that nobody answers, gives a failed result. */
   call(channel: string, args: unknown[]): Promise<unknown> {
-    return new Promise((resolve, reject) => {
+    return new Promise((resolve) => {
       this.lastCall += 1;
-      this.calls.set(this.lastCall, { resolve, reject });
+      this.calls.set(this.lastCall, resolve);
       this.outbox.push(['call', this.lastCall, channel, args]);
       // Calls of one turn travel together.
       if (this.outbox.length === 1) queueMicrotask(() => this.flush());
@@ -72,14 +69,14 @@ export class Connection {
 
   private giveUp(): void {
     this.socket = undefined;
-    for (const call of this.calls.values()) call.reject(new Error('The program has closed the connection.'));
-    this.calls.clear();
+    for (const call of this.calls.keys())
+      this.settle(call, failure('程序没有回应，操作可能已经执行。', NO_ANSWER));
   }
 
   private flush(): void {
     if (!this.socket || this.outbox.length === 0) return;
     const frames = encodeWhatTravels(this.outbox.splice(0), ([, call], reason) =>
-      this.settle(call as number)?.reject(new Error(reason)),
+      this.settle(call as number, failure(reason)),
     );
     for (const frame of frames) this.socket.send(frame);
   }
@@ -104,10 +101,10 @@ export class Connection {
   private receive(message: Message): void {
     switch (message[0]) {
       case 'answer':
-        this.settle(message[1])?.resolve(message[2]);
+        this.settle(message[1], message[2]);
         break;
       case 'failure':
-        this.settle(message[1])?.reject(new Error(message[2]));
+        this.settle(message[1], failure(message[2]));
         break;
       case 'event':
         for (const listener of this.listeners.get(message[1]) ?? []) notify(listener, message[2]);
@@ -117,11 +114,14 @@ export class Connection {
     }
   }
 
-  private settle(id: number): PendingCall | undefined {
-    const call = this.calls.get(id);
+  private settle(id: number, answer: unknown): void {
+    this.calls.get(id)?.(answer);
     this.calls.delete(id);
-    return call;
   }
+}
+
+function failure(error: string, code?: string): ServiceFailure {
+  return { ok: false, error, ...(code && { code }) };
 }
 
 /** One failing listener must not keep an event from the others. */

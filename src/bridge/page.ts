@@ -36,11 +36,7 @@ export function install(setup: BridgeSetup): void {
   const closing = holdCloses(() => tellShell(CLOSE_HELD));
   hide(LET_CLOSE, closing.letGo);
   addPageObjects(setup, connection);
-  const tell = (channel: string, argument?: unknown) => {
-    connection.call(channel, [argument]).catch(() => {
-      // The program is ending, and the window with it.
-    });
-  };
+  const tell = (channel: string, argument?: unknown) => void connection.call(channel, [argument]);
   replaceBrowserHabits({
     accelerators: setup.accelerators,
     runAccelerator: (accelerator) => tell(SHELL_CHANNELS.accelerator, accelerator),

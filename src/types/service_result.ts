@@ -13,3 +13,6 @@ export interface ServiceFailure {
   /** A stable identifier; absent where the failing operation names none. */
   code?: string | number;
 }
+
+/** The code of a call that got no answer. It may have been carried out all the same. */
+export const NO_ANSWER = 'NO_ANSWER';

@@ -1,12 +1,11 @@
 import type { ServiceResult } from '../types/service_result';
-import { failedResult } from './failure';
 import { t } from './locales';
 import type { OperationResult } from './widgets/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from './widgets/toasts';
 
 /** What a service answers. A failure is shown to the person and gives undefined. */
 export async function answerOf<T>(call: Promise<ServiceResult<T>>): Promise<T | undefined> {
-  const result = await call.catch(failedResult);
+  const result = await call;
   if (result.ok) return result.data;
   showErrorToast(result.error);
   return undefined;
@@ -17,7 +16,7 @@ export async function reportOutcome(
   call: Promise<ServiceResult<unknown>>,
   success = t('global.suMessage'),
 ): Promise<boolean> {
-  const result = await call.catch(failedResult);
+  const result = await call;
   if (result.ok) showSuccessToast(success);
   else showErrorToast(result.error);
   return result.ok;
@@ -31,7 +30,7 @@ export async function callEach<T>(
 ): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
   for (const item of items) {
-    const answer = await call(item).catch(failedResult);
+    const answer = await call(item);
     results.push({ name: nameOf(item), result: answer.ok ? 1 : 0, error: answer.ok ? '' : answer.error });
   }
   return results;

@@ -1,16 +1,14 @@
-import type { ServiceFailure } from '../types/service_result';
+import { NO_ANSWER, type ServiceFailure } from '../types/service_result';
 
 /** The message of whatever was thrown; empty when it has none. */
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message.trim() : '';
 }
 
-/** For `catch`: a call that broke down answers like one that was refused. */
-export function failedResult(error: unknown): ServiceFailure {
-  return { ok: false, error: errorText(error) };
-}
-
-/** The code of what went wrong on this machine; `otherwise` stands for whatever has none. */
+/**
+ * The code of what went wrong on this machine. `otherwise` stands for whatever has none, and for a call without
+ * an answer: each caller knows what it means that it may have been carried out.
+ */
 export function codeOf({ code }: ServiceFailure, otherwise = 'LOCAL_INTERNAL_ERROR'): string {
-  return String(code ?? otherwise);
+  return code === undefined || code === NO_ANSWER ? otherwise : String(code);
 }

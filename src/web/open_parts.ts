@@ -1,5 +1,4 @@
 import { shallowRef } from 'vue';
-import { failedResult } from './failure';
 import { giveFocusBack } from './focus';
 import { t } from './locales';
 import type { TextPath } from './locales/paths';
@@ -124,8 +123,7 @@ async function closeWindow(): Promise<void> {
     errors: { failed: error, held: error },
   });
   leaving = false;
-  const answer = closed ? window.app.resumeUnload() : window.app.cancelClose();
-  const result = await answer.catch(failedResult);
+  const result = await (closed ? window.app.resumeUnload() : window.app.cancelClose());
   if (result?.ok === false) showErrorToast(t(error));
 }
 

@@ -1,6 +1,5 @@
 import { isRecentTargetId, MAX_RECENT_CONNECTIONS, type RecentScope } from '../rules/recent_connections';
 import { hasExactKeys } from '../rules/records';
-import { failedResult } from './failure';
 
 /** How the page's own storage keeps one. */
 interface StoredConnection {
@@ -69,9 +68,7 @@ class RecentList {
     return this.inTurn(async () => {
       const { isUsable, ids, stored } = await this.handOver();
       if (ids) return ids;
-      const known = isUsable
-        ? await window.recentConnections.list(this.scope).catch(failedResult)
-        : undefined;
+      const known = isUsable ? await window.recentConnections.list(this.scope) : undefined;
       if (known?.ok && known.data.ids.every(isRecentTargetId)) return this.keep(known.data.ids);
       return this.standIn(stored).map(({ id }) => id);
     });
@@ -81,8 +78,7 @@ class RecentList {
     return this.inTurn(async () => {
       if (this.removals.has(id)) this.setRemovals([...this.removals].filter((removed) => removed !== id));
       const { isUsable, ids, stored } = await this.handOver();
-      const recorded =
-        isUsable && (await window.recentConnections.record(this.scope, id).catch(failedResult)).ok;
+      const recorded = isUsable && (await window.recentConnections.record(this.scope, id)).ok;
       const others = recorded ? [] : this.standIn(ids ? undefined : stored);
       this.keep([id, ...this.ids]);
       if (recorded) return;
@@ -108,12 +104,12 @@ class RecentList {
     if (!recentConnections) return missed;
     const { removals } = this;
     for (const id of removals) {
-      const removed = await recentConnections.remove(this.scope, id).catch(failedResult);
+      const removed = await recentConnections.remove(this.scope, id);
       if (!removed.ok) return missed;
     }
     if (removals.size > 0) this.setRemovals([]);
     if (!stored) return { isUsable: true };
-    const taken = await recentConnections.migrate(this.scope, this.ids).catch(failedResult);
+    const taken = await recentConnections.migrate(this.scope, this.ids);
     if (!taken.ok || !taken.data.ids.every(isRecentTargetId)) return missed;
     writeList(this.listKey, undefined);
     return { isUsable: true, ids: this.keep(taken.data.ids.filter((id) => !removals.has(id))) };

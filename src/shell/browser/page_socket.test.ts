@@ -36,10 +36,12 @@ test('arguments arrive as they were, and failures with their own words', async (
     throw new Error('磁盘已满');
   });
   expect(await page.call('Settings:set', [null, undefined])).toEqual([true, 2, null, undefined]);
-  await expect(page.call('Settings:fail', [])).rejects.toThrow(/^磁盘已满$/);
-  await expect(page.call('LocalTerminal:changeDirectory', [])).rejects.toThrow(
-    /^Error invoking remote method 'LocalTerminal:changeDirectory': Error: No handler registered for 'LocalTerminal:changeDirectory'$/,
-  );
+  expect(await page.call('Settings:fail', [])).toEqual({ ok: false, error: '磁盘已满' });
+  expect(await page.call('LocalTerminal:changeDirectory', [])).toEqual({
+    ok: false,
+    error:
+      "Error invoking remote method 'LocalTerminal:changeDirectory': Error: No handler registered for 'LocalTerminal:changeDirectory'",
+  });
 });
 
 test('a value that cannot travel fails its own call and no other', async () => {
@@ -49,17 +51,17 @@ test('a value that cannot travel fails its own call and no other', async () => {
   circle.push(circle);
   socket.handle('Test:echo', (_event, value) => value);
   socket.handle('Test:circle', () => circle);
-  const answers = await Promise.allSettled([
+  const answers = await Promise.all([
     page.call('Test:echo', [1]),
     page.call('Test:echo', [circle]),
     page.call('Test:circle', []),
     page.call('Test:echo', [2]),
   ]);
   expect(answers).toMatchObject([
-    { value: 1 },
-    { reason: { message: expect.stringContaining('cannot be sent') } },
-    { reason: { message: expect.stringContaining('cannot be sent') } },
-    { value: 2 },
+    1,
+    { ok: false, error: expect.stringContaining('cannot be sent') },
+    { ok: false, error: expect.stringContaining('cannot be sent') },
+    2,
   ]);
 });
 
@@ -95,7 +97,7 @@ test('a document that could not reach its address gets another, and what was sen
 
 test('a key lets one document in, once', async () => {
   const { page, address } = await openPage();
-  await page.call('none', []).catch(() => {});
+  await page.call('none', []);
   for (const wrong of [address, address.replace(/\w{9}$/, ''), `${new URL(address).origin}/`]) {
     const stranger = new WebSocket(wrong);
     const opened: unknown[] = [];

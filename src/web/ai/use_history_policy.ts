@@ -1,7 +1,6 @@
 import { computed, onScopeDispose, ref } from 'vue';
 import { type AgentHistoryPolicy, DEFAULT_AGENT_HISTORY } from '../../rules/agent_history';
 import { SETTING_RULES } from '../../rules/settings';
-import { failedResult } from '../failure';
 import { t } from '../locales';
 import { confirmDialog } from '../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../widgets/toasts';
@@ -36,7 +35,7 @@ export function useHistoryPolicy() {
 
   /** Gives what went wrong, if anything did. */
   async function read(): Promise<string | undefined> {
-    const answer = await window.settings.get().catch(failedResult);
+    const answer = await window.settings.get();
     isLoaded.value = answer.ok;
     if (!answer.ok) return answer.error || t('setting.aiAgent.messages.historyLoadFailed');
     const stored: Record<Field, unknown> = answer.data.agent.history;
@@ -81,7 +80,7 @@ export function useHistoryPolicy() {
   /** Gives what went wrong; what was saved before that stays saved. */
   async function store(wanted: AgentHistoryPolicy): Promise<string | undefined> {
     for (const field of FIELDS.filter((name) => wanted[name] !== saved.value[name])) {
-      const answer = await storeField(field, wanted).catch(failedResult);
+      const answer = await storeField(field, wanted);
       if (!answer.ok) return answer.error || t('setting.aiAgent.messages.historySaveFailed');
       saved.value = { ...saved.value, [field]: wanted[field] };
     }

@@ -2,7 +2,7 @@ import { promiseTimeout } from '@vueuse/core';
 import { computed, ref } from 'vue';
 import type { AiModelTemplate, AiProviderFields } from '../../types/ai_provider';
 import type { ServiceResult } from '../../types/service_result';
-import { errorText, failedResult } from '../failure';
+import { errorText } from '../failure';
 import { t } from '../locales';
 import { useAgentSession } from '../stores/agent_session';
 
@@ -59,7 +59,7 @@ export function useProviderSetup() {
   async function save(): Promise<void> {
     const { id, fields } = wanted;
     const call = id ? aiProvider.update(id, fields) : aiProvider.add(fields);
-    const [answer] = await Promise.all([call.catch(failedResult), promiseTimeout(SAVE_AT_LEAST_MS)]);
+    const [answer] = await Promise.all([call, promiseTimeout(SAVE_AT_LEAST_MS)]);
     savedId = requireData(answer, 'providerSetupSaveFailed').id;
   }
 
@@ -72,13 +72,13 @@ export function useProviderSetup() {
 
   async function makeReady(): Promise<void> {
     const picks = wanted.models.map(({ model, name }) => ({ model, name }));
-    const selected = await aiProvider.modelSelect(savedId, picks).catch(failedResult);
+    const selected = await aiProvider.modelSelect(savedId, picks);
     const models = requireData(selected, 'providerSetupModelsFailed');
     const first = models.find(({ model }) => model === wanted.model)?.id ?? '';
-    const chosen = await aiProvider.modelSetDefault(savedId, first).catch(failedResult);
+    const chosen = await aiProvider.modelSetDefault(savedId, first);
     requireData(chosen, 'providerSetupModelsFailed');
     if (!wanted.id && !session.activeProvider) {
-      requireData(await aiProvider.activate(savedId).catch(failedResult), 'providerSetupEnableFailed');
+      requireData(await aiProvider.activate(savedId), 'providerSetupEnableFailed');
     }
     if (!(await session.refreshProvider())) throw failure('providerSetupEnableFailed');
   }

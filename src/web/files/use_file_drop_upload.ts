@@ -1,5 +1,4 @@
 import { onBeforeUnmount, ref } from 'vue';
-import { failedResult } from '../failure';
 
 interface FileDropUpload {
   /** Absolute paths on this machine. */
@@ -35,7 +34,7 @@ export function useFileDropUpload({ onDrop, onInvalid, canDrop }: FileDropUpload
     const files = [...(event.dataTransfer?.files ?? [])];
     const paths: string[] = [];
     for (const file of files) {
-      const path = await window.utils.getPathForFile(file).catch(failedResult);
+      const path = await window.utils.getPathForFile(file);
       if (path.ok && path.data) paths.push(path.data);
     }
     if (paths.length > 0) await onDrop(paths);

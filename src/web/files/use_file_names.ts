@@ -1,6 +1,5 @@
 import type { Ref } from 'vue';
 import type { ServiceResult } from '../../types/service_result';
-import { failedResult } from '../failure';
 import { t } from '../locales';
 import { joinRemotePath } from '../widgets/remote_path';
 import { showSuccessToast } from '../widgets/toasts';
@@ -39,7 +38,7 @@ export function useFileNames({ naming, isIdle, directory, save, made }: NamedFil
       const row = listed.value.rows.find((one) => one.key === key);
       if (!name) return undefined;
       const path = joinRemotePath(listed.value.path, name);
-      const answer = await save(path, kind, row).catch(failedResult);
+      const answer = await save(path, kind, row);
       if (!answer.ok) return { error: answer.error };
       showSuccessToast(t('global.suMessage'));
       if (row) directory.rename(row.key, name);

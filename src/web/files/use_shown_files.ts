@@ -1,6 +1,5 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import { answerOf } from '../calls';
-import { failedResult } from '../failure';
 import { joinRemotePath } from '../widgets/remote_path';
 import type { FileRow, NameEdit } from './file_rows';
 
@@ -42,7 +41,7 @@ export function useShownFiles(
   const isList = ref(true);
 
   async function readView(): Promise<void> {
-    const settings = await window.settings.get().catch(failedResult);
+    const settings = await window.settings.get();
     if (!settings.ok) return;
     const { viewMode } = kind === 'ftp' ? settings.data.ftp : settings.data.terminal.sftp;
     isList.value = viewMode === 0;

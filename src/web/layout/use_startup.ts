@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, ref } from 'vue';
 import type { AppSettings } from '../../types/app_settings';
-import { failedResult } from '../failure';
 import { setLocale, t } from '../locales';
 import { useAppStore } from '../stores/app';
 import { useCloudAccountStore } from '../stores/cloud_account';
@@ -79,8 +78,8 @@ export function useStartup() {
     const stored = settings?.ui.theme;
     const theme = normaliseTheme(stored);
     if (theme === stored) return;
-    const result = await withSettingsTimeout(() => config.saveTheme(theme), signal).catch(failedResult);
-    if (!result.ok) showErrorToast(result.error || t('setting.theme.saveFailed'));
+    const result = await withSettingsTimeout(() => config.saveTheme(theme), signal).catch(() => undefined);
+    if (!result?.ok) showErrorToast(result?.error || t('setting.theme.saveFailed'));
   }
 
   async function unlock(): Promise<void> {

@@ -1,7 +1,6 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
 import { useRoute } from 'vue-router';
 import type { PanelLoads, SavedPanel } from '../../types/panel';
-import { failedResult } from '../failure';
 import { usePanelStore } from '../stores/panel';
 
 export const PAGE_SIZES = [10, 20, 50];
@@ -30,7 +29,7 @@ export function usePanelList() {
     reading += 1;
     const turn = reading;
     const { groupId, pageIndex, pageSize, search } = query;
-    const answer = await window.panel.list(groupId, pageIndex, pageSize, search).catch(failedResult);
+    const answer = await window.panel.list(groupId, pageIndex, pageSize, search);
     if (turn !== reading) return false;
     if (!answer.ok) {
       panels.value ??= [];

@@ -1,6 +1,5 @@
 import { shallowRef } from 'vue';
 import type { AppSettings } from '../../types/app_settings';
-import { failedResult } from '../failure';
 import { useSaveQueue } from '../stores/save_queue';
 
 /**
@@ -15,7 +14,7 @@ export function useStoredSettings<Shown extends object>(
   const saves = useSaveQueue();
 
   async function load(): Promise<void> {
-    const stored = await window.settings.get().catch(failedResult);
+    const stored = await window.settings.get();
     // What is still on its way is newer than what was read.
     if (stored.ok && saves.count.value === 0) shown.value = pick(stored.data);
   }

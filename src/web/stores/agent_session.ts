@@ -2,7 +2,6 @@ import { useLocalStorage } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, reactive, ref } from 'vue';
 import type { AiModelRecord, AiProviderView } from '../../types/ai_provider';
-import { failedResult } from '../failure';
 import { isSignedOut, useCloudAccountStore } from './cloud_account';
 
 /** The one conversation that the agent panel, beside a screen or as a screen, takes part in. */
@@ -39,7 +38,7 @@ export const useAgentSession = defineStore('agentSession', () => {
   }
 
   async function readProviders(): Promise<boolean> {
-    const answer = await window.aiProvider.configuredList().catch(failedResult);
+    const answer = await window.aiProvider.configuredList();
     if (answer.ok) {
       state.configuredProviders = answer.data;
       syncSelectedModel();
@@ -55,7 +54,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     state.accountModelError = '';
     if (!account.loginState || availableModels.value.length > 0) return;
     state.accountModelSyncing = true;
-    const answer = await window.aiProvider.syncAccountProviderModels().catch(failedResult);
+    const answer = await window.aiProvider.syncAccountProviderModels();
     state.accountModelSyncing = false;
     if (answer.ok) await readProviders();
     else if (!isSignedOut(answer)) state.accountModelError = answer.error;

@@ -75,8 +75,8 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   }
 
   async function readSubscriptions(generation: number): Promise<boolean> {
-    const answer = await window.cloud.getSub().catch(() => undefined);
-    if (!answer?.ok || generation !== accountGeneration) return false;
+    const answer = await window.cloud.getSub();
+    if (!answer.ok || generation !== accountGeneration) return false;
     subscriptionList.value = Array.isArray(answer.data) ? answer.data : [];
     return true;
   }
@@ -105,10 +105,10 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     creditGeneration += 1;
     const generation = creditGeneration;
     creditLoading.value = true;
-    const answer = await window.cloud.getCredit().catch(() => undefined);
+    const answer = await window.cloud.getCredit();
     if (generation !== creditGeneration) return false;
     creditLoading.value = false;
-    if (!answer?.ok || typeof answer.data?.credit !== 'number') return false;
+    if (!answer.ok || typeof answer.data?.credit !== 'number') return false;
     credit.value = answer.data.credit;
     return true;
   }

@@ -23,17 +23,13 @@ const refused = { ok: false, error: 'no' };
 test.each([
   ['the last of two wins', ['dark', 'system'], [ok, ok], 'system'],
   ['a refused one changes nothing', ['dark'], [refused], 'light'],
-  ['a call that breaks down changes nothing', ['dark'], [new Error('gone')], 'light'],
   ['an earlier one stays when the later is refused', ['dark', 'system'], [ok, refused], 'dark'],
 ] as const)('theme saves: %s', async (_, themes, answers, shown) => {
-  for (const answer of answers) {
-    if (answer instanceof Error) setTheme.mockRejectedValueOnce(answer);
-    else setTheme.mockResolvedValueOnce(answer);
-  }
+  for (const answer of answers) setTheme.mockResolvedValueOnce(answer);
   const config = useConfigStore();
   const results = await Promise.all(themes.map((theme) => config.saveTheme(theme)));
   expect(config.theme).toBe(shown);
   expect(stored.get('THEME')).toBe(shown);
   expect(config.themeSaving).toBe(false);
-  expect(results.map((result) => result.ok)).toEqual(answers.map((answer) => 'ok' in answer && answer.ok));
+  expect(results.map((result) => result.ok)).toEqual(answers.map(({ ok }) => ok));
 });

@@ -3,7 +3,6 @@ import { defineStore } from 'pinia';
 import { computed, ref, watch } from 'vue';
 import { THEMES, type Theme } from '../../rules/settings';
 import type { ServiceResult } from '../../types/service_result';
-import { failedResult } from '../failure';
 import { useSaveQueue } from './save_queue';
 
 /** Page storage keeps the theme of last time, since the settings arrive only after the first picture. */
@@ -55,7 +54,7 @@ export const useConfigStore = defineStore('CONFIG', () => {
   async function saveTheme(next: Theme): Promise<ServiceResult> {
     themeSaveVersion.value += 1;
     const version = themeSaveVersion.value;
-    const result = await saves.save(() => window.settings.setTheme(next)).catch(failedResult);
+    const result = await saves.save(() => window.settings.setTheme(next));
     if (result.ok) confirmed = next;
     if (version === themeSaveVersion.value && confirmed) {
       cutTheme(confirmed);

@@ -2,7 +2,6 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { HostGroupNode, HostTree, SavedHost } from '../../types/saved_host';
 import type { ServiceResult } from '../../types/service_result';
-import { failedResult } from '../failure';
 import { detailsOf } from '../terminal/host_access';
 import { keepRead } from './live_records';
 import { useTerminalStore } from './terminal';
@@ -16,7 +15,7 @@ export const useHostsStore = defineStore('hosts', () => {
 
   /** Keeps what is known when the hosts can't be had. */
   async function read(): Promise<ServiceResult<unknown>> {
-    const answer = await window.terminal.list().catch(failedResult);
+    const answer = await window.terminal.list();
     if (answer.ok) {
       tree.value = answer.data;
       renewOpenServers();

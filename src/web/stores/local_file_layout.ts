@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, readonly, ref } from 'vue';
 import type { LocalFileLayoutPreferences } from '../../types/local_file';
 import type { ServiceResult } from '../../types/service_result';
-import { codeOf, failedResult } from '../failure';
+import { codeOf } from '../failure';
 import { useSaveQueue } from './save_queue';
 
 /** Where the files stand beside this machine's terminals, and how much room they have. */
@@ -16,7 +16,7 @@ export const useLocalFileLayout = defineStore('localFileLayout', () => {
   const saves = useSaveQueue();
 
   async function take(call: () => Promise<ServiceResult<LocalFileLayoutPreferences>>): Promise<void> {
-    const answer = await saves.save(call).catch(failedResult);
+    const answer = await saves.save(call);
     error.value = answer.ok ? undefined : codeOf(answer);
     if (answer.ok) kept = answer.data;
     // What was moved meanwhile is on its way.

@@ -12,7 +12,6 @@ import {
   settleStep,
   stepProgress,
 } from '../account/sync_step';
-import { errorText } from '../failure';
 import { t } from '../locales';
 import { showErrorToast } from '../widgets/toasts';
 import { useCloudAccountStore } from './cloud_account';
@@ -133,17 +132,11 @@ export const useMonitorStore = defineStore('monitor', () => {
 
 /** What went wrong, possibly without words; undefined when nothing did. */
 async function callCloud(name: SyncStepName): Promise<string | undefined> {
-  let failure: string | undefined;
-  try {
-    const answer: unknown = await window.cloud[name]();
-    if (answer === false) failure = '';
-    else if (isFailedResult(answer)) failure = answer.error;
-  } catch (error) {
-    failure = errorText(error);
-  }
+  const answer: unknown = await window.cloud[name]();
   // Events sent ahead of the answer may still stand in the queue, and they know more than it does.
   await new Promise((turn) => setTimeout(turn));
-  return failure;
+  if (answer === false) return '';
+  return isFailedResult(answer) ? answer.error : undefined;
 }
 
 function isFailedResult(answer: unknown): answer is { error: string } {

@@ -2,7 +2,6 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { FtpNode } from '../../types/saved_ftp';
 import type { ServiceResult } from '../../types/service_result';
-import { failedResult } from '../failure';
 import { detailsOf } from '../ftp/ftp_access';
 import { ftpRecords } from '../widgets/ftp_tree';
 import { useFtpStore } from './ftp';
@@ -15,7 +14,7 @@ export const useSavedFtpStore = defineStore('savedFtp', () => {
 
   /** Keeps what is known when the connections can't be had. */
   async function read(): Promise<ServiceResult<unknown>> {
-    const answer = await window.ftp.list('').catch(failedResult);
+    const answer = await window.ftp.list('');
     if (!answer.ok) return answer;
     tree.value = answer.data;
     // Open tabs stay as they are; what connects from now on does so by the new records.

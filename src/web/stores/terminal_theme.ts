@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, onScopeDispose, ref } from 'vue';
 import { createDefaults, type TerminalThemeSettings } from '../../rules/terminal_theme';
 import type { ServiceResult } from '../../types/service_result';
+import { codeOf } from '../failure';
 import { copyTerminalTheme, isTerminalThemeSettings, resolveTerminalColors } from '../terminal/theme';
 import { useConfigStore } from './config';
 import { withSettingsTimeout } from './settings_timeout';
@@ -70,7 +71,7 @@ export const useTerminalThemeStore = defineStore('TERMINAL_THEME', () => {
     try {
       const answer = await withSettingsTimeout(ask, signal);
       if (signal.aborted) return false;
-      if (!answer.ok) return refuse(typeof answer.code === 'string' ? answer.code : failure);
+      if (!answer.ok) return refuse(codeOf(answer, failure));
       if (!isTerminalThemeSettings(answer.data?.settings)) return refuse(failure);
       settings.value = copyTerminalTheme(answer.data.settings);
       recovered.value = answer.data.recovered;

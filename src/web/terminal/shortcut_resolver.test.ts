@@ -25,7 +25,7 @@ test('keys mean what the settings say, in their own scope, and keep that through
   getShortcuts.mockResolvedValueOnce(answer({ 'session.clear': null }));
   await Promise.all([loadShortcuts(), loadShortcuts()]);
   expect(getShortcuts).toHaveBeenCalledOnce();
-  getShortcuts.mockRejectedValueOnce(new Error('gone'));
+  getShortcuts.mockResolvedValueOnce({ ok: false, error: 'gone' });
   await loadShortcuts(true);
 
   expect(resolveShortcut(press('KeyC', 'ctrl'), 'terminal.session')).toBe('session.interrupt');

@@ -22,12 +22,9 @@ export async function loadShortcuts(force = false): Promise<Shortcuts | undefine
 }
 
 async function read(): Promise<Shortcuts | undefined> {
-  try {
-    const answer = await window.settings.getShortcuts();
-    if (answer.ok && answer.data) take(answer.data);
-  } catch {
-    // Keys then mean what they meant before.
-  }
+  const answer = await window.settings.getShortcuts();
+  // Without an answer keys mean what they meant before.
+  if (answer.ok && answer.data) take(answer.data);
   return snapshot;
 }
 

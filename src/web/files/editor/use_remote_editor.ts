@@ -1,5 +1,4 @@
 import { reactive, ref, watch } from 'vue';
-import { failedResult } from '../../failure';
 import { t } from '../../locales';
 import { whileServerWorks } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -65,7 +64,7 @@ export function useRemoteEditor(
     reads.set(document, read);
     document.loading = true;
     document.failed = false;
-    const result = await texts.read(sessionId(), document.path).catch(failedResult);
+    const result = await texts.read(sessionId(), document.path);
     if (reads.get(document) !== read) return;
     document.loading = false;
     document.failed = !result.ok;
@@ -101,7 +100,7 @@ export function useRemoteEditor(
     document.saving = true;
     document.saved = null;
     const result = await whileServerWorks(
-      () => texts.write(session, path, text).catch(failedResult),
+      () => texts.write(session, path, text),
       () => {
         document.isOverdue = true;
       },

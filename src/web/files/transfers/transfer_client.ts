@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue';
 import type { ServiceResult } from '../../../types/service_result';
-import { failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 
 /** What tells the newer of two records of a task. */
 interface Version {
@@ -143,15 +143,11 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     do {
       this.isOutdated = false;
       this.state.error = null;
-      const result = await this.load(signal).catch(failedResult);
+      const result = await this.load(signal);
       if (signal.aborted) return;
-      if (!result.ok) this.state.error = this.codeOf(result);
+      if (!result.ok) this.state.error = codeOf(result, this.generalCode);
     } while (this.isOutdated);
     this.state.loading = false;
-  }
-
-  private codeOf({ code }: { code?: unknown }): string {
-    return typeof code === 'string' ? code : this.generalCode;
   }
 
   /** Of another owner nothing that is known holds. */
@@ -253,7 +249,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     const { pending, taskErrors } = this.state;
     pending.set(taskId, action);
     taskErrors.delete(taskId);
-    const result = await work(signal).catch(failedResult);
+    const result = await work(signal);
     this.publish();
     pending.delete(taskId);
     if (signal.aborted) {
@@ -262,7 +258,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
       this.restIfIdle();
       return undefined;
     }
-    if (result && !result.ok) taskErrors.set(taskId, this.codeOf(result));
+    if (result && !result.ok) taskErrors.set(taskId, codeOf(result, this.generalCode));
     return result?.ok ? result : undefined;
   }
 }

@@ -1,6 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { TransferSourceView } from '../../../class/transfer/types';
-import { failedResult } from '../../failure';
 import { transferCalls } from './transfer_calls';
 
 /** The servers that this device has moved files to or from, of which one is chosen. They load when first shown. */
@@ -21,7 +20,7 @@ export function useTransferSources(isShown: () => boolean) {
     }
     loading.value = true;
     errorCode.value = undefined;
-    const list = await calls.listTransferSources().catch(failedResult);
+    const list = await calls.listTransferSources();
     if (signal.aborted) return;
     loading.value = false;
     if (!list.ok) {

@@ -1,6 +1,5 @@
 import { computed, type Ref, ref, shallowRef } from 'vue';
 import { type FtpEntry, FtpFileType } from '../../../types/ftp_session';
-import { failedResult } from '../../failure';
 import type { FileRow } from '../../files/file_rows';
 import { joinRemotePath } from '../../widgets/remote_path';
 import { showErrorToast } from '../../widgets/toasts';
@@ -38,7 +37,7 @@ export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
     const visit = {};
     pending.value = visit;
     path.value = target;
-    const answer = await window.ftpOperator.list(sessionId.value, target).catch(failedResult);
+    const answer = await window.ftpOperator.list(sessionId.value, target);
     if (pending.value !== visit) return;
     pending.value = undefined;
     if (answer.ok) {

@@ -1,5 +1,4 @@
 import { computed, onMounted, onUnmounted, ref } from 'vue';
-import { failedResult } from '../../failure';
 import { type FtpTab, useFtpStore } from '../../stores/ftp';
 import { showErrorToast } from '../../widgets/toasts';
 
@@ -26,10 +25,10 @@ export function useFtpSession(connectionId: string, tabKey: number, opened: () =
     if (!connection) return;
     isLost.value = false;
     showStatus(0);
-    const answer = await window.ftpOperator.connect({ ...connection.body }).catch(failedResult);
+    const answer = await window.ftpOperator.connect({ ...connection.body });
     if (isGone) {
       // Nobody else could end it any more.
-      if (answer.ok) void window.ftpOperator.disconnect(answer.data).catch(console.error);
+      if (answer.ok) void window.ftpOperator.disconnect(answer.data);
     } else if (answer.ok) {
       id.value = answer.data;
       showStatus(1);
@@ -47,7 +46,7 @@ export function useFtpSession(connectionId: string, tabKey: number, opened: () =
   onUnmounted(() => {
     isGone = true;
     stopListening();
-    if (id.value) void window.ftpOperator.disconnect(id.value).catch(console.error);
+    if (id.value) void window.ftpOperator.disconnect(id.value);
   });
 
   return {

@@ -9,7 +9,6 @@ import {
 } from '../../../types/ftp_session';
 import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
-import { failedResult } from '../../failure';
 import { useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
 import { joinRemotePath } from '../../widgets/remote_path';
@@ -79,7 +78,7 @@ export function useFtpTransfers(
   async function run(direction: Direction, work: () => Promise<ServiceResult<unknown>>): Promise<void> {
     Object.assign(transfer, newTransfer(direction));
     isShown.value = true;
-    const answer = await work().catch(failedResult);
+    const answer = await work();
     transfer.isRunning = false;
     if (answer.ok)
       showSuccessToast(t(direction === 'upload' ? 'global.suMessage' : 'downloadUpload.suMessage'));
@@ -146,7 +145,7 @@ export function useFtpTransfers(
       if (!transfer.isRunning) return;
       const { ftpOperator } = window;
       const cancel = transfer.direction === 'upload' ? ftpOperator.cancelUpload : ftpOperator.cancelDownload;
-      void cancel(sessionId.value).catch(console.error);
+      void cancel(sessionId.value);
     },
   };
 }

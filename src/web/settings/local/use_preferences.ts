@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { ServiceResult } from '../../../types/service_result';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 import { showSuccessToast } from '../../widgets/toasts';
 
 interface Options<Values> {
@@ -22,7 +22,7 @@ export function usePreferences<Values extends object>({ read, write, saved }: Op
 
   async function load(): Promise<void> {
     work.value = 'read';
-    const answer = await read().catch(failedResult);
+    const answer = await read();
     work.value = undefined;
     isStale.value = !answer.ok;
     if (answer.ok) kept.value = values.value = answer.data;
@@ -39,7 +39,7 @@ export function usePreferences<Values extends object>({ read, write, saved }: Op
     while (isChanged()) {
       const sent: Values = values.value;
       work.value = 'write';
-      const answer: ServiceResult<Values> = await write(sent).catch(failedResult);
+      const answer: ServiceResult<Values> = await write(sent);
       work.value = undefined;
       if (!answer.ok) {
         errorCode.value = codeOf(answer);

@@ -1,7 +1,6 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { ShortcutAction } from '../../../rules/shortcuts_registry';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
-import { failedResult } from '../../failure';
 import { giveFocusBack } from '../../focus';
 import { t } from '../../locales';
 import { loadShortcuts, type Shortcuts } from '../../terminal/shortcut_resolver';
@@ -43,7 +42,7 @@ export function useShortcuts() {
     refused: (failure: ServiceFailure) => void = tellRefusal,
   ): Promise<T | undefined> {
     changing.value = id;
-    const result = await call().catch(failedResult);
+    const result = await call();
     if (result.ok) await load();
     else refused(result);
     changing.value = undefined;

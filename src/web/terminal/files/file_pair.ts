@@ -1,5 +1,4 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
-import { failedResult } from '../../failure';
 import { t } from '../../locales';
 import { showErrorToast } from '../../widgets/toasts';
 
@@ -142,9 +141,7 @@ export function useFilePair(isEnabled: () => boolean) {
   /** The main process may hold something newer by now. */
   async function isStillCopied({ side, token, paths }: Copied): Promise<boolean> {
     const clipboard =
-      side === 'local'
-        ? await window.localTransfer.readClipboard().catch(failedResult)
-        : await window.sftp.readClipboard().catch(failedResult);
+      side === 'local' ? await window.localTransfer.readClipboard() : await window.sftp.readClipboard();
     if (!clipboard.ok || !clipboard.data) return false;
     const held = 'nonce' in clipboard.data ? clipboard.data.nonce : clipboard.data.token;
     return held === token && clipboard.data.paths.join('\0') === paths.join('\0');

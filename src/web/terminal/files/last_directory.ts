@@ -1,5 +1,3 @@
-import { failedResult } from '../../failure';
-
 /**
  * Where the person was last on each saved host. The main process keeps that; page storage has it only for as
  * long as the main process can't take it.
@@ -48,7 +46,7 @@ function dropKept(hostId: string): void {
 }
 
 async function handOver(hostId: string, path: string): Promise<boolean> {
-  const { ok } = await window.sftp.rememberLastDirectory(hostId, path).catch(failedResult);
+  const { ok } = await window.sftp.rememberLastDirectory(hostId, path);
   if (ok) dropKept(hostId);
   return ok;
 }
@@ -56,7 +54,7 @@ async function handOver(hostId: string, path: string): Promise<boolean> {
 export async function readLastSftpDirectory(hostId: string): Promise<string | undefined> {
   if (!hostId) return undefined;
   const kept = readKept().find(({ id }) => id === hostId)?.path;
-  const answer = await window.sftp.getLastDirectory(hostId).catch(failedResult);
+  const answer = await window.sftp.getLastDirectory(hostId);
   if (!answer.ok) return kept;
   const { path } = answer.data;
   if (path) dropKept(hostId);
@@ -75,5 +73,5 @@ export async function rememberLastSftpDirectory(hostId: string, path: string): P
 export async function forgetLastSftpDirectory(hostId: string): Promise<void> {
   if (!hostId) return;
   dropKept(hostId);
-  await window.sftp.forgetLastDirectory(hostId).catch(console.error);
+  await window.sftp.forgetLastDirectory(hostId);
 }

@@ -5,7 +5,6 @@ import {
   type SshStatusEvent,
   sshStatus,
 } from '../../../types/ssh_event';
-import { failedResult } from '../../failure';
 import { refreshWorkspaceHistory } from '../../files/transfers/remote_transfers';
 import { isServerClosing } from '../../open_parts';
 import { useTerminalStore } from '../../stores/terminal';
@@ -69,9 +68,9 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     isLost.value = false;
     showStatus(sshStatus.CONNECTING);
     begun();
-    const answer = await window.sftp.connection({ ...server.params }, serverKey).catch(failedResult);
+    const answer = await window.sftp.connection({ ...server.params }, serverKey);
     if (isGone) {
-      if (answer.ok) void window.sftp.disconnect(answer.data).catch(console.error);
+      if (answer.ok) void window.sftp.disconnect(answer.data);
       return;
     }
     if (!answer.ok) {
@@ -97,7 +96,7 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     await attempt;
     const closing = current;
     if (!closing) return true;
-    const { ok } = await window.sftp.disconnect(closing).catch(failedResult);
+    const { ok } = await window.sftp.disconnect(closing);
     if (ok && !isGone && closing === current) lose(sshStatus.DISCONNECTED);
     return ok;
   }
@@ -115,7 +114,7 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     isGone = true;
     stopListening();
     leaveReconnectGroup(member);
-    if (current) void window.sftp.disconnect(current).catch(console.error);
+    if (current) void window.sftp.disconnect(current);
   });
 
   return {

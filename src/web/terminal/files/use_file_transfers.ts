@@ -1,6 +1,5 @@
 import { onUnmounted, ref } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
-import { failedResult } from '../../failure';
 import { type Conflict, useConflictQuestion } from '../../files/use_conflict_question';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
@@ -176,7 +175,7 @@ export function useFileTransfers(pane: FilePane) {
     copy: (operation: 'copy' | 'cut', paths: string[]) =>
       noteCopy('remote', operation, pane.pair, async () => {
         const id = pane.sessionId();
-        const answer = await window.sftp.writeClipboard(id, operation, paths).catch(failedResult);
+        const answer = await window.sftp.writeClipboard(id, operation, paths);
         if (answer.ok) showSuccessToast(t('global.suCopy'));
         else showClipboardError(answer);
         return answer.ok ? { token: answer.data.nonce, paths: answer.data.paths } : undefined;

@@ -1,6 +1,6 @@
 import { computed, type Ref, ref, shallowRef } from 'vue';
 import type { RemoteEntry } from '../../../types/remote_file';
-import { failedResult } from '../../failure';
+import { NO_ANSWER } from '../../../types/service_result';
 import type { FileRow } from '../../files/file_rows';
 import { t } from '../../locales';
 import { joinRemotePath } from '../../widgets/remote_path';
@@ -54,8 +54,8 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
   /** Where a connection begins: in the last directory if that is wanted, else in the host's own. */
   async function findStart(): Promise<string> {
     const [host, settings] = await Promise.all([
-      hostId ? window.terminal.get(hostId).catch(failedResult) : undefined,
-      window.settings.get().catch(failedResult),
+      hostId ? window.terminal.get(hostId) : undefined,
+      window.settings.get(),
     ]);
     home = host?.ok ? host.data.homeDir : '';
     remembers = settings.ok && settings.data.terminal.sftp.rememberLastDir === 1;
@@ -81,21 +81,21 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     const { value: id } = sessionId;
     if (!id) return;
     // The server works while the page draws that it waits.
-    const asked = window.sftp.readdir(id, next.path).catch(() => undefined);
+    const asked = window.sftp.readdir(id, next.path);
     version += 1;
     pending.value = next;
     path.value = next.path;
     const answer = await asked;
     if (pending.value !== next) return;
     pending.value = undefined;
-    if (answer?.ok) {
+    if (answer.ok) {
       listed.value = { path: next.path, rows: answer.data.map((entry) => rowOf(next.path, entry)) };
       record(next.path, next.place);
       if (next.reason === 'choice') void remember(next.path);
       return;
     }
-    showErrorToast(answer?.error || t('sftpFiles.directoryReadError'));
-    if (!answer || next.place !== undefined) path.value = listed.value.path;
+    showErrorToast(answer.error || t('sftpFiles.directoryReadError'));
+    if (answer.code === NO_ANSWER || next.place !== undefined) path.value = listed.value.path;
     else await leave(next);
   }
 

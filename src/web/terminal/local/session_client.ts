@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue';
 import type { LocalTerminalEvent, LocalTerminalState } from '../../../types/local_terminal';
 import type { ServiceResult } from '../../../types/service_result';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 import type { TerminalSize } from '../session/transport';
 import { inputPackets } from './input_packets';
 
@@ -103,7 +103,7 @@ export class LocalTerminalSessionClient {
     const { localTerminal } = window;
     const call =
       workingDirectory === null ? localTerminal.start(params) : localTerminal.startFromDirectory(params);
-    const answer = await call.catch(failedResult);
+    const answer = await call;
     if (run !== this.run || run.ended) return;
     if (answer.ok) {
       run.sessionId = answer.data.sessionId;
@@ -142,8 +142,7 @@ export class LocalTerminalSessionClient {
   async changeDirectory(path: string): Promise<string | undefined> {
     // A program would take the command for its own input.
     if (!this.ready || this.state.busy) return 'LOCAL_SESSION_NOT_READY';
-    const change = window.localTerminal.changeDirectory({ sessionId: this.id, path });
-    const answer = await change.catch(failedResult);
+    const answer = await window.localTerminal.changeDirectory({ sessionId: this.id, path });
     return answer.ok ? undefined : codeOf(answer);
   }
 
@@ -187,7 +186,7 @@ export class LocalTerminalSessionClient {
     force: boolean,
   ): Promise<ServiceResult<unknown>> {
     const target = sessionId ? { sessionId } : { requestId };
-    return window.localTerminal.disconnect({ target, force, discardOutput }).catch(failedResult);
+    return window.localTerminal.disconnect({ target, force, discardOutput });
   }
 
   private receive(event: LocalTerminalEvent): void {
@@ -239,7 +238,7 @@ export class LocalTerminalSessionClient {
   /** Keeps the code of a failed call, unless the shell has ended meanwhile, which says enough. */
   private async succeed(calls: Promise<ServiceResult<unknown>[]>): Promise<boolean> {
     const { run } = this;
-    const answers: ServiceResult<unknown>[] = await calls.catch((error) => [failedResult(error)]);
+    const answers = await calls;
     const failure = answers.find((answer) => !answer.ok);
     if (failure && run === this.run && this.active) this.state.error = codeOf(failure);
     return failure === undefined;

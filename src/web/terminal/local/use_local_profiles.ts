@@ -1,6 +1,6 @@
 import { computed, readonly, ref, shallowRef } from 'vue';
 import type { LocalTerminalProfileEntry, LocalTerminalProfileList } from '../../../types/local_terminal';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 
 /** A terminal can be started from it. */
 export function isUsable({ enabled, availability }: LocalTerminalProfileEntry): boolean {
@@ -25,7 +25,7 @@ export function useLocalProfiles() {
     if (loading.value) return;
     loading.value = true;
     errorCode.value = undefined;
-    const answer = await window.localTerminal.listProfiles().catch(failedResult);
+    const answer = await window.localTerminal.listProfiles();
     if (answer.ok) list.value = answer.data;
     else errorCode.value = codeOf(answer);
     loading.value = false;

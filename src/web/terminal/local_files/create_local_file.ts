@@ -1,4 +1,4 @@
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 import type { NameEdit, NameRefusal } from '../../files/file_rows';
 import { codeText } from '../../locales/code_text';
 
@@ -8,7 +8,7 @@ export async function createLocalFile(
   { name, kind }: NameEdit,
 ): Promise<{ path: string } | NameRefusal> {
   const request = { requestId: crypto.randomUUID(), parentPath, name, kind };
-  const answer = await window.localFile.create(request).catch(failedResult);
+  const answer = await window.localFile.create(request);
   if (answer.ok) return answer.data;
   // Without a code nobody answered, and it may have been done.
   const code = codeOf(answer, 'LOCAL_OPERATION_OUTCOME_UNKNOWN');

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue';
 import type { LocalTransferClipboardEntry } from '../../../types/local_transfer';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -17,7 +17,7 @@ export const localClipboard = {
 
   /** As the program has it now; false when it can't be asked. */
   async read(): Promise<boolean> {
-    const answer = await window.localTransfer.readClipboard().catch(failedResult);
+    const answer = await window.localTransfer.readClipboard();
     if (answer.ok) content.value = answer.data ?? undefined;
     else showErrorToast(codeText('localWorkspace.transfer.errors', codeOf(answer)));
     return answer.ok;
@@ -25,7 +25,7 @@ export const localClipboard = {
 
   take: (operation: 'copy' | 'move', paths: string[], pair?: FilePair): Promise<void> =>
     noteCopy('local', operation === 'copy' ? 'copy' : 'cut', pair, async () => {
-      const answer = await window.localTransfer.writeClipboard({ operation, paths }).catch(failedResult);
+      const answer = await window.localTransfer.writeClipboard({ operation, paths });
       if (!answer.ok) {
         showErrorToast(codeText('localWorkspace.transfer.errors', codeOf(answer)));
         return undefined;

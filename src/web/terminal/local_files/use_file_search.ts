@@ -5,7 +5,7 @@ import type {
   LocalFileSearchProgress,
   LocalFileSearchResult,
 } from '../../../types/local_file_search';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 
 type SearchStatus = 'idle' | 'preparing' | 'running' | 'canceling' | 'completed' | 'canceled' | 'failed';
 
@@ -19,7 +19,7 @@ export function useFileSearch() {
   /** Of the search that runs; empty when none does. */
   let requestId = '';
 
-  const callOff = (id: string) => window.localFile.cancelSearch({ requestId: id }).catch(failedResult);
+  const callOff = (id: string) => window.localFile.cancelSearch({ requestId: id });
 
   /** Lets go of what is still being looked for; what was found stays. */
   function abandon(isNextSoon = false): void {
@@ -65,7 +65,7 @@ export function useFileSearch() {
       const id = crypto.randomUUID();
       requestId = id;
       status.value = 'preparing';
-      const answer = await window.localFile.search({ ...params, requestId: id }).catch(failedResult);
+      const answer = await window.localFile.search({ ...params, requestId: id });
       // Called off before it had begun, it has not heard of that.
       if (id !== requestId && answer.ok) void callOff(id);
       if (id !== requestId) return;

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
 import type { LocalFileEntry, LocalFileListBatch, LocalFileWarning } from '../../../types/local_file';
 import type { ServiceResult } from '../../../types/service_result';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 
 /** So many folders can be gone back to. */
 const MAX_HISTORY = 100;
@@ -55,7 +55,7 @@ export function useLocalDirectory() {
 
   function end(): void {
     // One that can't be called off ends by itself when nobody reads on.
-    if (current) void window.localFile.cancelList(current.requestId).catch(failedResult);
+    if (current) void window.localFile.cancelList(current.requestId);
     current = undefined;
     state.isLoading = false;
   }
@@ -73,9 +73,12 @@ export function useLocalDirectory() {
     let shownAt = Number.NEGATIVE_INFINITY;
     do {
       const { requestId } = listing;
-      const answer: ServiceResult<LocalFileListBatch> = await window.localFile
-        .list({ path, requestId, filter, ...(cursor ? { cursor } : {}) })
-        .catch(failedResult);
+      const answer: ServiceResult<LocalFileListBatch> = await window.localFile.list({
+        path,
+        requestId,
+        filter,
+        ...(cursor ? { cursor } : {}),
+      });
       if (current !== listing) return;
       if (!answer.ok) {
         state.error = codeOf(answer);

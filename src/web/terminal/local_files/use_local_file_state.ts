@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { LocalFileStateSnapshot } from '../../../types/local_file';
 import type { ServiceResult } from '../../../types/service_result';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 
 /** What this device remembers of its folders, and how the person wants to see them. */
 export function useLocalFileState() {
@@ -16,7 +16,7 @@ export function useLocalFileState() {
     calls += 1;
     const number = calls;
     running.value += 1;
-    const answer = await call().catch(failedResult);
+    const answer = await call();
     running.value -= 1;
     if (number !== calls) return false;
     error.value = answer.ok ? undefined : codeOf(answer);

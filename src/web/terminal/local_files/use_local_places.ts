@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue';
 import type { LocalFileLocations } from '../../../types/local_file';
-import { codeOf, failedResult } from '../../failure';
+import { codeOf } from '../../failure';
 
 /** Where one can start from on this machine: the home folder, drives and mounted disks. */
 export function useLocalPlaces() {
@@ -12,7 +12,7 @@ export function useLocalPlaces() {
   async function load(): Promise<void> {
     if (isLoading.value) return;
     isLoading.value = true;
-    const answer = await window.localFile.getLocations().catch(failedResult);
+    const answer = await window.localFile.getLocations();
     isLoading.value = false;
     error.value = answer.ok ? undefined : codeOf(answer);
     if (answer.ok) places.value = answer.data;

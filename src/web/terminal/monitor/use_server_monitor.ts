@@ -3,7 +3,6 @@ import { onUnmounted, ref, shallowRef, watch } from 'vue';
 import type { MonitorSample } from '../../../types/server_monitor';
 import type { ServiceFailure } from '../../../types/service_result';
 import { SSH_AUTH_FAILED_LEVEL, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
-import { failedResult } from '../../failure';
 import { useTerminalStore } from '../../stores/terminal';
 import {
   leaveReconnectGroup,
@@ -47,7 +46,7 @@ export function useServerMonitor(serverKey: string) {
     state.value = 'connecting';
     sample.value = undefined;
     if (!server) return;
-    const answer = await window.monitoring.connection({ ...server.params }).catch(failedResult);
+    const answer = await window.monitoring.connection({ ...server.params });
     if (!answer.ok) return fail({ kind: 'unknown', message: answer.error });
     id = answer.data;
     if (isGone) leave();
@@ -66,7 +65,7 @@ export function useServerMonitor(serverKey: string) {
 
   async function poll(): Promise<void> {
     const asked = id;
-    const answer = await window.monitoring.get(asked).catch(failedResult);
+    const answer = await window.monitoring.get(asked);
     if (asked !== id) return;
     if (!answer.ok) return fail({ kind: 'unknown', message: answer.error, code: answer.code });
     sample.value = answer.data;
@@ -81,7 +80,7 @@ export function useServerMonitor(serverKey: string) {
 
   function leave(): void {
     isPolling = false;
-    if (id) void window.monitoring.disconnect(id).catch(console.error);
+    if (id) void window.monitoring.disconnect(id);
     id = '';
   }
 

@@ -135,7 +135,7 @@ export class SshTerminalSession {
     const { baseY, viewportY } = this.emulator.buffer.active;
     this.emulator.resize(cells.cols, cells.rows);
     if (viewportY === baseY) this.emulator.scrollToBottom();
-    await this.transport.resize({ ...cells, width, height }).catch(report);
+    await this.transport.resize({ ...cells, width, height });
   }
 
   getTerminalSize(): { rows: number; cols: number } {
@@ -272,7 +272,7 @@ export class SshTerminalSession {
     const text = this.inputBuffer;
     this.inputBuffer = '';
     if (text === '' || this.destroyed) return;
-    await this.transport.input(text).catch(report);
+    await this.transport.input(text);
   }
 
   /** False keeps a key from the emulator. */

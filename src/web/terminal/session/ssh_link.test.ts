@@ -174,7 +174,7 @@ test.each<[string, () => Promise<void> | void, string]>([
 });
 
 test('a session that is refused at once leaves its reason in a toast', async () => {
-  ssh.connection.mockRejectedValueOnce(new Error('broken'));
+  ssh.connection.mockResolvedValueOnce({ ok: false, error: 'broken' });
   expect(await link.connect()).toBe(false);
   expect(showErrorToast).toHaveBeenCalledExactlyOnceWith('broken');
   expect(statuses).toEqual([0, 2]);

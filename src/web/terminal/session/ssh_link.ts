@@ -1,6 +1,5 @@
 import type { HostAccess } from '../../../types/saved_host';
 import { type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
-import { errorText } from '../../failure';
 import { t } from '../../locales';
 import { useTerminalStore } from '../../stores/terminal';
 import { showErrorToast } from '../../widgets/toasts';
@@ -70,7 +69,7 @@ export class SshLink implements TerminalTransport {
     this.onStatus(sshStatus.CONNECTING);
     const answer = await this.open();
     if (attempt !== this.attempt) {
-      if (answer.id) endSession(answer.id);
+      if (answer.id) void window.ssh.disconnect(answer.id);
       return false;
     }
     const kept = this.keptEvents.get(answer.id) ?? [];
@@ -104,13 +103,9 @@ export class SshLink implements TerminalTransport {
     const size = [id, rows, cols, width, height].join();
     if (!id || size === this.toldSize) return;
     this.toldSize = size;
-    let isTaken = false;
-    try {
-      isTaken = (await window.ssh.setWindow(id, rows, cols, width, height)).ok;
-    } finally {
-      // A session that wasn't ready for it hears of the size again.
-      if (!isTaken && this.toldSize === size) this.toldSize = '';
-    }
+    const { ok } = await window.ssh.setWindow(id, rows, cols, width, height);
+    // A session that wasn't ready for it hears of the size again.
+    if (!ok && this.toldSize === size) this.toldSize = '';
   }
 
   async disconnect(): Promise<void> {
@@ -129,18 +124,14 @@ export class SshLink implements TerminalTransport {
     this.setConnecting(false);
     this.onStatus(sshStatus.CONNECTING);
     this.screen.reset();
-    if (id) endSession(id);
+    if (id) void window.ssh.disconnect(id);
   }
 
   /** Takes the server's parameters from the store, where an edit of the host has left them. */
   private async open(): Promise<{ id: string; error: string }> {
     const server = useTerminalStore().serverList.find(({ key }) => key === this.serverKey);
-    try {
-      const answer = await window.ssh.connection({ ...(server?.params ?? this.firstParams) });
-      return answer.ok ? { id: answer.data, error: '' } : { id: '', error: answer.error };
-    } catch (error) {
-      return { id: '', error: errorText(error) };
-    }
+    const answer = await window.ssh.connection({ ...(server?.params ?? this.firstParams) });
+    return answer.ok ? { id: answer.data, error: '' } : { id: '', error: answer.error };
   }
 
   private receive(event: SshEvent): void {
@@ -211,8 +202,4 @@ export class SshLink implements TerminalTransport {
     this.connecting = connecting;
     this.onConnectingChange?.(connecting);
   }
-}
-
-function endSession(id: string): void {
-  window.ssh.disconnect(id).catch((error) => showErrorToast(errorText(error)));
 }

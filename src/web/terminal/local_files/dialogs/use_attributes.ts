@@ -1,7 +1,7 @@
 import { computed, reactive, ref, shallowRef } from 'vue';
 import type { LocalFileEntry } from '../../../../types/local_file';
 import type { LocalFileMutationContext } from '../../../../types/local_file_editing';
-import { codeOf, failedResult } from '../../../failure';
+import { codeOf } from '../../../failure';
 import { useNewestAnswer } from './use_newest_answer';
 
 const UNKNOWN = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
@@ -63,8 +63,8 @@ export function useAttributes() {
     entry.value = undefined;
     Object.assign(errors, { entry: '', change: '' });
     const both = Promise.all([
-      window.localFile.stat(path.value).catch(failedResult),
-      window.localFile.getMutationContext(path.value).catch(failedResult),
+      window.localFile.stat(path.value),
+      window.localFile.getMutationContext(path.value),
     ]);
     const answer = await ask(both.then((data) => ({ ok: true, data })));
     if (!answer?.ok) return;

@@ -1,6 +1,5 @@
 import { computed, onUnmounted, ref } from 'vue';
 import type { ServiceResult } from '../../../../types/service_result';
-import { failedResult } from '../../../failure';
 
 /** What a dialog asks the main process: only the newest answer counts, and none once the dialog has closed. */
 export function useNewestAnswer() {
@@ -21,7 +20,7 @@ export function useNewestAnswer() {
       newest += 1;
       const question = newest;
       waiting.value = true;
-      const answer = await call.catch(failedResult);
+      const answer = await call;
       if (question !== newest) return undefined;
       waiting.value = false;
       return answer;

@@ -1,7 +1,6 @@
 import { onUnmounted, reactive, ref, shallowRef } from 'vue';
 import type { LocalFilePreviewContent } from '../../../../types/local_file_editing';
 import type { ServiceResult } from '../../../../types/service_result';
-import { failedResult } from '../../../failure';
 import { t } from '../../../locales';
 import { codeText } from '../../../locales/code_text';
 import { formatByteSize } from '../../../widgets/format_byte_size';
@@ -49,7 +48,7 @@ export function usePreview() {
   const look = shallowRef<{ requestId: string; resourceId?: string; ended: AbortController }>();
 
   async function release(call: Promise<ServiceResult<unknown>>): Promise<void> {
-    const answer = await call.catch(failedResult);
+    const answer = await call;
     if (!answer.ok && !isGone) showErrorToast(t('localWorkspace.files.preview.cleanupFailed'));
   }
 
@@ -70,7 +69,7 @@ export function usePreview() {
     const ended = new AbortController();
     look.value = { requestId, ended };
     state.isLoading = true;
-    const answer = await window.localFile.preview({ path, requestId }).catch(failedResult);
+    const answer = await window.localFile.preview({ path, requestId });
     // Whoever ended it has cancelled the request, and with it all that it had opened.
     if (ended.signal.aborted) return;
     if (!answer.ok || answer.data.kind !== 'image') {

@@ -1,7 +1,7 @@
 import { reactive, shallowReactive } from 'vue';
 import type { LocalTextDocument } from '../../../../types/local_file_editing';
-import type { ServiceResult } from '../../../../types/service_result';
-import { codeOf, failedResult } from '../../../failure';
+import { NO_ANSWER, type ServiceResult } from '../../../../types/service_result';
+import { codeOf } from '../../../failure';
 import type { EditorDocument } from '../../../files/editor/editor_document';
 import { t } from '../../../locales';
 import { codeText } from '../../../locales/code_text';
@@ -10,9 +10,6 @@ import { showErrorToast } from '../../../widgets/toasts';
 
 /** Milliseconds without a key until what was typed is stored. */
 const DRAFT_AFTER = 750;
-
-/** Of an error: the main process didn't answer at all. */
-export const NO_ANSWER = 'unavailable';
 
 class LocalDocument implements EditorDocument {
   content = '';
@@ -73,7 +70,7 @@ export const unsettledTexts = (): string[] =>
 
 /** The person only needs to know when something could not be let go of. */
 async function release(call: Promise<ServiceResult<unknown>>): Promise<void> {
-  const answer = await call.catch(failedResult);
+  const answer = await call;
   if (!answer.ok)
     showErrorToast(codeText('localWorkspace.files.errors', codeOf(answer, 'LOCAL_INTERNAL_ERROR')));
 }
@@ -116,7 +113,7 @@ export function openLocalText(path: string) {
     const requestId = crypto.randomUUID();
     document.reading = requestId;
     document.error = '';
-    const answer = await window.localFile.readText({ path: document.path, requestId }).catch(failedResult);
+    const answer = await window.localFile.readText({ path: document.path, requestId });
     if (document.reading !== requestId) {
       if (answer.ok) void release(window.localFile.closeText(answer.data.documentId));
       return;
@@ -143,7 +140,7 @@ export function openLocalText(path: string) {
       session.revision += 1;
       const { documentId, version, revision } = session;
       const draft = { documentId, version, text: content, revision };
-      const answer = await window.localFile.saveDraft(draft).catch(failedResult);
+      const answer = await window.localFile.saveDraft(draft);
       if (answer.ok) stored = content;
       document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
       return answer.ok;
@@ -151,7 +148,7 @@ export function openLocalText(path: string) {
   }
 
   async function discard(draftId: string): Promise<boolean> {
-    const answer = await window.localFile.discardDraft(draftId).catch(failedResult);
+    const answer = await window.localFile.discardDraft(draftId);
     if (!answer.ok) document.error = codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
     return answer.ok;
   }
@@ -178,7 +175,7 @@ export function openLocalText(path: string) {
       const { documentId, version, revision } = session;
       const request = { documentId, requestId: crypto.randomUUID(), version, text: content, revision };
       const { saveText, saveTextAs } = window.localFile;
-      const answer = await (isNew ? saveTextAs : saveText)(request).catch(failedResult);
+      const answer = await (isNew ? saveTextAs : saveText)(request);
       if (!answer.ok) document.error = codeOf(answer, 'LOCAL_INTERNAL_ERROR');
       if (!answer.ok || !answer.data) return false;
       const { size: _, modifiedAt: __, ...saved } = answer.data;
@@ -244,7 +241,7 @@ export function openLocalText(path: string) {
     /** Hands the file itself to another program. */
     async show(how: 'revealInFolder' | 'openWithSystem'): Promise<void> {
       if (!document.isFree) return;
-      const answer = await whileBusy(() => window.localFile[how](document.path).catch(failedResult));
+      const answer = await whileBusy(() => window.localFile[how](document.path));
       if (!answer.ok) document.error = codeOf(answer, 'LOCAL_SYSTEM_OPEN_FAILED');
     },
 
