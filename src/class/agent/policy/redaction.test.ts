@@ -1,0 +1,119 @@
+import { describe, expect, test } from 'vitest';
+import { holdsRedactionMark, redactAgentText, safeAgentJson } from './redaction';
+import { redactStoredText, storedAgentJson } from './stored_redaction';
+
+const KEY_LINES = 'MIIEpAIBAAKCAQEA\nwJ2r+/ab==';
+const PRIVATE_KEY = `-----BEGIN RSA PRIVATE KEY-----\n${KEY_LINES}\n-----END RSA PRIVATE KEY-----`;
+
+test.each([
+  [`tls:\n${PRIVATE_KEY}\nport 22`, 'tls:\n[redacted-pem]\nport 22'],
+  [`-----BEGIN RSA PRIVATE KEY-----\n${KEY_LINES}`, `-----BEGIN RSA PRIVATE KEY-----\n${KEY_LINES}`],
+  ['authorization: bearer  abc.DEF-1/2=, more', 'authorization: Bearer [redacted], more'],
+  ['Password : hunter2, port 22', 'Password=[redacted], port 22'],
+  ['x-token=abc; api_key:k 密码password=p', 'x-token=[redacted]; api_key=[redacted] 密码password=[redacted]'],
+  ['password=', 'password='],
+  ['password=;', 'password=;'],
+  ['passwords: two, DB_PASSWORD=x', 'passwords: two, DB_PASSWORD=x'],
+])('a text on its way to a model: %j', (text, redacted) => {
+  expect(redactAgentText(text)).toBe(redacted);
+});
+
+describe('a value on its way to a model', () => {
+  test('loses every member whose name speaks of a secret, whatever it holds', () => {
+    const value = {
+      ok: true,
+      access_token: { a: 1 },
+      totalTokens: 5,
+      'Set-Cookie': ['a'],
+      privateKey: null,
+      output: 'secret=x',
+      missing: undefined,
+    };
+    expect(safeAgentJson(value)).toBe(
+      '{"ok":true,"access_token":"[redacted]","totalTokens":"[redacted]","Set-Cookie":"[redacted]","privateKey":"[redacted]","output":"secret=[redacted]"}',
+    );
+  });
+
+  test('is cut below its eighth level, also when it holds itself', () => {
+    const nest = (levels: number): unknown => (levels ? { a: nest(levels - 1) } : 7);
+    expect(safeAgentJson(nest(8))).toBe(JSON.stringify(nest(8)));
+    expect(safeAgentJson(nest(9))).toContain('{"a":"[truncated]"}');
+    const endless: unknown[] = [];
+    endless.push(endless);
+    expect(safeAgentJson(endless)).toBe('[[[[[[[[["[truncated]"]]]]]]]]]');
+  });
+
+  test('is valid JSON when it is too long, or has no JSON form', () => {
+    const long = { text: 'a"'.repeat(1000) };
+    const full = JSON.stringify(long);
+    expect(JSON.parse(safeAgentJson(long, 1000))).toEqual({
+      truncated: true,
+      originalChars: full.length,
+      content: full.slice(0, 1000),
+    });
+    expect(safeAgentJson(long, 0)).toBe(full);
+    expect(safeAgentJson(1n)).toBe('{"error":"无法序列化 Agent 数据"}');
+    expect(safeAgentJson(undefined)).toBe('{"error":"无法序列化 Agent 数据"}');
+  });
+});
+
+test.each([
+  ['DB_PASSWORD=hunter2 ./start', 'DB_PASSWORD=[redacted] ./start'],
+  ['export SECRET_KEY_BASE="hunter2 hunter2" HOME=/', 'export SECRET_KEY_BASE=[redacted] HOME=/'],
+  ["'password' => 'hunter2', 'port' => 1", "'password' => '[redacted]', 'port' => 1"],
+  ['{"a":1,"password": "hunter2 \\" hunter2","b":', '{"a":1,"password": "[redacted]","b":'],
+  ['log {\\"tokens\\":[\\"hunter2\\", \\"hunter2\\"]}', 'log {\\"tokens\\":\\"[redacted]\\"}'],
+  [`-----BEGIN OPENSSH PRIVATE KEY-----\n${KEY_LINES}`, '[redacted-pem]'],
+  [`tail:${KEY_LINES}\n-----END PRIVATE KEY-----\nport 22`, 'tail:[redacted-pem]\nport 22'],
+  ['两个 tokens: 12', '两个 tokens: 12'],
+])('a text that is kept: %j', (text, redacted) => {
+  expect(redactStoredText(text)).toBe(redacted);
+  expect(redactStoredText(redacted)).toBe(redacted);
+});
+
+describe('JSON that is kept', () => {
+  test('stays JSON, to the last digit, and holds no secret at any depth', () => {
+    const inner = JSON.stringify({ command: 'cd /\npassword=hunter2', cookies: [{ a: ['hunter2'] }, '}'] });
+    const text = `{ "id": 12345678901234567890,\n "inner": ${JSON.stringify(inner)}, "token" : {"a":"hunter2"} }`;
+    const innerRedacted = '{"command":"cd /\\npassword=[redacted]","cookies":"[redacted]"}';
+    expect(redactStoredText(text)).toBe(
+      `{ "id": 12345678901234567890,\n "inner": ${JSON.stringify(innerRedacted)}, "token" : "[redacted]" }`,
+    );
+    expect(storedAgentJson({ arguments: inner })).toBe(JSON.stringify({ arguments: innerRedacted }));
+  });
+
+  test('keeps what a provider wants back whole, or not at all', () => {
+    const deep = { a: { b: { c: { d: { e: { f: { g: { h: { i: 1 } } } } } } } } };
+    const messages = [
+      { content: 'a', providerState: deep },
+      { content: 'b', providerState: { text: 'password=hunter2' } },
+    ];
+    expect(JSON.parse(storedAgentJson({ messages }, 0))).toEqual({
+      messages: [{ content: 'a', providerState: deep }, { content: 'b' }],
+    });
+  });
+});
+
+// A pattern that looks at the rest of the text again for each match would take minutes here, not milliseconds.
+test.each([
+  '-----BEGIN PRIVATE KEY-----\n',
+  '-----BEGIN ',
+  'token ',
+  'token_',
+  'token=\\"token="token=\'',
+  '"token":',
+  'a+/=',
+  '\\',
+])('no text takes long: %j', (part) => {
+  const text = part.repeat(1_000_000 / part.length);
+  redactAgentText(text);
+  redactStoredText(text);
+  redactStoredText(`${JSON.stringify([text])}`);
+  redactStoredText(`${text} -----END PRIVATE KEY-----`);
+});
+
+test('a text from which a secret was taken is known by its marks', () => {
+  expect(holdsRedactionMark(redactAgentText('curl -H "Authorization: Bearer abc"'))).toBe(true);
+  expect(holdsRedactionMark(redactAgentText(PRIVATE_KEY))).toBe(true);
+  expect(holdsRedactionMark('[truncated] redacted')).toBe(false);
+});

@@ -1,0 +1,94 @@
+/**
+ * What the agent reads and writes on its way to a model or to the page. What it keeps goes through
+ * `stored_redaction.ts`, which finds more. This one stays as it is: a text that it would change is one that
+ * tools refuse to write.
+ */
+
+export const REDACTED = '[redacted]';
+export const REDACTED_PEM = '[redacted-pem]';
+/** Enough for every event; longer results are cut, not left out. */
+export const MAX_JSON_CHARS = 65_536;
+
+const SENSITIVE_KEY =
+  /api[-_]?key|authorization|cookie|password|passwd|passphrase|private[-_]?key|secret|token/i;
+const PEM_START = /-----BEGIN [^-]+-----/g;
+const PEM_END = /-----END [^-]+-----/g;
+const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
+const ASSIGNED_SECRET = /\b(api[-_]?key|password|passwd|passphrase|secret|token)\s*[:=]\s*[^\s,;]+/gi;
+
+/** Nested deeper than this, a value is cut. It also ends the walk through one that holds itself. */
+const MAX_DEPTH = 8;
+
+export const isSensitiveKey = (key: string): boolean => SENSITIVE_KEY.test(key);
+
+export function redactAgentText(text: string): string {
+  return redactPemAndBearer(text).replace(ASSIGNED_SECRET, `$1=${REDACTED}`);
+}
+
+export function redactPemAndBearer(text: string): string {
+  return redactPem(text).replace(BEARER, `Bearer ${REDACTED}`);
+}
+
+/** One pattern for a whole block would search the rest of the text again for each start without an end. */
+function redactPem(text: string): string {
+  let redacted = '';
+  let kept = 0;
+  PEM_START.lastIndex = 0;
+  for (let start = PEM_START.exec(text); start; start = PEM_START.exec(text)) {
+    PEM_END.lastIndex = PEM_START.lastIndex;
+    if (!PEM_END.test(text)) break;
+    redacted += text.slice(kept, start.index) + REDACTED_PEM;
+    kept = PEM_END.lastIndex;
+    PEM_START.lastIndex = kept;
+  }
+  return redacted + text.slice(kept);
+}
+
+/** The value as JSON without its secrets, cut to `maxChars`; with 0 it is never cut. */
+export function safeAgentJson(value: unknown, maxChars = MAX_JSON_CHARS): string {
+  return redactedJson(value, maxChars, { text: redactAgentText });
+}
+
+export interface Redaction {
+  text(text: string): string;
+  /** Of no use in parts: a member of this name stays as it is, or goes when it holds a secret. */
+  wholeMember?: string;
+}
+
+export function redactedJson(value: unknown, maxChars: number, redaction: Redaction): string {
+  let json: string | undefined;
+  try {
+    json = JSON.stringify(redactValue(value, 0, redaction));
+  } catch {
+    // Some values have no JSON form, such as a big integer.
+  }
+  if (json === undefined) return JSON.stringify({ error: '无法序列化 Agent 数据' });
+  if (maxChars <= 0 || json.length <= maxChars) return json;
+  return JSON.stringify({ truncated: true, originalChars: json.length, content: json.slice(0, maxChars) });
+}
+
+function redactValue(value: unknown, depth: number, redaction: Redaction): unknown {
+  if (depth > MAX_DEPTH) return '[truncated]';
+  if (typeof value === 'string') return redaction.text(value);
+  if (Array.isArray(value)) return value.map((item) => redactValue(item, depth + 1, redaction));
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [key, redactMember(key, member, depth + 1, redaction)]),
+  );
+}
+
+function redactMember(key: string, value: unknown, depth: number, redaction: Redaction): unknown {
+  if (value === undefined) return undefined;
+  if (isSensitiveKey(key)) return REDACTED;
+  if (key !== redaction.wholeMember) return redactValue(value, depth, redaction);
+  const json = JSON.stringify(value);
+  return redaction.text(json) === json ? value : undefined;
+}
+
+/**
+ * Whether something was taken out of the text. What a model gives, and what was stored, is never written to a
+ * file like that: the mark would stand where the secret was. What a tool itself has read from a file may hold one.
+ */
+export function holdsRedactionMark(text: string): boolean {
+  return text.includes(REDACTED) || text.includes(REDACTED_PEM);
+}

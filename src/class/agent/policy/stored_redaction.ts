@@ -1,0 +1,104 @@
+/**
+ * What the agent keeps on disk. Beyond what `redaction.ts` finds, this knows names that only contain a key word,
+ * such as DB_PASSWORD, members in quotes, and private keys of which a part is missing. A text that is JSON stays
+ * valid JSON, whatever is taken out of it.
+ */
+import { parseJson } from '../../parse_json';
+import {
+  isSensitiveKey,
+  MAX_JSON_CHARS,
+  REDACTED,
+  REDACTED_PEM,
+  redactedJson,
+  redactPemAndBearer,
+} from './redaction';
+
+/** The name may go on after the key word, as in SECRET_KEY_BASE. A value in quotes ends with them or its line. */
+const ASSIGNED_SECRET =
+  /(api[-_]?key|password|passwd|passphrase|secret|token)([-_][\w-]{0,64})?\s*[:=]>?\s*(?:(\\{0,7}["']).*?(?:(?<!\\)\3|$)[^\s,;]*|[^\s,;]+)/gim;
+/** As in JSON of which a part is missing, and in settings of other languages. */
+const QUOTED_MEMBER =
+  /((?:api[-_]?key|authorization|cookie|password|passwd|passphrase|private[-_]?key|secret|token)[\w.-]{0,64}(\\{0,7}["'])\s*[:=]>?\s*)(?:(\\{0,7}["']).*?(?:(?<!\\)\3|$)|[[{].*?(?:[\]}]|$)|[^\s,;}\]]+)/gim;
+
+const KEY_WITHOUT_END = /-----BEGIN [^-]*PRIVATE KEY-----[\w\s+/=\\:,-]*/g;
+const KEY_END = /-----END [^-]*PRIVATE KEY-----/g;
+const KEY_CHARACTER = /[\w\s+/=\\]/;
+
+/** A text as it may be kept. */
+export function redactStoredText(text: string): string {
+  return /^\s*["[{]/.test(text) && parseJson(text) !== undefined
+    ? redactJsonText(text)
+    : redactPlainText(text);
+}
+
+/** A value as it may be kept, as JSON of at most `maxChars`; with 0 it is never cut. */
+export function storedAgentJson(value: unknown, maxChars = MAX_JSON_CHARS): string {
+  return redactedJson(value, maxChars, { text: redactStoredText, wholeMember: 'providerState' });
+}
+
+function redactPlainText(text: string): string {
+  return redactCutKeys(redactPemAndBearer(text))
+    .replace(QUOTED_MEMBER, `$1$2${REDACTED}$2`)
+    .replace(ASSIGNED_SECRET, `$1$2=${REDACTED}`);
+}
+
+/** Whole keys are gone already: what is left has lost its beginning or its end. */
+function redactCutKeys(text: string): string {
+  let redacted = '';
+  let kept = 0;
+  for (const end of text.matchAll(KEY_END)) {
+    let start = end.index;
+    while (start > kept && KEY_CHARACTER.test(text.charAt(start - 1))) start--;
+    redacted += text.slice(kept, start) + REDACTED_PEM;
+    kept = end.index + end[0].length;
+  }
+  return (redacted + text.slice(kept)).replace(KEY_WITHOUT_END, REDACTED_PEM);
+}
+
+/** Changes valid JSON in place, so that all else keeps its form and long numbers every digit. */
+function redactJsonText(json: string): string {
+  let redacted = '';
+  let kept = 0;
+  const replace = (start: number, end: number, text: string) => {
+    redacted += json.slice(kept, start) + JSON.stringify(text);
+    kept = end;
+  };
+  for (let start = json.indexOf('"'), end = 0; start >= 0; start = json.indexOf('"', end)) {
+    end = endOfString(json, start);
+    const text = String(JSON.parse(json.slice(start, end)));
+    const safe = redactStoredText(text);
+    if (safe !== text) replace(start, end, safe);
+    const value = startOfMember(json, end);
+    if (value === null || !isSensitiveKey(text)) continue;
+    end = endOfValue(json, value);
+    replace(value, end, REDACTED);
+  }
+  return redacted + json.slice(kept);
+}
+
+function endOfString(json: string, start: number): number {
+  let at = start + 1;
+  while (json[at] !== '"') at += json[at] === '\\' ? 2 : 1;
+  return at + 1;
+}
+
+/** Where the value begins when the string that ended here is the name of a member. */
+function startOfMember(json: string, endOfName: number): number | null {
+  const colon = /\s*:\s*/y;
+  colon.lastIndex = endOfName;
+  return colon.test(json) ? colon.lastIndex : null;
+}
+
+function endOfValue(json: string, start: number): number {
+  let depth = 0;
+  let at = start;
+  do {
+    const sign = /["[\]{}]|[^\s"[\]{},:]+/g;
+    sign.lastIndex = at;
+    const found = sign.exec(json)?.[0] ?? '';
+    at = found === '"' ? endOfString(json, sign.lastIndex - 1) : sign.lastIndex;
+    if (found === '[' || found === '{') depth++;
+    if (found === ']' || found === '}') depth--;
+  } while (depth > 0);
+  return at;
+}
