@@ -1,25 +1,37 @@
 import { unescape as decode } from 'node:querystring';
+import { type Duplex, pipeline, type Readable } from 'node:stream';
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { type Dispatcher, request } from 'undici';
 import { messageOf } from '../../common/errors';
 import { parseJson } from '../parse_json';
 import { type AiRoute, createAiNetworkConfig } from './network';
 import { type AiFailure, type AiHeaders, withoutSecret } from './provider_error';
 
-/** A model may think for minutes before it says anything. */
+/** A model may think for minutes before it says anything, and between two words. */
 const SILENCE_LIMIT_MS = 300_000;
 const MAX_PROVIDER_ERROR_BYTES = 65_536;
 const MOST_REDIRECTS = 5;
 /** A list of models has some kilobytes. What goes on and on is none, and would fill the memory. */
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
+/** Whoever ends an answer properly does so with its last word; its connection then serves the next request. */
+const END_LIMIT_MS = 1000;
 
 export interface AiRequest {
   url: string;
+  /** A later one replaces an earlier one of the same name, whatever its case. */
   headers: Record<string, string>;
   /** The key or token in the headers, which is masked wherever an answer repeats it. */
   secret: string;
   /** Sent with POST; without it the request is a GET. */
   body?: string;
   signal?: AbortSignal;
+}
+
+/** A good answer while it arrives. */
+export interface AiAnswer {
+  headers: AiHeaders;
+  /** Unpacked. */
+  body: AsyncIterable<Buffer>;
 }
 
 /** A request that a provider has refused, or that never reached one. */
@@ -37,12 +49,18 @@ export class AiRequestError extends Error implements AiFailure {
   }
 }
 
-/** Talks to one provider, through the proxy and the name lookup that belong to it. */
+/**
+ * Talks to one provider, through the proxy and the name lookup that belong to it. A stop is heard at once and
+ * fails with the signal's own reason; every other failure of the way is an `AiRequestError`.
+ */
 export class AiClient {
   private readonly dispatcher: Dispatcher;
 
-  constructor(provider: AiRoute) {
-    this.dispatcher = createAiNetworkConfig(provider);
+  constructor(
+    provider: AiRoute,
+    private readonly limits: { reachMs?: number; silenceMs?: number } = {},
+  ) {
+    this.dispatcher = createAiNetworkConfig(provider, limits.reachMs);
   }
 
   /** Ends whatever is under way too. */
@@ -52,46 +70,77 @@ export class AiClient {
 
   /** The whole answer as a JSON value, or as text when it is none. */
   async read(asked: AiRequest): Promise<unknown> {
-    const { body } = await this.send(asked);
-    try {
-      const answer = await readWhole(body);
-      return parseJson(answer) ?? answer;
-    } catch (error) {
-      throw lost(asked, error);
-    }
+    const answer = await this.stream(asked, ({ body }) => readWhole(body));
+    return parseJson(answer) ?? answer;
   }
 
-  /** Gives a good answer unread; every other one fails. */
-  async send(asked: AiRequest): Promise<Dispatcher.ResponseData> {
-    let answer: Dispatcher.ResponseData;
+  /** Hands a good answer to `take`, which may stop reading when it has enough. */
+  async stream<Result>(asked: AiRequest, take: (answer: AiAnswer) => Promise<Result>): Promise<Result> {
+    const answer = await this.send(asked);
+    const body = unpack(answer);
     try {
-      answer = await this.follow(asked);
+      if (answer.statusCode < 200 || answer.statusCode >= 300) {
+        throw await orStopped(refused(asked, answer, body), asked.signal);
+      }
+      const pieces = body.iterator({ destroyOnReturn: false });
+      const result = await take({ headers: answer.headers, body: pieces });
+      letEnd(body);
+      return result;
     } catch (error) {
-      throw lost(asked, error);
+      const isBroken = error === body.errored;
+      body.destroy();
+      throw isBroken ? lost(asked, error, true) : error;
     }
-    if (answer.statusCode >= 200 && answer.statusCode < 300) return answer;
-    throw await refused(asked, answer);
   }
 
   /** Another origin never gets the key: its answer stands as the redirect that it is. */
-  private async follow({ url, headers, body, signal }: AiRequest): Promise<Dispatcher.ResponseData> {
-    let address = new URL(url);
-    for (let redirects = 0; ; redirects += 1) {
-      const answer = await request(address, {
-        dispatcher: this.dispatcher,
-        method: body === undefined ? 'GET' : 'POST',
-        headers: { accept: 'application/json', 'user-agent': 'kv-term', ...headers, ...loginOf(address) },
-        body: body ?? null,
-        signal: signal ?? null,
-        headersTimeout: SILENCE_LIMIT_MS,
-        bodyTimeout: SILENCE_LIMIT_MS,
-      });
-      const next = body === undefined && redirects < MOST_REDIRECTS ? redirectOf(answer, address) : undefined;
-      if (next?.origin !== address.origin) return answer;
-      await answer.body.dump();
-      address = next;
+  private async send(asked: AiRequest): Promise<Dispatcher.ResponseData> {
+    const { url, headers, body, signal } = asked;
+    const silenceMs = this.limits.silenceMs ?? SILENCE_LIMIT_MS;
+    try {
+      let address = new URL(url);
+      for (let redirects = 0; ; redirects += 1) {
+        const sent = request(address, {
+          dispatcher: this.dispatcher,
+          method: body === undefined ? 'GET' : 'POST',
+          headers: mergeHeaders(
+            { accept: 'application/json, text/event-stream, */*', 'user-agent': 'kv-term' },
+            headers,
+            loginOf(address),
+          ),
+          body: body ?? null,
+          signal: signal ?? null,
+          headersTimeout: silenceMs,
+          bodyTimeout: silenceMs,
+        });
+        const answer = await orStopped(sent, signal);
+        const next =
+          body === undefined && redirects < MOST_REDIRECTS ? redirectOf(answer, address) : undefined;
+        if (next?.origin !== address.origin) return answer;
+        await answer.body.dump();
+        address = next;
+      }
+    } catch (error) {
+      throw lost(asked, error);
     }
   }
+}
+
+/** The library hears a stop only once the service has been reached. */
+function orStopped<Result>(work: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
+  if (!signal) return work;
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(signal.reason);
+    if (signal.aborted) stop();
+    signal.addEventListener('abort', stop);
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
+  });
+}
+
+/** Names count whatever their case, and a later header takes the place of an earlier one. */
+function mergeHeaders(...lists: Record<string, string>[]): Record<string, string> {
+  const entries = lists.flatMap((headers) => Object.entries(headers));
+  return Object.fromEntries(entries.map(([name, value]) => [name.toLowerCase(), value]));
 }
 
 /** A gateway may ask for a login ahead of the key. People write a percent sign as it is. */
@@ -107,9 +156,40 @@ function redirectOf({ statusCode, headers }: Dispatcher.ResponseData, from: URL)
   return isRedirect && URL.canParse(location, from) ? new URL(location, from) : undefined;
 }
 
-async function refused({ url, secret }: AiRequest, answer: Dispatcher.ResponseData): Promise<AiRequestError> {
+const UNPACKERS: Record<string, () => Duplex> = {
+  gzip: createGunzip,
+  'x-gzip': createGunzip,
+  deflate: createInflate,
+  br: createBrotliDecompress,
+};
+
+/** Gateways pack answers without being asked. What is in no known packing is left as it is. */
+function unpack({ headers, body }: Dispatcher.ResponseData): Readable {
+  const packings = String(headers['content-encoding'] ?? '')
+    .toLowerCase()
+    .split(',');
+  return packings.reduceRight<Readable>((packed, name) => {
+    const unpacker = UNPACKERS[name.trim()]?.();
+    // A failure reaches whoever reads the last of them.
+    return unpacker ? pipeline(packed, unpacker, () => {}) : packed;
+  }, body);
+}
+
+function letEnd(body: Readable): void {
+  const limit = setTimeout(() => body.destroy(), END_LIMIT_MS).unref();
+  body
+    .on('error', () => {})
+    .once('close', () => clearTimeout(limit))
+    .resume();
+}
+
+async function refused(
+  { url, secret }: AiRequest,
+  answer: Dispatcher.ResponseData,
+  body: Readable,
+): Promise<AiRequestError> {
   const masked = (text: string) => withoutSecret(text, secret);
-  const content = masked(await readErrorBody(answer.body));
+  const content = masked(await readErrorBody(body));
   const headers = Object.entries(answer.headers).map(([name, value]) => [
     name,
     Array.isArray(value) ? value.map(masked) : masked(value ?? ''),
@@ -123,24 +203,24 @@ async function refused({ url, secret }: AiRequest, answer: Dispatcher.ResponseDa
   });
 }
 
-async function readWhole(body: Dispatcher.ResponseData['body']): Promise<string> {
+export async function readWhole(body: AsyncIterable<Buffer>): Promise<string> {
   const parts: Buffer[] = [];
   let length = 0;
-  for await (const part of body as AsyncIterable<Buffer>) {
+  for await (const part of body) {
     length += part.length;
-    if (length > MAX_ANSWER_BYTES) throw new Error('The answer is too long.');
+    if (length > MAX_ANSWER_BYTES) throw new Error('服务商返回的内容过长');
     parts.push(part);
   }
   return new TextDecoder().decode(Buffer.concat(parts));
 }
 
 /** What has arrived counts, also when the rest never does; a page of any length is cut. */
-async function readErrorBody(body: Dispatcher.ResponseData['body']): Promise<string> {
+async function readErrorBody(body: AsyncIterable<Buffer>): Promise<string> {
   const decoder = new TextDecoder();
   let content = '';
   let left = MAX_PROVIDER_ERROR_BYTES;
   try {
-    for await (const part of body as AsyncIterable<Buffer>) {
+    for await (const part of body) {
       content += decoder.decode(part.subarray(0, left), { stream: true });
       left -= part.length;
       if (left < 0) return `${content.trim()}\n[响应内容已截断]`;
@@ -157,14 +237,18 @@ const NETWORK_CODES: Record<string, string> = {
   UND_ERR_HEADERS_TIMEOUT: 'ETIMEDOUT',
   UND_ERR_BODY_TIMEOUT: 'ETIMEDOUT',
   UND_ERR_SOCKET: 'ECONNRESET',
+  EPIPE: 'ECONNRESET',
 };
+/** The way through a SOCKS proxy tells the system's code in its words only. */
+const SYSTEM_CODE = /\bE[A-Z]{4,}\b/;
 
-function lost({ url, secret }: AiRequest, error: unknown): AiRequestError {
-  const code = error instanceof Error && 'code' in error ? String(error.code) : '';
+/** A request or an answer that the network has lost; a stop stays what it is. */
+function lost({ url, secret, signal }: AiRequest, error: unknown, isBroken = false): unknown {
   const isLate = error instanceof Error && error.name === 'TimeoutError';
-  return new AiRequestError(
-    withoutSecret(messageOf(error), secret),
-    { code: isLate ? 'ETIMEDOUT' : (NETWORK_CODES[code] ?? code), url: withoutSecret(url, secret) },
-    error,
-  );
+  if (signal?.aborted && error === signal.reason && !isLate) return error;
+  const message = messageOf(error);
+  const given = error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : '';
+  const known = isLate ? 'ETIMEDOUT' : NETWORK_CODES[given];
+  const code = known ?? (isBroken ? 'ECONNRESET' : given || (SYSTEM_CODE.exec(message)?.[0] ?? ''));
+  return new AiRequestError(withoutSecret(message, secret), { code, url: withoutSecret(url, secret) }, error);
 }

@@ -143,7 +143,7 @@ test('a page of any length, cut and without an end, is told as far as it goes', 
     for (;;) yield Buffer.alloc(1_000_000, ' ');
   };
   service.answer = (_, response) => pipeline(endless, response, () => {});
-  expect(await discover()).toMatchObject({ fetchError: `url: http://127.0.0.1:${port}/v1/models` });
+  expect(await discover()).toMatchObject({ fetchError: '服务商返回的内容过长' });
   expect(service.requests).toHaveLength(1);
 });
 
@@ -167,24 +167,30 @@ test('what the network breaks off is asked for once more', async () => {
   });
   const runOut = () => limit.abort(new DOMException('', 'TimeoutError'));
   const list = JSON.stringify({ data: [{ id: 'gpt-5.5' }] });
-  const faults: AiService['answer'][] = [
-    runOut,
-    ({ socket }) => socket.destroy(),
-    (_, response) => {
-      response.writeHead(200).write('{"data":');
-      setTimeout(runOut, 20);
-    },
-    ({ socket }, response) => {
-      response.writeHead(200, { 'content-length': list.length }).write(list.slice(0, 9));
-      setTimeout(() => socket.destroy(), 20);
-    },
+  const faults: [fault: AiService['answer'], cause: string][] = [
+    [runOut, '连接服务商超时'],
+    [({ socket }) => socket.destroy(), '服务商连接已中断'],
+    [
+      (_, response) => {
+        response.writeHead(200).write('{"data":');
+        setTimeout(runOut, 20);
+      },
+      '连接服务商超时',
+    ],
+    [
+      ({ socket }, response) => {
+        response.writeHead(200, { 'content-length': list.length }).write(list.slice(0, 9));
+        setTimeout(() => socket.destroy(), 20);
+      },
+      '服务商连接已中断',
+    ],
   ];
-  for (const fault of faults) {
+  for (const [fault, cause] of faults) {
     service.requests.length = 0;
     service.answer = fault;
     expect(await discover()).toMatchObject({
       source: 'fallback',
-      fetchError: `url: http://127.0.0.1:${port}/v1/models`,
+      fetchError: expect.stringContaining(cause),
     });
     expect(service.requests).toHaveLength(2);
     service.answer = (request, response) => {
@@ -212,8 +218,8 @@ test('the list comes through a proxy of each kind, also from a host that only th
     expect(await discover({ baseUrl: `https://localhost:${securePort}` })).toMatchObject({
       source: 'fallback',
     });
-    vi.spyOn(tls, 'connect').mockImplementation(((settings: tls.ConnectionOptions) =>
-      connect({ ...settings, ca: trusted })) as typeof connect);
+    vi.spyOn(tls, 'connect').mockImplementation(((settings: tls.ConnectionOptions, opened?: () => void) =>
+      connect({ ...settings, ca: trusted }, opened)) as typeof connect);
     for (const [protocol, { host, port: proxyPort, targets }] of proxies.entries()) {
       const id = String(protocol);
       const saved = { name: id, host, port: proxyPort, protocol, user: 'user@home' };
@@ -224,7 +230,7 @@ test('the list comes through a proxy of each kind, also from a host that only th
       }
       addProxy({ ...saved, pass: 'wrong-secret' }, id);
       const refused = await discover({ baseUrl: `http://localhost:${port}`, proxyType: 1, proxyId: id });
-      expect(refused).toMatchObject({ fetchError: `url: http://localhost:${port}/v1/models` });
+      expect(refused).toMatchObject({ fetchError: expect.stringContaining('url: http://localhost') });
       expect(JSON.stringify([refused, logged.map((spy) => spy.mock.calls)])).not.toContain('wrong-secret');
     }
   } finally {

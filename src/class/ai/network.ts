@@ -1,28 +1,52 @@
 import { promisify } from 'node:util';
-import { Agent, buildConnector, type Dispatcher, ProxyAgent } from 'undici';
+import { Agent, buildConnector, type Dispatcher } from 'undici';
 import { requireHandle } from '../../common/common';
-import { Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import type { AiProviderRow } from '../../types/ai_provider';
 import type { Transaction } from '../database/open';
-import { addressOf, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
+import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { createAiLookup, createCloudflareDohResolver, isGuarded, nameServiceTls } from './name_lookup';
 
 export type AiRoute = Pick<AiProviderRow, 'source' | 'vendor' | 'proxyType' | 'proxyId'>;
 
+/** Looking the name up, a proxy's consent and TLS together. */
+const REACH_LIMIT_MS = 10_000;
+
 /** How requests to a provider go out. Whoever asks closes it. */
-export function createAiNetworkConfig(provider: AiRoute): Dispatcher {
+export function createAiNetworkConfig(provider: AiRoute, reachLimitMs = REACH_LIMIT_MS): Dispatcher {
   const proxy = findAiProxy(requireHandle('dataSource'), provider.proxyType, provider.proxyId);
-  if (!proxy) return new Agent({ connect: { lookup: createAiLookup(provider) } });
-  if (proxy.type !== 'socks5') return openHttpProxy(proxy);
-  const toResolver = socksConnector(proxy, async (host) => host, nameServiceTls());
+  const connect = proxy
+    ? proxyConnector(proxy, addressFinder(provider, proxy))
+    : buildConnector({ lookup: createAiLookup(provider) });
+  return new Agent({ connect: within(reachLimitMs, connect) });
+}
+
+/** What a proxy is asked for. It may know more names than this machine, so most are for it to find. */
+function addressFinder(provider: AiRoute, proxy: ProxyServer): (host: string) => Promise<string> {
+  if (proxy.type !== 'socks5') return async (host) => host;
+  const toResolver = proxyConnector(proxy, async (host) => host, nameServiceTls());
   // One question, one connection, since nobody closes it.
   const resolver = createCloudflareDohResolver(new Agent({ connect: toResolver, pipelining: 0 }));
   const lookup = promisify(createAiLookup(provider, resolver));
-  // Any other name is for the proxy to find: it may know more than this machine.
-  const addressFor = async (host: string) =>
-    isGuarded(provider, host) ? String(await lookup(host, {})) : host;
-  return new Agent({ connect: socksConnector(proxy, addressFor) });
+  return async (host) => (isGuarded(provider, host) ? String(await lookup(host, {})) : host);
+}
+
+/** Each step on the way can be silent. What still opens afterwards is closed. */
+function within(limitMs: number, connect: buildConnector.connector): buildConnector.connector {
+  return (options, callback) => {
+    let isLate = false;
+    const limit = setTimeout(() => {
+      isLate = true;
+      callback(new CodedError(`${options.hostname} doesn't answer`, 'ETIMEDOUT'), null);
+    }, limitMs).unref();
+    connect(options, (...[error, socket]) => {
+      clearTimeout(limit);
+      if (isLate) socket?.destroy();
+      else if (error) callback(error, null);
+      else callback(null, socket);
+    });
+  };
 }
 
 /** The proxy that a provider's settings name; undefined for a direct connection. */
@@ -33,23 +57,21 @@ export function findAiProxy(tx: Transaction, proxyType: number, proxyId: string)
   return toServer(readProxy(tx, proxyId));
 }
 
-/** The login is no part of the address, which an error may repeat. */
-function openHttpProxy({ type, host, port, username, password }: ProxyServer): Dispatcher {
-  const login = Buffer.from(`${username}:${password}`).toString('base64');
-  return new ProxyAgent({
-    uri: `${type}://${addressOf(host, port)}`,
-    ...(username && { token: `Basic ${login}` }),
-  });
-}
+const PROXY_MANNERS = { limitMs: REACH_LIMIT_MS, success: ANY_SUCCESS, takesNameAlone: true };
 
-function socksConnector(
+function proxyConnector(
   proxy: ProxyServer,
   addressFor: (host: string) => Promise<string>,
   tls: buildConnector.BuildOptions = {},
 ): buildConnector.connector {
   const secure = buildConnector(tls);
   const open = async ({ hostname, port, protocol }: buildConnector.Options) =>
-    createProxySocket(proxy, await addressFor(hostname), Number(port || (protocol === 'https:' ? 443 : 80)));
+    createProxySocket(
+      proxy,
+      await addressFor(hostname),
+      Number(port || (protocol === 'https:' ? 443 : 80)),
+      PROXY_MANNERS,
+    );
   return (options, callback) => {
     open(options).then(
       (httpSocket) => {

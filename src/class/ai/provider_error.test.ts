@@ -33,17 +33,17 @@ test('the message is what the service has said, with secrets masked', () => {
   }
 });
 
-test('a request that reached nobody has its cause as a code, and words when there are no others', () => {
+test('a request that reached nobody is named by its cause, ahead of the address', () => {
   const refused = { status: 0, code: 'econnrefused', type: 'network_error' };
   const cases: [failure: unknown, error: object][] = [
     [{ code: 'ECONNREFUSED' }, { ...refused, message: '无法连接服务商，请检查 API 地址' }],
     [
       { code: 'ECONNREFUSED', message: ' password=abc ' },
-      { ...refused, message: 'password=****' },
+      { ...refused, message: '无法连接服务商，请检查 API 地址\npassword=****' },
     ],
     [
       { code: 'ECONNREFUSED', url: 'http://x/' },
-      { ...refused, message: 'url: http://x/' },
+      { ...refused, message: '无法连接服务商，请检查 API 地址\nurl: http://x/' },
     ],
     [{}, { code: '', type: 'unknown_error', message: 'AI 请求失败' }],
     [undefined, { code: '', type: 'unknown_error', message: 'AI 请求失败' }],

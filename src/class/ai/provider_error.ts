@@ -38,9 +38,11 @@ export interface NormalizedAiError {
   raw: unknown;
 }
 
-/** For failures of which nothing else is known. */
+/** What to do about a service that can't be reached. */
 const AI_NETWORK_ERROR_MESSAGES: Record<string, string> = {
   ECONNREFUSED: '无法连接服务商，请检查 API 地址',
+  EHOSTUNREACH: '无法连接服务商，请检查网络',
+  ENETUNREACH: '无法连接服务商，请检查网络',
   ENOTFOUND: '无法解析服务商地址，请检查网络或域名',
   EAI_AGAIN: 'DNS 解析暂时失败，请稍后重试',
   ENODATA: 'DNS 未返回可用地址，请检查域名或解析服务',
@@ -48,6 +50,8 @@ const AI_NETWORK_ERROR_MESSAGES: Record<string, string> = {
   ECONNABORTED: '连接服务商超时，请稍后重试',
   ECONNRESET: '服务商连接已中断，请重试',
   DEPTH_ZERO_SELF_SIGNED_CERT: '服务商 HTTPS 证书不受信任',
+  SELF_SIGNED_CERT_IN_CHAIN: '服务商 HTTPS 证书不受信任',
+  ERR_TLS_CERT_ALTNAME_INVALID: '服务商 HTTPS 证书与 API 地址不符',
   CERT_HAS_EXPIRED: '服务商 HTTPS 证书已过期',
   UNABLE_TO_VERIFY_LEAF_SIGNATURE: '无法验证服务商 HTTPS 证书',
 };
@@ -58,6 +62,8 @@ export function normalizeAiError(error: unknown): NormalizedAiError {
   const networkCode = textOf(failure.code);
   const networkMessage = AI_NETWORK_ERROR_MESSAGES[networkCode];
   const provider = readProviderError(failure.body);
+  const ownMessage = redactProviderText((failure.message ?? '').trim());
+  const cause = status === 0 ? [networkMessage, ownMessage] : [];
   const retryAfterMs =
     status === 429 ? getProviderRetryDelayMs(failure.headers ?? {}, provider.raw) : undefined;
   return {
@@ -65,9 +71,8 @@ export function normalizeAiError(error: unknown): NormalizedAiError {
     code: provider.code || networkCode.toLowerCase(),
     type: provider.type || (networkMessage ? 'network_error' : 'unknown_error'),
     message:
-      formatProviderError(failure, status, provider.message) ||
-      redactProviderText((failure.message ?? '').trim()) ||
-      networkMessage ||
+      [...cause, formatProviderError(failure, status, provider.message)].filter(Boolean).join('\n') ||
+      ownMessage ||
       'AI 请求失败',
     providerMessage: provider.message,
     ...(retryAfterMs !== undefined && { retryAfterMs }),

@@ -25,6 +25,8 @@ interface Handshake {
   limitMs?: number;
   /** The answer of an HTTP proxy that opens the way. */
   success?: RegExp;
+  /** Whether an HTTP proxy gets a login without a password; otherwise it then gets none. */
+  takesNameAlone?: boolean;
 }
 
 /**
@@ -35,14 +37,14 @@ export async function createProxySocket(
   proxy: ProxyServer,
   targetHost: string,
   targetPort: number,
-  { limitMs = HANDSHAKE_LIMIT_MS, success = CONNECTION_ESTABLISHED }: Handshake = {},
+  { limitMs = HANDSHAKE_LIMIT_MS, success = CONNECTION_ESTABLISHED, takesNameAlone = false }: Handshake = {},
 ): Promise<Socket> {
   switch (proxy.type) {
     case 'socks5':
       return openSocksTunnel(proxy, targetHost, targetPort, limitMs);
     case 'http':
     case 'https':
-      return openHttpTunnel(proxy, targetHost, targetPort, { limitMs, success });
+      return openHttpTunnel(proxy, targetHost, targetPort, { limitMs, success, takesNameAlone });
     default:
       throw new Refusal(`Unsupported proxy type: ${proxy.type}`);
   }
@@ -82,9 +84,9 @@ function openHttpTunnel(
   proxy: ProxyServer,
   host: string,
   port: number,
-  { limitMs, success }: Required<Handshake>,
+  { limitMs, success, takesNameAlone }: Required<Handshake>,
 ): Promise<Socket> {
-  const request = connectRequest(proxy, host, port);
+  const request = connectRequest(proxy, host, port, takesNameAlone);
   return new Promise((resolve, reject) => {
     const address = { host: proxy.host, port: proxy.port };
     const socket =
@@ -115,11 +117,17 @@ function openHttpTunnel(
   });
 }
 
-function connectRequest({ username, password }: ProxyServer, host: string, port: number): string {
+function connectRequest(
+  { username, password }: ProxyServer,
+  host: string,
+  port: number,
+  takesNameAlone: boolean,
+): string {
   const target = addressOf(host, port);
   // A line break in a saved address would add lines of its own to the request.
   if (/\s/.test(target)) throw new Refusal(`Invalid target address: ${target}`);
-  const login = username && password && Buffer.from(`${username}:${password}`).toString('base64');
+  const hasLogin = username && (password || takesNameAlone);
+  const login = hasLogin && Buffer.from(`${username}:${password}`).toString('base64');
   const headers = [`Host: ${target}`, ...(login ? [`Proxy-Authorization: Basic ${login}`] : [])];
   return [`CONNECT ${target} HTTP/1.1`, ...headers, '', ''].join('\r\n');
 }

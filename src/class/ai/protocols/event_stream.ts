@@ -43,7 +43,7 @@ export async function readEventStream(
     rest.lastLine += text.slice(start);
     rest.plainText = hasData ? '' : rest.plainText + text;
     if (Math.max(rest.lastLine.length, rest.plainText.length) > MOST_HELD_CHARACTERS) {
-      throw new Error('The answer is too long.');
+      throw new Error('服务商返回的内容过长');
     }
     return false;
   };
