@@ -1,0 +1,69 @@
+/** What can be done on a host or an FTP server, whichever way leads there. */
+import type { AgentCapability } from '../../../rules/agent_capabilities';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+
+export interface AgentCommandResult {
+  stdout: string;
+  stderr: string;
+  /** Null when the server has told none. */
+  exitCode: number | null;
+  /** What ended the command; empty when it ended by itself. */
+  signal: string;
+  durationMs: number;
+  /** The output was longer than asked for. */
+  truncated: boolean;
+}
+
+export interface AgentCommand {
+  command: string;
+  timeoutMs?: number;
+  maxOutputChars?: number;
+}
+
+/** `limit` counts bytes; a page ends at a whole character. */
+export interface AgentFilePage {
+  path: string;
+  offset: number;
+  limit: number;
+  bytesRead: number;
+  sizeBytes: number;
+  content: string;
+  eof: boolean;
+}
+
+/** Each takes what it acts on and gives what the model is shown. */
+export interface ResourceOperations {
+  command(command: AgentCommand): Promise<AgentCommandResult>;
+  context(): Promise<Record<string, unknown>>;
+  list(path: string): Promise<unknown[]>;
+  stat(path: string): Promise<Record<string, unknown>>;
+  read(path: string, offset: number, limit: number): Promise<AgentFilePage>;
+  mkdir(path: string): Promise<unknown>;
+  writeText(path: string, content: string, overwrite: boolean): Promise<Record<string, unknown>>;
+  rename(oldPath: string, newPath: string, overwrite: boolean): Promise<Record<string, unknown>>;
+  delete(path: string): Promise<Record<string, unknown>>;
+  chmod(path: string, mode: number): Promise<Record<string, unknown>>;
+  uploadBuffer(path: string, content: Buffer, overwrite: boolean): Promise<Record<string, unknown>>;
+}
+export type ResourceOperation = keyof ResourceOperations;
+
+/** Of the call that an operation belongs to. */
+export interface ResourceScope {
+  runId: string;
+  boundResources: readonly BoundAgentResourceSnapshot[];
+  requiredCapabilities: readonly AgentCapability[];
+  signal: AbortSignal;
+}
+
+type Routed<Operation extends ResourceOperation> = (
+  scope: ResourceScope,
+  ref: AgentResourceRef,
+  capability: AgentCapability,
+  ...args: Parameters<ResourceOperations[Operation]>
+) => ReturnType<ResourceOperations[Operation]>;
+
+/** Leads each operation to the resource of the run that it names, after all checks. */
+export type AgentResourceRouter = { [Operation in ResourceOperation]: Routed<Operation> } & {
+  /** Throws when one of them may no longer be used. */
+  assertCurrentResources(resources: readonly BoundAgentResourceSnapshot[]): void;
+};

@@ -1,0 +1,44 @@
+/** How a run reaches this machine: only through calls that were prepared, checked and tied to its sessions. */
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
+import type { LocalAgentAuthority, LocalAgentResolvedCall } from '../policy/local_binding';
+import type { AgentTool, AgentToolResult } from '../tools/tool';
+
+export interface LocalAgentPreparedCall {
+  call: LocalAgentResolvedCall;
+  authority: LocalAgentAuthority;
+  /** Ends with the session that the call belongs to. */
+  signal: AbortSignal;
+  /** Checks everything once more, then carries the call out: once. */
+  execute(signal: AbortSignal): Promise<AgentToolResult>;
+}
+
+export interface LocalAgentCallRequest {
+  runId: string;
+  callId: string;
+  target: AgentLocalResourceRef;
+  tool: AgentTool;
+  arguments: Record<string, unknown>;
+  signal: AbortSignal;
+}
+
+export type LocalAgentOutcome = 'completed' | 'failed' | 'cancelled' | 'unknown';
+
+/** A call that is being carried out. */
+export interface LocalAgentOperation {
+  runId: string;
+  /** The id of the call. */
+  operationId: string;
+  target: AgentLocalResourceRef;
+  cancel(): void;
+  /** Once nothing of it is left. It fails when nobody can say whether something is. */
+  settled: Promise<LocalAgentOutcome>;
+}
+
+export interface AgentLocalExecutionPort {
+  /** Throws unless the run still belongs to its caller and its sessions are as they were. */
+  assertCurrent(runId: string, snapshots: readonly LocalExecutionSnapshot[]): void;
+  /** Changes nothing on the machine, so that it can be repeated and dropped. */
+  prepareCall(request: LocalAgentCallRequest): Promise<LocalAgentPreparedCall>;
+  registerOperation(operation: LocalAgentOperation): void;
+}

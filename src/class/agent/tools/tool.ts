@@ -1,0 +1,74 @@
+/** What every tool of the agent is made of, and what it gets and gives. */
+import type { AgentCapability, AgentPlatformCapability } from '../../../rules/agent_capabilities';
+import type { AgentGrantScope, AgentToolRisk, LocalExecutionClass } from '../../../rules/agent_permissions';
+import type {
+  AgentResourceKind,
+  AgentResourceRef,
+  BoundAgentResourceSnapshot,
+} from '../../../types/agent_resource';
+import type { AgentResourceRouter } from '../resources/operations';
+import type { LocalAgentPreparedCall } from '../run/local_execution';
+
+/** All that the model sees of a tool. */
+export interface AgentToolDefinition {
+  /** Unique. */
+  name: string;
+  description: string;
+  /** A JSON schema. It only tells the model what to write: each tool checks its arguments itself. */
+  parameters?: Record<string, unknown>;
+}
+
+export interface AgentTool {
+  definition: AgentToolDefinition;
+  /** Approvals hold for this version alone. */
+  version: string;
+  risk: AgentToolRisk;
+  /** Of one call, from its last checks on. */
+  timeoutMs: number;
+  /** Only calls that change nothing (risk "read") ever run side by side. */
+  parallelSafe?: boolean;
+  /** Absent for a tool that acts on no resource, such as a web search. */
+  targetKinds?: readonly AgentResourceKind[];
+  requiredCapabilities?: readonly AgentCapability[];
+  requiredPlatformCapabilities?: readonly AgentPlatformCapability[];
+  /** Whether one resource must have all that is required, or several may have it together. */
+  capabilityMatch?: 'target' | 'across_bound_resources';
+  /** How far an approval may reach. */
+  approvalScopes?: readonly AgentGrantScope[];
+  /** Only resources that one of these serves; absent for any. */
+  executionAdapterIds?: readonly string[];
+  /** Of tools that act on this machine, and only of them. */
+  localExecutionClass?: LocalExecutionClass;
+  execute(context: AgentToolContext, args: Record<string, unknown>): Promise<AgentToolResult>;
+}
+
+export interface AgentToolResult {
+  ok: boolean;
+  /** Any JSON value. */
+  data?: unknown;
+  /** For people; of tools that act on this machine a code. */
+  error?: string;
+  /** `localWorkspace` marks what came from this machine: only a summary of it is stored. */
+  metadata?: Record<string, unknown>;
+}
+
+export interface AgentToolContext {
+  runId: string;
+  /** The model's id of this call. */
+  toolCallId: string;
+  /** Of a call on a saved host. */
+  terminalId?: string;
+  /** Absent for a tool that acts on no resource. */
+  targetRef?: AgentResourceRef;
+  boundTargets: readonly AgentResourceRef[];
+  boundResources: readonly BoundAgentResourceSnapshot[];
+  /** As the tool has declared them: it can reach nothing else. */
+  requiredCapabilities: readonly AgentCapability[];
+  platformCapabilities: readonly AgentPlatformCapability[];
+  /** The only way to hosts and FTP servers. */
+  executionRouter: AgentResourceRouter;
+  /** Ends with the run, and when the call has taken too long. */
+  signal: AbortSignal;
+  /** The only way to this machine. */
+  localPermission?: LocalAgentPreparedCall;
+}

@@ -1,0 +1,213 @@
+/** All that the page is told of the agent. Each record has its members in this order. */
+
+import type { AgentCapability, AgentPlatformCapability } from '../rules/agent_capabilities';
+import type { AgentEventType } from '../rules/agent_events';
+import type { AgentGrantScope, AgentToolRisk } from '../rules/agent_permissions';
+import type { AgentRunState, AgentRunStatus } from '../rules/agent_run_states';
+import type { AgentPermissionMode } from '../rules/permission_modes';
+import type { AgentFileChangeStatus } from './agent_file_change';
+import type { AgentPlan } from './agent_plan';
+import type { AgentResourceRef, TerminalExecutionProfile } from './agent_resource';
+import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from './agent_tool_call';
+import type { LocalExecutionSnapshot, LocalSessionState } from './local_agent_session';
+
+/** The page works with no other. */
+export const AGENT_CONTRACT_VERSION = 2;
+
+interface AgentRecord {
+  contractVersion: typeof AGENT_CONTRACT_VERSION;
+  id: string;
+}
+
+export interface AgentConversationDTO extends AgentRecord {
+  title: string;
+  profileId: string;
+  modelId: string;
+  pinned: 0 | 1;
+  archived: 0 | 1;
+  lastRunId: string;
+  lastMessageAt: string;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface AgentRunDTO extends AgentRecord {
+  /** Null for a run that doesn't touch this machine. */
+  localExecutions: LocalExecutionSnapshot[] | null;
+  conversationId: string;
+  parentRunId: string;
+  retryOfRunId: string;
+  terminalId: string;
+  requestedRefs: AgentResourceRef[];
+  boundTargets: AgentResourceRef[];
+  platformCapabilities: AgentPlatformCapability[];
+  permissionMode: AgentPermissionMode;
+  task: string;
+  profileId: string;
+  modelId: string;
+  status: AgentRunStatus;
+  state: AgentRunState;
+  result: string;
+  error: string;
+  iterations: number;
+  maxIterations: number;
+  totalTokens: number;
+  startedAt: string;
+  finishedAt: string;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface AgentEventDTO extends AgentRecord {
+  runId: string;
+  /** From 1 for each run, without gaps. */
+  sequence: number;
+  type: AgentEventType;
+  state: AgentRunState;
+  payload: unknown;
+  createdAt: string;
+}
+
+export interface AgentEventPage {
+  contractVersion: typeof AGENT_CONTRACT_VERSION;
+  items: AgentEventDTO[];
+  nextSequence: number;
+  hasMore: boolean;
+}
+
+export interface AgentToolCallDTO extends AgentRecord {
+  runId: string;
+  callId: string;
+  toolName: string;
+  toolVersion: string;
+  targetRef: AgentResourceRef | null;
+  arguments: Record<string, unknown>;
+  risk: AgentToolRisk;
+  status: AgentToolCallStatus;
+  approval: AgentApprovalStatus | 'not_required';
+  output: unknown;
+  error: string;
+  durationMs: number;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface AgentApprovalDTO extends AgentRecord {
+  runId: string;
+  toolCallId: string;
+  terminalId: string;
+  targetRef: AgentResourceRef | null;
+  toolName: string;
+  toolVersion: string;
+  risk: AgentToolRisk;
+  arguments: Record<string, unknown>;
+  status: AgentApprovalStatus;
+  grantScope: AgentGrantScope;
+  /** Absent where the tool declares none: then only "once". */
+  allowedGrantScopes?: AgentGrantScope[];
+  decidedAt: string;
+  createdAt: string;
+  /** Of a call on this machine that waits: exactly what will happen. */
+  localPreview?: Record<string, unknown>;
+}
+
+export interface AgentPermissionGrantDTO extends AgentRecord {
+  runId: string;
+  terminalId: string;
+  targetRef: AgentResourceRef | null;
+  toolName: string;
+  toolVersion: string;
+  risk: AgentToolRisk;
+  scope: AgentGrantScope;
+  argumentBound: boolean;
+  status: AgentGrantStatus;
+  expiresAt: string;
+  revokedAt: string;
+  createdAt: string;
+}
+
+export interface AgentArtifactDTO extends AgentRecord {
+  runId: string;
+  toolCallId: string;
+  type: string;
+  preview: string;
+  sizeBytes: number;
+  contentChars: number;
+  sha256: string;
+  mimeType: string;
+  encoding: string;
+  expiresAt: string;
+  createdAt: string;
+}
+
+export interface AgentArtifactPage extends AgentRecord {
+  type: string;
+  offset: number;
+  nextOffset: number;
+  done: boolean;
+  totalChars: number;
+  content: string;
+}
+
+export interface AgentFileChangeDTO extends AgentRecord {
+  runId: string;
+  toolCallId: string;
+  terminalId: string;
+  path: string;
+  backupPath: string;
+  originalSha256: string;
+  appliedSha256: string;
+  validator: string;
+  status: AgentFileChangeStatus;
+  error: string;
+  appliedAt: string;
+  rollbackRunId: string;
+  rollbackToolCallId: string;
+  rolledBackAt: string;
+  createdAt: string;
+}
+
+export interface AgentMemoryDTO extends AgentRecord {
+  kind: 'episodic' | 'semantic' | 'preference';
+  scope: 'global' | 'terminal';
+  terminalId: string;
+  content: string;
+  tags: string[];
+  sourceRunId: string;
+  source: string;
+  confidence: number;
+  expiresAt: string;
+  status: 'active' | 'expired' | 'deleted';
+  /** Of search results only. */
+  score?: number;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface AgentRunSnapshot {
+  contractVersion: typeof AGENT_CONTRACT_VERSION;
+  run: AgentRunDTO;
+  localSessionStates: LocalSessionState[];
+  plan: AgentPlan | null;
+  toolCalls: AgentToolCallDTO[];
+  approvals: AgentApprovalDTO[];
+  artifacts: AgentArtifactDTO[];
+  fileChanges: AgentFileChangeDTO[];
+  events: AgentEventPage;
+}
+
+/** What a start or a retry answers. */
+export interface AgentStartResult {
+  contractVersion: typeof AGENT_CONTRACT_VERSION;
+  conversation: AgentConversationDTO;
+  run: AgentRunDTO;
+}
+
+/** What a run can be given to act on. */
+export type AvailableAgentResource = AgentResourceRef & {
+  label: string;
+  capabilities: AgentCapability[];
+  executionProfile?: TerminalExecutionProfile;
+  availability?: 'ready' | 'unavailable';
+  unavailableCode?: string | null;
+};
