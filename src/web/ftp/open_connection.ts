@@ -2,7 +2,7 @@ import type { SavedFtpConnection } from '../../types/saved_ftp';
 import { answerOf } from '../calls';
 import { RecentConnectionsClient } from '../recent_connections';
 import { useFtpStore } from '../stores/ftp';
-import { detailsOf } from './ftp_access';
+import { detailsOf } from '../stores/saved/ftp_access';
 
 /** Opens a saved connection in a new tab. */
 export function openConnection(record: SavedFtpConnection): void {

@@ -2,10 +2,10 @@ import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { CloudSubscription, CloudUser } from '../../types/cloud_account';
 import type { ServiceFailure, ServiceResult } from '../../types/service_result';
-import { maskAccountName } from '../account/account_name';
-import { watchAttention } from '../account/attention';
-import { LoginPoll } from '../account/login_poll';
 import { userSiteUrl } from '../sites';
+import { maskAccountName } from './account/account_name';
+import { watchAttention } from './account/attention';
+import { LoginPoll } from './account/login_poll';
 
 const SIGN_IN_PAGE = '/login/authorize?pageType=kv-term';
 /** Switching back and forth between windows must not turn into a request each time. */

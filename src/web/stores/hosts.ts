@@ -2,8 +2,8 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { HostGroupNode, HostTree, SavedHost } from '../../types/saved_host';
 import type { ServiceResult } from '../../types/service_result';
-import { detailsOf } from '../terminal/host_access';
 import { keepRead } from './live_records';
+import { detailsOf } from './saved/host_access';
 import { useTerminalStore } from './terminal';
 
 /** The saved hosts as they are now, whoever changes them: this page, or a sync. */

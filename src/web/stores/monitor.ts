@@ -1,6 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
+import { t } from '../locales';
+import { showErrorToast } from '../widgets/toasts';
 import {
   applySyncEvent,
   failStep,
@@ -11,9 +13,7 @@ import {
   type SyncStepName,
   settleStep,
   stepProgress,
-} from '../account/sync_step';
-import { t } from '../locales';
-import { showErrorToast } from '../widgets/toasts';
+} from './account/sync_step';
 import { useCloudAccountStore } from './cloud_account';
 
 export interface SyncProgressState {

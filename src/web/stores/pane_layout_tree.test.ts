@@ -1,9 +1,9 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test } from 'vitest';
-import { dropPosition } from '../terminal/layout/drop_position';
-import { computeLayoutGeometry, moveDivider } from '../terminal/layout/geometry';
-import type { PaneNode, SplitDirection } from '../terminal/layout/pane_tree';
 import { usePaneLayoutTree } from './pane_layout_tree';
+import { dropPosition } from './panes/drop_position';
+import { computeLayoutGeometry, moveDivider } from './panes/geometry';
+import type { PaneNode, SplitDirection } from './panes/pane_tree';
 
 setActivePinia(createPinia());
 const tree = usePaneLayoutTree();

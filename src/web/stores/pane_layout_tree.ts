@@ -1,14 +1,7 @@
 import { defineStore } from 'pinia';
 import { shallowReactive } from 'vue';
-import { adjacentPane, layoutFits, type PaneSide, type Size } from '../terminal/layout/geometry';
-import {
-  allowsSplit,
-  type DropSide,
-  moveIn,
-  splitIn,
-  swapIn,
-  withAppended,
-} from '../terminal/layout/layout_changes';
+import { adjacentPane, layoutFits, type PaneSide, type Size } from './panes/geometry';
+import { allowsSplit, type DropSide, moveIn, splitIn, swapIn, withAppended } from './panes/layout_changes';
 import {
   branchesOf,
   findPane,
@@ -18,7 +11,7 @@ import {
   type PaneLeaf,
   type SplitDirection,
   takeOut,
-} from '../terminal/layout/pane_tree';
+} from './panes/pane_tree';
 
 /**
  * The arrangement of every tab's panes, on servers and on this machine. A layout is never changed in place:

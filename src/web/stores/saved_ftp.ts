@@ -2,10 +2,10 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { FtpNode } from '../../types/saved_ftp';
 import type { ServiceResult } from '../../types/service_result';
-import { detailsOf } from '../ftp/ftp_access';
 import { ftpRecords } from '../widgets/ftp_tree';
 import { useFtpStore } from './ftp';
 import { keepRead } from './live_records';
+import { detailsOf } from './saved/ftp_access';
 
 /** The saved FTP connections as they are now. */
 export const useSavedFtpStore = defineStore('savedFtp', () => {

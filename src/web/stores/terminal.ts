@@ -2,8 +2,8 @@ import { defineStore } from 'pinia';
 import { computed, readonly, ref } from 'vue';
 import type { HostAccess } from '../../types/saved_host';
 import { t } from '../locales';
-import { nextInFront } from '../terminal/tabs/next_in_front';
 import { timeId } from '../time_id';
+import { nextInFront } from './next_in_front';
 import { usePaneLayoutTree } from './pane_layout_tree';
 
 /** What a tab of a server shows. */

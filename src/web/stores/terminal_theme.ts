@@ -3,9 +3,9 @@ import { computed, onScopeDispose, ref } from 'vue';
 import { createDefaults, type TerminalThemeSettings } from '../../rules/terminal_theme';
 import type { ServiceResult } from '../../types/service_result';
 import { codeOf } from '../failure';
-import { copyTerminalTheme, isTerminalThemeSettings, resolveTerminalColors } from '../terminal/theme';
 import { useConfigStore } from './config';
 import { withSettingsTimeout } from './settings_timeout';
+import { copyTerminalTheme, isTerminalThemeSettings, resolveTerminalColors } from './terminal_look';
 
 interface Answer {
   settings: TerminalThemeSettings;

@@ -1,7 +1,7 @@
 import { answerOf } from '../calls';
 import { RecentConnectionsClient } from '../recent_connections';
+import { detailsOf, type OpenableHost, savedServerKey } from '../stores/saved/host_access';
 import { TabType, useTerminalStore } from '../stores/terminal';
-import { detailsOf, type OpenableHost, savedServerKey } from './host_access';
 
 /** Opens a saved host in a new tab, with its record as it is now. */
 export async function openHost(id: string, tabType: number = TabType.terminal): Promise<void> {

@@ -5,7 +5,7 @@ import {
   type TerminalThemeSettings,
 } from '../../../rules/terminal_theme';
 import { t } from '../../locales';
-import { readPresetColors } from '../../terminal/theme';
+import { readPresetColors } from '../../stores/terminal_look';
 
 /** What the list offers: a built-in theme, or one of the person's own. */
 export interface ThemeOption extends Omit<CustomTerminalTheme, 'colors'> {

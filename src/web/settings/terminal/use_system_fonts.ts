@@ -1,7 +1,7 @@
 import { onScopeDispose, ref, shallowRef } from 'vue';
 import { parseTerminalFontFamily } from '../../../rules/terminal_theme';
 import { withSettingsTimeout } from '../../stores/settings_timeout';
-import { quoteFontFamily } from '../../terminal/theme';
+import { quoteFontFamily } from '../../stores/terminal_look';
 
 type FontsState = 'idle' | 'loading' | 'ready' | 'error' | 'unsupported';
 

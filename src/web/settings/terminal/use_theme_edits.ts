@@ -1,8 +1,8 @@
 import { onScopeDispose } from 'vue';
 import type { TerminalThemeSettings } from '../../../rules/terminal_theme';
 import { useSaveQueue } from '../../stores/save_queue';
+import { copyTerminalTheme } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
-import { copyTerminalTheme } from '../../terminal/theme';
 
 /**
  * Changes of the terminals' look. Each is made to the settings as they are at its turn, so that none undoes

@@ -3,7 +3,7 @@ import type { SavedHost } from '../../../types/saved_host';
 import { t } from '../../locales';
 import { type HostDialog, type HostFormModel, hostFormOf, newHostForm } from './host_form';
 
-/** Opens and closes a host form: `<TerminalView v-bind="dialog" @close="closeTerminal" />`. */
+/** Opens and closes a host form: `<HostForm v-bind="dialog" @close="closeTerminal" />`. */
 export function useHostDialog() {
   const dialog = reactive<HostDialog>({ showModel: false, tit: '', id: '', host: newHostForm() });
 

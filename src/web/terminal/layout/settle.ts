@@ -1,8 +1,8 @@
 import { nextTick } from 'vue';
 import { returnToText } from '../../focus';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
+import type { PaneSide } from '../../stores/panes/geometry';
 import { getPane } from '../pane/pane_registry';
-import type { PaneSide } from './geometry';
 
 /** Fits a tab's terminals to their places, once the layout has been drawn. */
 export async function refitTab(tabId: string): Promise<void> {

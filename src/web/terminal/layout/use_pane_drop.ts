@@ -1,6 +1,6 @@
 import { onDeactivated, onUnmounted, shallowRef } from 'vue';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
-import { type DropPosition, dropPosition } from './drop_position';
+import { type DropPosition, dropPosition } from '../../stores/panes/drop_position';
 import { endLayoutDrag, getDragSource } from './layout_drag';
 import { getPaneHost } from './pane_hosts';
 import { settleTab } from './settle';

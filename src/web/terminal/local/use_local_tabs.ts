@@ -1,11 +1,11 @@
 import { computed, onUnmounted, ref, shallowReactive } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../../types/local_terminal';
 import { t } from '../../locales';
+import { nextInFront } from '../../stores/next_in_front';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
+import type { SplitDirection } from '../../stores/panes/pane_tree';
 import { TAB_NAME_LENGTH } from '../../stores/terminal';
-import type { SplitDirection } from '../layout/pane_tree';
 import { requestLocalWorkspaceClose } from '../local_workspace_close';
-import { nextInFront } from '../tabs/next_in_front';
 import type { TabView } from '../tabs/tab_view';
 import { profileLabel } from './use_local_profiles';
 

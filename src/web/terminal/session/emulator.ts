@@ -2,8 +2,8 @@ import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import './emulator.css';
 import type { TerminalFont } from '../../../rules/terminal_theme';
+import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
-import { terminalFontOptions } from '../theme';
 import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
 

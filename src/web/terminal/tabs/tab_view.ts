@@ -1,6 +1,6 @@
+import type { SplitDirection } from '../../stores/panes/pane_tree';
 import type { MenuItem } from '../../widgets/menu_items';
 import type { LayoutDragSource, ResourceKind } from '../layout/layout_drag';
-import type { SplitDirection } from '../layout/pane_tree';
 
 /** A tab as the tab bar shows it. */
 export interface TabView {

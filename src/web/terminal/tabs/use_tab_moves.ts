@@ -1,6 +1,6 @@
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
+import type { SplitDirection } from '../../stores/panes/pane_tree';
 import type { LayoutDragSource, ResourceKind } from '../layout/layout_drag';
-import type { SplitDirection } from '../layout/pane_tree';
 import { refitTab } from '../layout/settle';
 import type { TabBarProps } from './tab_view';
 

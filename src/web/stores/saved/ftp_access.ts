@@ -1,4 +1,4 @@
-import { type FtpAccess, FtpLogin } from '../../types/saved_ftp';
+import { type FtpAccess, FtpLogin } from '../../../types/saved_ftp';
 
 /** What a connection is made from, without the rest of its record. */
 export function accessOf(record: FtpAccess): FtpAccess {

@@ -1,4 +1,4 @@
-import { type HostAccess, HostAuth, type SavedHost } from '../../types/saved_host';
+import { type HostAccess, HostAuth, type SavedHost } from '../../../types/saved_host';
 
 /** What a saved host and a form have in common that is enough to open a server. */
 export type OpenableHost = Pick<SavedHost, 'id' | 'name' | 'iconName'> & HostAccess;

@@ -1,6 +1,6 @@
-import type { SyncEvent } from '../../types/cloud_account';
-import { SyncStatus } from '../../types/cloud_account';
-import { t } from '../locales';
+import type { SyncEvent } from '../../../types/cloud_account';
+import { SyncStatus } from '../../../types/cloud_account';
+import { t } from '../../locales';
 
 /** The two halves of a sync: the cloud's changes come first, then the own ones go out. */
 export const SYNC_STEPS = ['pull', 'push'] as const;
