@@ -9,6 +9,7 @@ export default defineConfig({
     minify: false,
     rolldownOptions: {
       input: {
+        agent_text_thread: 'src/class/agent/records/text_thread.ts',
         certificate_thread: 'src/shell/browser/certificate_thread.ts',
         file_thread: 'src/class/file_thread/main.ts',
         key_thread: 'src/class/ssh/key_thread.ts',
@@ -20,4 +21,5 @@ export default defineConfig({
       },
     },
   },
+  ssr: { noExternal: ['drizzle-orm'] },
 });

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Database } from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { common, requireHandle } from '../../../common/common';
 import { messageOf, Refusal } from '../../../common/errors';
@@ -38,8 +39,7 @@ function openAgentDatabase(file: string): AppDatabase {
     const database = drizzle({ client });
     // Before anything is written, the kind of journal included.
     const pending = pendingMigrations(client);
-    useWriteAheadLog(client);
-    client.pragma(`wal_autocheckpoint = ${EMPTY_HERE_ABOVE}`);
+    keepLog(client);
     keepSchema(client, AGENT_ENTITIES);
     for (const migration of pending) migrate(database, migration);
     return database;
@@ -47,6 +47,18 @@ function openAgentDatabase(file: string): AppDatabase {
     client.close();
     throw named(error, file);
   }
+}
+
+/** One more connection to a database that `agentDatabase` has opened, for another thread. */
+export function connectAgentDatabase(file: string): AppDatabase {
+  const client = openFile(file);
+  keepLog(client);
+  return drizzle({ client });
+}
+
+function keepLog(client: Database): void {
+  useWriteAheadLog(client);
+  client.pragma(`wal_autocheckpoint = ${EMPTY_HERE_ABOVE}`);
 }
 
 /** Whether the agent can write down what it does. */
@@ -122,8 +134,8 @@ let isEmptying = false;
 
 function keepLogShort({ $client }: AppDatabase): void {
   if (isEmptying) return;
-  const [{ log }] = $client.pragma('wal_checkpoint(NOOP)') as [{ log: number }];
-  if (log < EMPTY_ABOVE) return;
+  const [log] = $client.pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }];
+  if (log.log - log.checkpointed < EMPTY_ABOVE) return;
   isEmptying = true;
   void emptyLog($client.name)
     .catch((error) => console.error('agent log error:', error))

@@ -1,0 +1,64 @@
+import { and, asc, desc, eq, gt, max, sql } from 'drizzle-orm';
+import { newId } from '../../../common/common';
+import { AgentRunEvent } from '../../../entity/agent_conversation';
+import { madeOnce } from '../../database/made_once';
+import { findRow, insertRow } from '../../database/rows';
+import { storedAgentJson } from '../policy/stored_redaction';
+import { boundedCount } from './bounded_count';
+import { afterAgentDatabaseAccess, agentDatabase, withAgentTransaction } from './database';
+
+export type AgentRunEventRow = typeof AgentRunEvent.$inferSelect;
+
+/** What happened in each run, in order. Whoever wants to hear of it is told once it is stored. */
+export class AgentEventLog {
+  constructor(private readonly onEvent?: (event: AgentRunEventRow) => void) {}
+
+  append(runId: string, type: string, state: string, payload: unknown): AgentRunEventRow {
+    const event = this.record(runId, type, state, payload);
+    this.publish(event);
+    return event;
+  }
+
+  /** At most `limit` of them, and one more where there are more. */
+  listEvents(runId: string, afterSequence = 0, limit = 500): AgentRunEventRow[] {
+    return agentDatabase()
+      .select()
+      .from(AgentRunEvent)
+      .where(and(eq(AgentRunEvent.runId, runId), gt(AgentRunEvent.sequence, Number(afterSequence) || 0)))
+      .orderBy(asc(AgentRunEvent.sequence))
+      .limit(boundedCount(limit, 500, 1000) + 1)
+      .all();
+  }
+
+  getLatestEvent(runId: string, type: string): AgentRunEventRow | undefined {
+    return agentDatabase()
+      .select()
+      .from(AgentRunEvent)
+      .where(and(eq(AgentRunEvent.runId, runId), eq(AgentRunEvent.type, type)))
+      .orderBy(desc(AgentRunEvent.sequence))
+      .limit(1)
+      .get();
+  }
+
+  /** Stores an event of which nobody is told yet. */
+  protected record(runId: string, type: string, state: string, payload: unknown): AgentRunEventRow {
+    const id = newId();
+    const stored = storedAgentJson(payload);
+    return withAgentTransaction((tx) => {
+      const last = madeOnce(tx, 'last event', () =>
+        tx
+          .select({ sequence: max(AgentRunEvent.sequence) })
+          .from(AgentRunEvent)
+          .where(eq(AgentRunEvent.runId, sql.placeholder('runId')))
+          .prepare(),
+      );
+      const sequence = (last.get({ runId })?.sequence ?? 0) + 1;
+      insertRow(tx, AgentRunEvent, { id, runId, sequence, type, state, payload: stored });
+      return findRow(tx, AgentRunEvent, id) as AgentRunEventRow;
+    });
+  }
+
+  protected publish(event: AgentRunEventRow): void {
+    afterAgentDatabaseAccess(() => this.onEvent?.(event));
+  }
+}

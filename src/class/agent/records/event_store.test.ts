@@ -1,0 +1,205 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { AgentConversation } from '../../../entity/agent_conversation';
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
+import type { LocalExecutionSnapshot, LocalSessionState } from '../../../types/local_agent_session';
+import { insertRow } from '../../database/rows';
+import { withAgentTransaction } from './database';
+import type { AgentRunEventRow } from './event_log';
+import { AgentEventStore } from './event_store';
+
+let handles: Handles;
+let told: AgentRunEventRow[];
+let store: AgentEventStore;
+beforeEach(() => {
+  handles = openHandles();
+  told = [];
+  store = new AgentEventStore((event) => void told.push(event));
+});
+afterEach(() => handles.close());
+
+const newRun = () => store.createRun({ conversationId: ' talk ', task: 'look' }).id;
+const checkpoint = (iterations: number, content = ''): AgentCheckpoint => ({
+  version: 1,
+  messages: [{ role: 'tool', toolCallId: 'call', content }],
+  iterations,
+  boundTargets: [],
+  boundResources: [],
+  platformCapabilities: [],
+});
+
+test('a run is told of in order, and whoever comes after its end changes nothing', async () => {
+  const runId = newRun();
+  expect(told).toEqual([]);
+  store.publishCreated(runId);
+  store.transition(runId, 'preparing');
+  store.markStarted(runId);
+  store.addUsage(runId, 10);
+  store.addUsage(runId, 5);
+  store.transition(runId, 'model_call', ['a list']);
+  await store.saveCheckpoint(runId, checkpoint(3));
+  expect(JSON.parse(await store.readCheckpoint(runId))).toEqual(checkpoint(3));
+  store.finish(runId, 'cancelled', 'stopped');
+
+  // A loop that hasn't heard of the stop yet.
+  expect(() => store.transition(runId, 'tool_running')).toThrow('Agent 运行已经结束');
+  expect(store.finish(runId, 'failed', 'too late')).toBeUndefined();
+  expect(store.interrupt(runId, 'too late')).toBeUndefined();
+  await store.saveCheckpoint(runId, checkpoint(4));
+
+  expect(
+    told.map(({ sequence, type, state, payload }) => [sequence, type, state, JSON.parse(payload)]),
+  ).toEqual([
+    [1, 'run_created', 'created', expect.objectContaining({ conversationId: 'talk', task: 'look' })],
+    [2, 'state_changed', 'preparing', { status: 'running' }],
+    [3, 'state_changed', 'model_call', { status: 'running', value: ['a list'] }],
+    [4, 'run_cancelled', 'cancelled', { status: 'cancelled', content: 'stopped' }],
+  ]);
+  expect(store.listEvents(runId)).toEqual(told);
+  expect(store.getRun(runId)).toMatchObject({
+    status: 'cancelled',
+    state: 'cancelled',
+    result: '',
+    error: '',
+    iterations: 3,
+    totalTokens: 15,
+    startedAt: expect.stringMatching(/^\d{4}-\d\d-\d\dT.*Z$/),
+    finishedAt: expect.stringMatching(/Z$/),
+  });
+  expect(await store.readCheckpoint(runId)).toBe('');
+});
+
+test('of a run that is refused at the last moment nothing is left', () => {
+  const refuse = () => {
+    throw new Error('no longer');
+  };
+  expect(() => store.createRun({ conversationId: 'talk', task: '' }, refuse)).toThrow('no longer');
+  expect(() => store.createRun({ conversationId: ' ', task: '' })).toThrow('Agent 会话 ID 不能为空');
+  expect(store.listRuns()).toEqual([]);
+});
+
+test('no secret reaches the disk, wherever it stands, and what is stored can be read again', async () => {
+  const secret = 'hunter2-QfWx';
+  const runId = newRun();
+  const output = JSON.stringify({ ok: true, data: `DB_PASSWORD=${secret}\npassword=${secret}\nport=22` });
+  const call = {
+    id: 'call',
+    name: 'exec',
+    arguments: JSON.stringify({ command: `run --password="${secret}" -v` }),
+  };
+  const state = checkpoint(1, output);
+  state.messages.push({
+    role: 'assistant',
+    content: '',
+    toolCalls: [call],
+    providerState: { items: [call] },
+  });
+  await store.saveCheckpoint(runId, state);
+  store.append(runId, 'tool_call_completed', 'observing', { output, nested: JSON.stringify({ output }) });
+  const failed = newRun();
+  store.finish(failed, 'failed', `{"password": "${secret}"}`);
+
+  for (const name of ['agent.db', 'agent.db-wal'])
+    expect(readFileSync(join(handles.userData, 'db', name)).includes(secret)).toBe(false);
+  const { messages } = JSON.parse(await store.readCheckpoint(runId)) as AgentCheckpoint;
+  expect(JSON.parse(messages[0]?.content ?? '')).toMatchObject({
+    ok: true,
+    data: expect.stringMatching(/port=22$/),
+  });
+  expect(JSON.parse(messages[1]?.toolCalls?.[0]?.arguments ?? '').command).toMatch(/^run --password.* -v$/);
+  // Changed, the provider would refuse it.
+  expect(messages[1]).not.toHaveProperty('providerState');
+});
+
+test('lists give as much as is asked for, within bounds, and the order in which things came', () => {
+  const runs = Array.from({ length: 4 }, newRun);
+  const listed = (...args: [number?, number?]) =>
+    store.listConversationRuns('talk', ...args).map(({ id }) => id);
+  expect(listed()).toEqual(runs);
+  expect(listed(2)).toEqual(runs.slice(2));
+  expect(listed(2, 1)).toEqual(runs.slice(1, 3));
+  expect(store.listRuns(-3).map(({ id }) => id)).toEqual(runs.slice(3));
+
+  const [runId = ''] = runs;
+  for (let count = 1; count < 5; count++) store.append(runId, 'note', 'created', {});
+  const sequences = (...args: [number?, number?]) =>
+    store.listEvents(runId, ...args).map(({ sequence }) => sequence);
+  expect(sequences(0, 2)).toEqual([1, 2, 3]);
+  expect(sequences(3, 2)).toEqual([4, 5]);
+  expect(sequences(-1, 0)).toHaveLength(5);
+  expect(sequences(Number.NaN, -3)).toEqual([1, 2]);
+
+  withAgentTransaction((tx) => {
+    const rows = [
+      { id: 'old', lastMessageAt: '2026-01-01 10:00:00' },
+      { id: 'new', lastMessageAt: '2026-01-02 10:00:00' },
+      { id: 'pinned', pinned: 1 },
+      { id: 'archived', archived: 1 },
+    ];
+    for (const row of rows) insertRow(tx, AgentConversation, row);
+  });
+  const conversations = (...args: [number?, boolean?, number?]) =>
+    store.listConversations(...args).map(({ id }) => id);
+  expect(conversations()).toEqual(['pinned', 'new', 'old']);
+  expect(conversations(1, false, 1)).toEqual(['new']);
+  expect(conversations(0, true)).toEqual(['archived']);
+});
+
+const uuid = (digit: number) => `${digit}0000000-0000-4000-8000-000000000000`;
+const target = (digit: number) => ({ kind: 'local' as const, deviceId: uuid(1), environmentId: uuid(digit) });
+const execution = (digit: number): LocalExecutionSnapshot => ({
+  schemaVersion: 1,
+  sessionId: uuid(digit),
+  target: target(digit),
+  environmentRevision: 1,
+  environmentKind: 'native',
+  platform: 'linux',
+  pathStyle: 'posix',
+  distribution: null,
+  shellId: uuid(1),
+  shellFamily: 'bash',
+  initialCwd: '/tmp',
+  cwdSource: 'default',
+  permissionMode: 'confirm',
+  authorizationEpoch: 1,
+});
+const session = (digit: number, state: LocalSessionState['state']): LocalSessionState => ({
+  schemaVersion: 1,
+  sessionId: uuid(digit),
+  target: target(digit),
+  state,
+  outcome: state === 'closed' ? 'completed' : null,
+  reasonCode: null,
+});
+
+test('work on this machine is noted for each environment, and only ever moves forward', () => {
+  const localExecutions = [execution(2), execution(3)];
+  const { id } = store.createRun({ conversationId: 'talk', task: '', localExecutions });
+  store.transition(id, 'preparing');
+  const states = () => JSON.parse(store.getRun(id)?.localSessionStates ?? '') as LocalSessionState[];
+  const steps = [session(3, 'preparing'), session(2, 'ready'), session(3, 'stopping'), session(3, 'closed')];
+  for (const step of steps) store.updateLocalSession(id, step);
+  store.updateLocalSession(id, session(3, 'closed'));
+  expect(states()).toEqual([session(3, 'closed'), session(2, 'ready')]);
+
+  const before = store.listEvents(id);
+  const refusals: [string, LocalSessionState, string][] = [
+    [id, session(2, 'preparing'), 'Agent 本机会话状态不能回退'],
+    [id, session(3, 'stopping'), 'Agent 本机会话状态不能回退'],
+    [id, session(4, 'ready'), 'Agent 本机会话目标不匹配'],
+    [id, { ...session(2, 'ready'), target: target(3) }, 'Agent 本机会话目标不匹配'],
+    [newRun(), session(2, 'ready'), 'Agent 本机会话所属运行不存在'],
+    [id, { ...session(2, 'ready'), outcome: 'failed' }, 'LOCAL_AGENT_INVALID_INPUT'],
+  ];
+  for (const [runId, state, reason] of refusals)
+    expect(() => store.updateLocalSession(runId, state)).toThrow(reason);
+  expect(store.listEvents(id)).toEqual(before);
+  expect(before.slice(2).map(({ type, state }) => [type, state])).toEqual([
+    ['local_session_ready', 'preparing'],
+    ['local_session_stopping', 'preparing'],
+    ['local_session_closed', 'preparing'],
+    ['local_session_closed', 'preparing'],
+  ]);
+});

@@ -1,0 +1,263 @@
+import { and, desc, eq, getTableColumns, notInArray, sql } from 'drizzle-orm';
+import { newId } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
+import {
+  AGENT_STATUS_OF_STATE,
+  AGENT_TERMINAL_STATUSES,
+  type AgentRunState,
+  type AgentTerminalStatus,
+} from '../../../rules/agent_run_states';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { LocalExecutionSnapshot, LocalSessionState } from '../../../types/local_agent_session';
+import { findRow, insertRow } from '../../database/rows';
+import {
+  parseLocalExecutionSnapshots,
+  parseLocalSessionState,
+  parseLocalSessionStates,
+} from '../policy/local_sessions';
+import { redactStoredText } from '../policy/stored_redaction';
+import { boundedCount } from './bounded_count';
+import { agentDatabase, withAgentTransaction } from './database';
+import { AgentEventLog, type AgentRunEventRow } from './event_log';
+import { workWithTexts } from './long_texts';
+
+export type AgentConversationRow = typeof AgentConversation.$inferSelect;
+/** All but its checkpoint, which can be megabytes long. */
+export type AgentRunRow = Omit<typeof AgentRun.$inferSelect, 'checkpoint'>;
+
+export interface NewAgentRun {
+  conversationId: string;
+  parentRunId?: string | undefined;
+  retryOfRunId?: string | undefined;
+  terminalId?: string | undefined;
+  requestedRefs?: AgentResourceRef[] | undefined;
+  boundTargets?: AgentResourceRef[] | undefined;
+  platformCapabilities?: string[] | undefined;
+  permissionMode?: AgentPermissionMode | undefined;
+  /** Of a run on this machine: where it works. */
+  localExecutions?: LocalExecutionSnapshot[] | undefined;
+  task: string;
+  profileId?: string | undefined;
+  modelId?: string | undefined;
+  maxIterations?: number | undefined;
+}
+
+const { checkpoint, ...runColumns } = getTableColumns(AgentRun);
+
+const isRun = (runId: string) => eq(AgentRun.id, runId);
+/** An ended run keeps its end, whoever comes too late. */
+const isUnfinished = notInArray(AgentRun.status, [...AGENT_TERMINAL_STATUSES]);
+
+const SESSION_ORDER = ['preparing', 'ready', 'stopping', 'closed'] as const;
+
+/** Conversations, their runs, and all that happens in a run. Cheap to make, and without a state of its own. */
+export class AgentEventStore extends AgentEventLog {
+  /** Nobody is told of it before `publishCreated`. `assertCurrent` can still refuse it. */
+  createRun(run: NewAgentRun, assertCurrent?: () => void): AgentRunRow {
+    const id = newId();
+    const conversationId = run.conversationId.trim();
+    if (!conversationId) throw new Refusal('Agent 会话 ID 不能为空');
+    const { parentRunId = '', retryOfRunId = '', terminalId = '', permissionMode = 'confirm' } = run;
+    const {
+      requestedRefs = [],
+      boundTargets = [],
+      platformCapabilities = [],
+      task,
+      maxIterations = 32,
+    } = run;
+    const localExecutions = run.localExecutions?.length
+      ? JSON.stringify(parseLocalExecutionSnapshots(run.localExecutions))
+      : null;
+    return withAgentTransaction((tx) => {
+      assertCurrent?.();
+      insertRow(tx, AgentRun, {
+        id,
+        conversationId,
+        parentRunId,
+        retryOfRunId,
+        terminalId,
+        requestedRefs: JSON.stringify(requestedRefs),
+        boundTargets: JSON.stringify(boundTargets),
+        platformCapabilities: JSON.stringify(platformCapabilities),
+        permissionMode,
+        localExecutions,
+        localSessionStates: localExecutions && '[]',
+        task,
+        profileId: run.profileId ?? '',
+        modelId: run.modelId ?? '',
+        maxIterations,
+      });
+      this.record(id, 'run_created', 'created', {
+        conversationId,
+        parentRunId,
+        retryOfRunId,
+        terminalId,
+        requestedRefs,
+        boundTargets,
+        platformCapabilities,
+        permissionMode,
+        task,
+        maxIterations,
+      });
+      return this.requireRun(id);
+    });
+  }
+
+  publishCreated(runId: string): void {
+    const event = this.getLatestEvent(runId, 'run_created');
+    if (event) this.publish(event);
+  }
+
+  getRun(runId: string): AgentRunRow | undefined {
+    return agentDatabase().select(runColumns).from(AgentRun).where(isRun(runId)).get();
+  }
+
+  getConversation(conversationId: string): AgentConversationRow | undefined {
+    return findRow(agentDatabase(), AgentConversation, conversationId);
+  }
+
+  /** Pinned ones first, then by their latest run. */
+  listConversations(limit = 50, archived = false, skip = 0): AgentConversationRow[] {
+    const { pinned, lastMessageAt, updatedTime } = AgentConversation;
+    return agentDatabase()
+      .select()
+      .from(AgentConversation)
+      .where(eq(AgentConversation.archived, archived ? 1 : 0))
+      .orderBy(desc(pinned), desc(lastMessageAt), desc(updatedTime))
+      .limit(boundedCount(limit, 50, 200))
+      .offset(skip)
+      .all();
+  }
+
+  /** The newest ones, oldest first. */
+  listConversationRuns(conversationId: string, limit = 100, skip = 0): AgentRunRow[] {
+    return this.newestRuns()
+      .where(eq(AgentRun.conversationId, conversationId))
+      .limit(boundedCount(limit, 100, 200))
+      .offset(skip)
+      .all()
+      .reverse();
+  }
+
+  listRuns(limit = 50): AgentRunRow[] {
+    return this.newestRuns()
+      .limit(boundedCount(limit, 50, 200))
+      .all();
+  }
+
+  /** Fails for a run that has ended, whatever the caller thought that it was doing. */
+  transition(runId: string, state: AgentRunState, payload: unknown = {}): AgentRunEventRow {
+    const status = AGENT_STATUS_OF_STATE[state];
+    return withAgentTransaction(() => {
+      if (!this.change(runId, { state, status })) throw new Refusal('Agent 运行已经结束');
+      const details = isPlainRecord(payload) ? payload : { value: payload };
+      return this.append(runId, 'state_changed', state, { status, ...details });
+    });
+  }
+
+  /** Saved in the order of the calls, and no longer once the run has ended. */
+  async saveCheckpoint(runId: string, state: AgentCheckpoint): Promise<void> {
+    await workWithTexts('saveCheckpoint', runId, state);
+  }
+
+  /** JSON; empty when there is none. */
+  readCheckpoint(runId: string): Promise<string> {
+    return workWithTexts('readCheckpoint', runId);
+  }
+
+  addUsage(runId: string, tokens: number | undefined): void {
+    if (!tokens) return;
+    withAgentTransaction((tx) =>
+      tx
+        .update(AgentRun)
+        .set({ totalTokens: sql`${AgentRun.totalTokens} + ${tokens}` })
+        .where(isRun(runId))
+        .run(),
+    );
+  }
+
+  markStarted(runId: string): void {
+    this.change(runId, { startedAt: new Date().toISOString() });
+  }
+
+  /** `content` is the answer, or why there is none. Gives no event when the run had already ended. */
+  finish(runId: string, state: AgentTerminalStatus, content = ''): AgentRunEventRow | undefined {
+    const text = redactStoredText(content);
+    return withAgentTransaction(() => {
+      const hasEnded = this.change(runId, {
+        state,
+        status: state,
+        result: state === 'completed' ? text : '',
+        error: state === 'failed' ? text : '',
+        checkpoint: '',
+        finishedAt: new Date().toISOString(),
+      });
+      if (!hasEnded) return undefined;
+      return this.append(runId, `run_${state}`, state, { status: state, content });
+    });
+  }
+
+  /** Notes that the program has ended in the middle of it. The person can have it go on. */
+  interrupt(runId: string, reason: string): AgentRunEventRow | undefined {
+    return withAgentTransaction(() =>
+      this.change(runId, { state: 'interrupted', status: 'interrupted' })
+        ? this.append(runId, 'run_interrupted', 'interrupted', { reason })
+        : undefined,
+    );
+  }
+
+  /** Notes where the work of a run in one environment of this machine stands. */
+  updateLocalSession(runId: string, change: LocalSessionState): void {
+    const next = parseLocalSessionState(change);
+    withAgentTransaction((tx) => {
+      const run = this.getRun(runId);
+      if (!run?.localExecutions) throw new Refusal('Agent 本机会话所属运行不存在');
+      const snapshots = parseLocalExecutionSnapshots(JSON.parse(run.localExecutions));
+      const snapshot = snapshots.find(({ sessionId }) => sessionId === next.sessionId);
+      if (JSON.stringify(snapshot?.target) !== JSON.stringify(next.target))
+        throw new Refusal('Agent 本机会话目标不匹配');
+      const states = parseLocalSessionStates(JSON.parse(run.localSessionStates ?? '[]'));
+      const place = states.findIndex(({ sessionId }) => sessionId === next.sessionId);
+      const before = states[place]?.state ?? 'preparing';
+      if (SESSION_ORDER.indexOf(next.state) < SESSION_ORDER.indexOf(before))
+        throw new Refusal('Agent 本机会话状态不能回退');
+      states.splice(place < 0 ? states.length : place, 1, next);
+      tx.update(AgentRun)
+        .set({ localSessionStates: JSON.stringify(states) })
+        .where(isRun(runId))
+        .run();
+      if (next.state !== 'preparing') this.append(runId, `local_session_${next.state}`, run.state, next);
+    });
+  }
+
+  private requireRun(runId: string): AgentRunRow {
+    const run = this.getRun(runId);
+    if (!run) throw new Refusal('Agent 运行不存在');
+    return run;
+  }
+
+  private newestRuns() {
+    // Within a second, in the order in which they came.
+    return agentDatabase()
+      .select(runColumns)
+      .from(AgentRun)
+      .orderBy(desc(AgentRun.createdTime), desc(sql`${AgentRun}.rowid`))
+      .$dynamic();
+  }
+
+  /** False for a run that has ended or is gone. */
+  private change(runId: string, fields: Partial<typeof AgentRun.$inferSelect>): boolean {
+    return withAgentTransaction(
+      (tx) =>
+        tx
+          .update(AgentRun)
+          .set(fields)
+          .where(and(isRun(runId), isUnfinished))
+          .run().changes > 0,
+    );
+  }
+}

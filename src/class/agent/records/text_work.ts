@@ -1,0 +1,35 @@
+import { and, eq, notInArray } from 'drizzle-orm';
+import { AgentRun } from '../../../entity/agent_conversation';
+import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
+import { storedAgentJson } from '../policy/stored_redaction';
+import { agentDatabase, withAgentTransaction } from './database';
+
+/**
+ * What is done with texts that can be megabytes long: taking secrets out of them, writing, reading and searching
+ * them. All of it runs in a thread, one after the other, since every terminal's keys would wait for it. Nothing here
+ * may use a handle of the program but the database, so a new id comes with the call.
+ */
+export const textWork = { saveCheckpoint, readCheckpoint };
+export type TextWork = typeof textWork;
+
+/** A run that has ended meanwhile needs none any more. */
+function saveCheckpoint(runId: string, checkpoint: AgentCheckpoint): void {
+  const stored = storedAgentJson(checkpoint, 0);
+  const isUnfinished = notInArray(AgentRun.status, [...AGENT_TERMINAL_STATUSES]);
+  withAgentTransaction((tx) =>
+    tx
+      .update(AgentRun)
+      .set({ checkpoint: stored, iterations: checkpoint.iterations })
+      .where(and(eq(AgentRun.id, runId), isUnfinished))
+      .run(),
+  );
+}
+
+function readCheckpoint(runId: string): string {
+  const { checkpoint } = AgentRun;
+  return (
+    agentDatabase().select({ checkpoint }).from(AgentRun).where(eq(AgentRun.id, runId)).get()?.checkpoint ??
+    ''
+  );
+}
