@@ -19,12 +19,18 @@ export function resolveAiEndpoint(
 ): string {
   const address = (baseUrl ?? '').trim();
   if (!address) return '';
-  const end = address.search(/[?#]/);
-  const query = end < 0 ? '' : address.slice(end);
-  const path = withoutTrailingSlashes(end < 0 ? address : address.slice(0, end));
   const suffix = AI_ENDPOINT_SUFFIXES[kind];
-  if (ENDPOINT.test(path)) return path.replace(ENDPOINT, suffix) + query;
-  return path + (VERSION_ROOT.test(path) ? '' : '/v1') + suffix + query;
+  return changePath(address, (path) => {
+    if (ENDPOINT.test(path)) return path.replace(ENDPOINT, suffix);
+    return path + (VERSION_ROOT.test(path) ? '' : '/v1') + suffix;
+  });
+}
+
+/** Without slashes at its end; a query stays, which a gateway may need. */
+export function changePath(address: string, change: (path: string) => string): string {
+  const end = address.search(/[?#]/);
+  if (end < 0) return change(withoutTrailingSlashes(address));
+  return change(withoutTrailingSlashes(address.slice(0, end))) + address.slice(end);
 }
 
 /** The vendor's address that was chosen, or its usual one. */

@@ -1,0 +1,27 @@
+/** Where requests go, from what a person has entered. */
+import { resolveAiEndpoint } from '../endpoints';
+import type { AgentProviderConfig } from './adapter';
+import { AiAdapterError } from './adapter_error';
+
+type Addresses = Pick<AgentProviderConfig, 'baseUrl' | 'chatCompletionsUrl' | 'fullUrl'>;
+
+/** A whole address stands as it was entered; any other gets the protocol's own path. */
+export function endpointOf(config: Addresses, kind: 'chat' | 'messages'): string {
+  if (config.chatCompletionsUrl.trim()) return requireHttp(config, 'chatCompletionsUrl');
+  if (config.fullUrl === 1) throw configError('missing_chat_url', '完整URL模式必须填写聊天地址');
+  return resolveAiEndpoint(requireHttp(config, 'baseUrl'), kind);
+}
+
+export function requireHttp(
+  config: Addresses,
+  field: 'baseUrl' | 'chatCompletionsUrl',
+  message = 'API地址必须以 http:// 或 https:// 开头',
+): string {
+  const address = config[field].trim();
+  if (/^https?:\/\//i.test(address)) return address;
+  throw configError('invalid_base_url', message, { [field]: address });
+}
+
+/** Nothing has been sent, and no other try would help. */
+const configError = (code: string, message: string, raw?: Record<string, unknown>) =>
+  new AiAdapterError({ status: 0, code, type: 'config_error', message, raw });

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import type { AiAdapterRequest, AiMessage } from './adapter';
+import { anthropicBody } from './anthropic_request';
+
+const call = {
+  id: 'call-1',
+  type: 'function',
+  function: { name: 'inspect', arguments: '{"host":"甲"}' },
+} as const;
+const messages: AiMessage[] = [
+  { role: 'system', content: 'Be brief.' },
+  { role: 'system', content: '' },
+  { role: 'user', content: 'Look.' },
+  { role: 'assistant', content: '', tool_calls: [call, { ...call, id: 'call-2' }], reasoning_content: 'hm' },
+  { role: 'tool', content: '{"ok":true}', tool_call_id: 'call-1' },
+  { role: 'tool', content: '{"ok":false}', tool_call_id: 'call-2' },
+];
+const body = (request: Partial<AiAdapterRequest>, extra = {}) =>
+  anthropicBody({ model: 'claude-opus-5', messages, ...request }, true, extra);
+
+test('a conversation becomes turns, each turn’s results in one', () => {
+  const tool = { type: 'function', function: { name: 'inspect' } } as const;
+  expect(body({ tools: [tool], temperature: 0.7, topP: 0.9 })).toEqual({
+    model: 'claude-opus-5',
+    stream: true,
+    max_tokens: 4096,
+    system: 'Be brief.',
+    thinking: { type: 'adaptive', display: 'summarized' },
+    tools: [{ name: 'inspect', description: '', input_schema: { type: 'object', properties: {} } }],
+    messages: [
+      { role: 'user', content: 'Look.' },
+      {
+        role: 'assistant',
+        content: ['call-1', 'call-2'].map((id) => ({
+          type: 'tool_use',
+          id,
+          name: 'inspect',
+          input: { host: '甲' },
+        })),
+      },
+      {
+        role: 'user',
+        content: [
+          { type: 'tool_result', tool_use_id: 'call-1', content: '{"ok":true}' },
+          { type: 'tool_result', tool_use_id: 'call-2', content: '{"ok":false}' },
+        ],
+      },
+    ],
+  });
+});
+
+test('what the model wrote goes back as it was, and nothing empty does', () => {
+  const written = [
+    { type: 'thinking', thinking: 'hm', signature: 's' },
+    { type: 'text', text: 'Yes.' },
+  ];
+  const stateOf = (protocol: string, content: unknown) => ({ providerState: { protocol, content } });
+  const say = (rest: object): AiMessage => ({ role: 'assistant', content: 'Yes.', ...rest });
+  const sent = body({
+    messages: [
+      say(stateOf('anthropic_messages', written)),
+      say(stateOf('gemini_native', written)),
+      say({ content: '' }),
+      say(stateOf('anthropic_messages', [])),
+    ],
+  }).messages as { content: unknown }[];
+  expect(sent.map(({ content }) => content)).toEqual([written, [{ type: 'text', text: 'Yes.' }]]);
+  expect(sent[0]?.content).toBe(written);
+});
+
+test.each<[string, Partial<AiAdapterRequest>, Record<string, unknown>, Record<string, unknown>]>([
+  ['the model’s own limit', { possibleOutputTokens: 128_000 }, {}, { max_tokens: 128_000 }],
+  ['the person’s limit', { possibleOutputTokens: 128_000, maxOutputTokens: 900 }, {}, { max_tokens: 900 }],
+  ['an effort', { reasoningEffort: 'xhigh' }, {}, { output_config: { effort: 'xhigh' } }],
+  [
+    'a model of the older way',
+    { model: 'claude-opus-4-5', maxOutputTokens: 12_000, reasoningEffort: 'high' },
+    { thinking: { type: 'disabled' } },
+    { thinking: { type: 'enabled', budget_tokens: 10_976 }, output_config: { effort: 'high' } },
+  ],
+  [
+    'one that knows no effort',
+    { model: 'claude-sonnet-4-5', reasoningEffort: 'high' },
+    {},
+    { max_tokens: 16_384, thinking: { type: 'enabled', budget_tokens: 15_360 }, output_config: undefined },
+  ],
+  [
+    'a limit too small to think',
+    { model: 'claude-haiku-4-5', maxOutputTokens: 1500 },
+    {},
+    { max_tokens: 2048, thinking: { type: 'enabled', budget_tokens: 1024 } },
+  ],
+  [
+    'a limit that was added by hand',
+    { model: 'claude-haiku-4-5' },
+    { max_tokens: 5000 },
+    { max_tokens: 5000, thinking: { type: 'enabled', budget_tokens: 3976 } },
+  ],
+  [
+    'a dated name',
+    { model: 'claude-opus-4-5-20251101' },
+    {},
+    { thinking: { type: 'adaptive', display: 'summarized' } },
+  ],
+])('%s sets limit, thinking and effort', (_, request, extra, expected) => {
+  const sent = body(request, extra);
+  expect(Object.fromEntries(Object.keys(expected).map((key) => [key, sent[key]]))).toEqual(expected);
+});

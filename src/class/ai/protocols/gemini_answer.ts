@@ -1,0 +1,78 @@
+/** What comes back in the Gemini protocol: a whole answer has the form of a streamed piece. */
+import { isPlainRecord } from '../../../rules/records';
+import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
+import { errorInStream, incompleteResponse, incompleteStream } from './adapter_error';
+import { countOf, recordOf, textOf } from './messages';
+
+export class GeminiAnswer {
+  private id = '';
+  /** Comes with the last piece; there is no other sign of the end. */
+  private finishReason = '';
+  private content = '';
+  private reasoning = '';
+  private readonly toolCalls: AiToolCall[] = [];
+  private readonly usage = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
+  /** Never joined: each may have a signature, and some have nothing else. */
+  private readonly parts: Record<string, unknown>[] = [];
+
+  constructor(private readonly onEvent: (event: AiStreamEvent) => void = () => {}) {}
+
+  take(piece: unknown): void {
+    const { error, responseId, candidates, promptFeedback, usageMetadata } = recordOf(piece);
+    if (error) throw errorInStream({ error });
+    const candidate = recordOf(Array.isArray(candidates) ? candidates[0] : undefined);
+    this.id = textOf(responseId) || this.id;
+    // A request that is turned away gets no candidate at all.
+    this.finishReason =
+      textOf(candidate.finishReason) || textOf(recordOf(promptFeedback).blockReason) || this.finishReason;
+    const { parts } = recordOf(candidate.content);
+    this.read(Array.isArray(parts) ? parts.filter(isPlainRecord) : []);
+    const usage = recordOf(usageMetadata);
+    this.usage.promptTokens = countOf(usage.promptTokenCount) || this.usage.promptTokens;
+    this.usage.completionTokens = countOf(usage.candidatesTokenCount) || this.usage.completionTokens;
+    this.usage.totalTokens = countOf(usage.totalTokenCount) || this.usage.totalTokens;
+  }
+
+  private read(parts: Record<string, unknown>[]): void {
+    this.parts.push(...parts);
+    const textsOf = (isThought: boolean) =>
+      parts.map(({ text, thought }) => ((thought === true) === isThought ? textOf(text) : '')).join('');
+    const [content, reasoning] = [textsOf(false), textsOf(true)];
+    this.content += content;
+    this.reasoning += reasoning;
+    if (content) this.onEvent({ type: 'delta', content });
+    if (reasoning) this.onEvent({ type: 'reasoning_delta', reasoning });
+    for (const { functionCall } of parts) {
+      if (!isPlainRecord(functionCall)) continue;
+      const index = this.toolCalls.length;
+      const toolCall: AiToolCall = {
+        id: textOf(functionCall.id) || `gemini-call-${index}`,
+        type: 'function',
+        function: { name: textOf(functionCall.name), arguments: JSON.stringify(functionCall.args ?? {}) },
+      };
+      this.toolCalls.push(toolCall);
+      this.onEvent({ type: 'tool_call_delta', toolCall: { ...toolCall, index } });
+    }
+  }
+
+  result(model: string, raw: unknown): AiAdapterResult {
+    const { id, finishReason, content, reasoning, toolCalls, usage, parts } = this;
+    if (!finishReason) throw incompleteStream({ responseId: id });
+    if (finishReason !== 'STOP') {
+      throw incompleteResponse(finishReason === 'MAX_TOKENS', { responseId: id, reason: finishReason });
+    }
+    const providerState = { protocol: 'gemini_native', content: { role: 'model', parts } } as const;
+    return {
+      id,
+      model,
+      content,
+      reasoning,
+      role: 'assistant',
+      finishReason,
+      toolCalls,
+      usage,
+      raw,
+      providerState,
+    };
+  }
+}

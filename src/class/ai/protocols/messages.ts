@@ -1,0 +1,27 @@
+/** What the protocols read out of a conversation alike. */
+import { isPlainRecord } from '../../../rules/records';
+import { parseJson } from '../../parse_json';
+import type { AiMessage, AiProviderState } from './adapter';
+
+/** For protocols that keep instructions apart from the conversation. */
+export const systemTextOf = (messages: AiMessage[]): string =>
+  messages.flatMap(({ role, content }) => (role === 'system' && content ? content : [])).join('\n');
+
+/** Undefined for the state of any other protocol: the provider may have been changed since. */
+export function providerStateOf(
+  state: unknown,
+  protocol: AiProviderState['protocol'],
+): Record<string, unknown> | undefined {
+  return isPlainRecord(state) && state.protocol === protocol ? state : undefined;
+}
+
+/** A call goes back as an object, also when the model wrote none: the services refuse anything else. */
+export function parseArguments(text: string): Record<string, unknown> {
+  const value = parseJson(text);
+  return isPlainRecord(value) ? value : {};
+}
+
+/** For answers, which may say anything. */
+export const recordOf = (value: unknown): Record<string, unknown> => (isPlainRecord(value) ? value : {});
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+export const countOf = (value: unknown): number => (typeof value === 'number' ? value : 0);
