@@ -41,3 +41,7 @@ export interface BoundAgentResourceSnapshot {
   availability?: 'ready' | 'unavailable';
   unavailableCode?: string | null;
 }
+
+/** A resource as the person is offered it. */
+export type AvailableAgentResource = AgentResourceRef &
+  Omit<BoundAgentResourceSnapshot, 'ref' | 'providerId' | 'executorIds'> & { label: string };

@@ -1,0 +1,134 @@
+/** References to what a run may act on: read from outside and from storage, compared, and named to the model. */
+import { messageOf, Refusal } from '../../../common/errors';
+import {
+  AGENT_RESOURCE_KINDS,
+  type AgentRemoteResourceRef,
+  type AgentResourceRef,
+  type AvailableAgentResource,
+} from '../../../types/agent_resource';
+import { LocalAgentPermissionError } from './local_errors';
+import { asLocalTarget } from './local_target';
+
+/** More than anybody picks for one task. */
+const MAX_REFS = 32;
+const MAX_CONNECTION_ID_CHARS = 128;
+
+export function parseAgentResourceRef(value: unknown, field = '资源引用'): AgentResourceRef {
+  if (typeof value !== 'object' || value === null || Array.isArray(value))
+    throw new Refusal(`${field}格式无效`);
+  const { kind: givenKind, connectionId: givenId } = value as Record<string, unknown>;
+  const members = givenKind === 'local' ? ['kind', 'deviceId', 'environmentId'] : ['kind', 'connectionId'];
+  const unknown = Object.keys(value).filter((name) => !members.includes(name));
+  if (unknown.length > 0) throw new Refusal(`${field}包含未知字段：${unknown.join(', ')}`);
+
+  const kind = trimmed(givenKind);
+  if (kind === 'local') {
+    const target = asLocalTarget(value);
+    if (!target) throw new LocalAgentPermissionError('LOCAL_AGENT_INVALID_INPUT');
+    return target;
+  }
+  if (!isRemoteKind(kind)) throw new Refusal(`${field}类型无效：${kind || '空'}`);
+  const connectionId = trimmed(givenId);
+  if (!connectionId) throw new Refusal(`${field}缺少 connectionId`);
+  if (connectionId.length > MAX_CONNECTION_ID_CHARS) throw new Refusal(`${field}的 connectionId 过长`);
+  return { kind, connectionId };
+}
+
+const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+function isRemoteKind(kind: string): kind is AgentRemoteResourceRef['kind'] {
+  return kind !== 'local' && AGENT_RESOURCE_KINDS.some((known) => known === kind);
+}
+
+export function parseAgentResourceRefs(value: unknown, field = 'requestedRefs'): AgentResourceRef[] {
+  if (!Array.isArray(value)) throw new Refusal(`${field}必须是数组`);
+  if (value.length > MAX_REFS) throw new Refusal(`${field}数量不能超过 ${MAX_REFS}`);
+  const refs = value.map((item, at) => parseAgentResourceRef(item, `${field}[${at}]`));
+  const seen = new Set<string>();
+  for (const key of refs.map(agentResourceRefKey)) {
+    if (seen.has(key)) throw new Refusal(`${field}包含重复资源：${key}`);
+    seen.add(key);
+  }
+  return refs;
+}
+
+/** Earlier runs have only the id of one saved host. */
+export function parseStoredAgentResourceRefs(stored: string, legacyTerminalId = ''): AgentResourceRef[] {
+  const refs = stored
+    ? parseStored('Agent 资源引用损坏', () => parseAgentResourceRefs(JSON.parse(stored), '持久化资源引用'))
+    : [];
+  return refs.length === 0 && legacyTerminalId ? [legacyTerminal(legacyTerminalId)] : refs;
+}
+
+export function parseOptionalStoredAgentResourceRef(
+  stored: string,
+  legacyTerminalId = '',
+): AgentResourceRef | undefined {
+  if (stored)
+    return parseStored('Agent 目标资源引用损坏', () =>
+      parseAgentResourceRef(JSON.parse(stored), '持久化目标资源引用'),
+    );
+  return legacyTerminalId ? legacyTerminal(legacyTerminalId) : undefined;
+}
+
+/** A damaged row is never read as one without targets. */
+function parseStored<T>(complaint: string, parse: () => T): T {
+  try {
+    return parse();
+  } catch (error) {
+    throw new Refusal(`${complaint}：${messageOf(error)}`);
+  }
+}
+
+const legacyTerminal = (connectionId: string): AgentResourceRef => ({ kind: 'terminal', connectionId });
+
+/** Two references are the same resource exactly when their keys are equal. Nothing reads a key. */
+export function agentResourceRefKey(ref: AgentResourceRef): string {
+  return JSON.stringify(
+    ref.kind === 'local' ? [ref.kind, ref.deviceId, ref.environmentId] : [ref.kind, ref.connectionId],
+  );
+}
+
+/** Fails unless each of them can be acted on now. */
+export function bindRequestedAgentResources(
+  requested: readonly AgentResourceRef[],
+  available: readonly AvailableAgentResource[],
+): AgentResourceRef[] {
+  const found = new Map(available.map((resource) => [agentResourceRefKey(resource), resource]));
+  return requested.map((ref) => {
+    if (ref.kind === 'database') throw new Refusal('database Agent resources are reserved and unavailable');
+    const key = agentResourceRefKey(ref);
+    const resource = found.get(key);
+    if (!resource) throw new Refusal(`请求的 Agent 资源不可用：${key}`);
+    const isReady = resource.availability === 'ready' && resource.capabilities.length > 0;
+    if (ref.kind === 'local' && !isReady)
+      throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+    return { ...ref };
+  });
+}
+
+/** What stands in the column that earlier versions read: the id of a saved host that is the only target. */
+export function compatibleTerminalId(refs: readonly AgentResourceRef[]): string {
+  const [ref] = refs;
+  return refs.length === 1 && ref?.kind === 'terminal' ? ref.connectionId : '';
+}
+
+/**
+ * An earlier version kept folders of this machine as hosts with such an id. Rows that name one can still be read,
+ * but nothing acts on them any more.
+ */
+export function isRetiredConnection(connectionId: unknown): boolean {
+  return typeof connectionId === 'string' && connectionId.startsWith('local:');
+}
+
+/** Tells the model what it can act on and how to name it. */
+export function formatAgentBoundTargetContext(targets: readonly AgentResourceRef[]): string {
+  if (targets.length === 0) return '本次 Agent 运行未绑定远程资源。不得自行选择其他连接执行操作。';
+  return [
+    '本次 Agent 运行已冻结以下目标资源：',
+    JSON.stringify(targets),
+    targets.length === 1
+      ? '本次运行绑定了一个资源；工具可以兼容省略 targetRef。'
+      : '本次运行绑定了多个资源。调用需要资源的工具时必须提供精确 targetRef，不得按列表顺序推断。',
+  ].join('\n');
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import type { AgentToolRisk } from '../../../rules/agent_permissions';
+import { canonicalAgentArguments, hashAgentArguments } from './argument_hash';
+import { isSensitiveFilePath } from './sensitive_paths';
+import {
+  allowedAgentGrantScopes,
+  assertAgentGrantScope,
+  hashAgentPermissionArguments,
+  normalizeAgentPermissionMode,
+} from './tool_permissions';
+
+test('equal arguments have one text, and different ones never share it', () => {
+  const text = '{"10":1,"9":null,"a":[{"b":-0,"a":"ü\\n"},null],"__proto__":{"x":1}}';
+  expect(canonicalAgentArguments(JSON.parse(text))).toBe(
+    '{"9":null,"10":1,"__proto__":{"x":1},"a":[{"a":"ü\\n","b":0},null]}',
+  );
+  expect(hashAgentArguments(JSON.parse('{"a":1,"__proto__":{"x":1}}'))).not.toBe(
+    hashAgentArguments({ a: 1 }),
+  );
+  expect(hashAgentArguments({ b: [1, 2], a: { d: 1, c: 2 } })).toBe(
+    hashAgentArguments({ a: { c: 2, d: 1 }, b: [1, 2] }),
+  );
+  expect(hashAgentArguments([1, 2])).not.toBe(hashAgentArguments([2, 1]));
+});
+
+test('an approved file may be read on, but no other one, and on this machine only as approved', () => {
+  const hash = (path: string, offset: number, connectionId = 'server', tool = 'file_read') =>
+    hashAgentPermissionArguments(tool, { path, offset, targetRef: { kind: 'terminal', connectionId } });
+  expect(hash('/var/log/app.log', 0)).toBe(hash('/var/log/app.log', 9000, 'other', 'file_tail'));
+  expect(hash('/var/log/app.log', 0)).not.toBe(hash('/var/log/other.log', 0));
+  expect(hash('/a', 0, 'local:1')).not.toBe(hash('/a', 1, 'local:1'));
+  expect(hash('/a', 0, 'server', 'file_list')).not.toBe(hash('/a', 1, 'server', 'file_list'));
+  const local = (offset: number) =>
+    hashAgentPermissionArguments('file_read', { path: '/a', offset, targetRef: { kind: 'local' } });
+  expect(local(0)).not.toBe(local(1));
+});
+
+test.each([
+  [true, '/etc/shadow', '/home/app/.env', '/srv/.env.production', '/root/.netrc', '/a/credentials'],
+  [true, '/etc/ssh/ssh_host_ed25519_key', '/etc/ssl/private/server.crt', '/srv/ID_RSA', '/srv/site.PFX'],
+  [true, 'C:\\Users\\a\\.ssh\\known_hosts', undefined, 7],
+  [false, '/var/log/app.log', '/etc/sudoers.d/a', '/srv/id_rsa.pub', '/srv/.environment', '/srv/keys/a'],
+])('whether a file is likely to hold secrets: %s', (expected, ...paths) => {
+  for (const path of paths) expect([path, isSensitiveFilePath(path)]).toEqual([path, expected]);
+});
+
+test('what an approval can cover', () => {
+  const scopes = ['once', 'call_signature'] as const;
+  expect(allowedAgentGrantScopes('file_read', { path: '/home/app/.env' }, scopes)).toEqual(['once']);
+  expect(allowedAgentGrantScopes('file_read', 'no record', scopes)).toEqual(['once']);
+  expect(allowedAgentGrantScopes('file_read', { path: '/var/log/app.log' }, scopes)).toEqual(scopes);
+  expect(allowedAgentGrantScopes('file_read', { path: '/home/app/.env' })).toBeUndefined();
+  expect(allowedAgentGrantScopes('a', {}, [...scopes, 'tool_run'], 'high_impact')).toEqual(['once']);
+});
+
+test.each<[AgentToolRisk, string, string, string, string?]>([
+  ['controlled', 'file_read', '/var/log/app.log', 'tool_run', '此工具只能按本次或相同参数授权'],
+  ['controlled', 'file_read', '/var/log/app.log', 'call_signature'],
+  ['controlled', 'file_read', '/etc/shadow', 'call_signature', '敏感文件只能按本次调用授权'],
+  ['controlled', 'file_read', '/etc/shadow', 'once'],
+  ['controlled', 'service_status', '', 'tool_run'],
+  ['write', 'file_patch', '/a', 'tool_run', '此工具只能按本次或相同参数授权'],
+  ['write', 'file_patch', '/a', 'call_signature'],
+  ['destructive', 'terminal_exec', '', 'tool_run', '破坏性工具不能创建持续授权'],
+  ['destructive', 'terminal_exec', '', 'call_signature', '破坏性工具不能创建持续授权'],
+  ['destructive', 'terminal_exec', '', 'once'],
+  ['read', 'service_status', '', 'always', '授权范围错误'],
+])('%s tool %s on %j, approved %s: %s', (risk, tool, path, scope, refusal) => {
+  const check = () => assertAgentGrantScope(risk, scope, tool, { path });
+  if (refusal) expect(check).toThrow(refusal);
+  else check();
+});
+
+test('a call on this machine follows its own rules', () => {
+  expect(() => assertAgentGrantScope('read', 'tool_run', 'a', {}, 'bounded_mutation', ['tool_run'])).toThrow(
+    'LOCAL_AGENT_PERMISSION_DENIED',
+  );
+});
+
+test('a mode that is none asks first', () => {
+  expect(['auto', 'AUTO', '', 1, undefined].map(normalizeAgentPermissionMode)).toEqual([
+    'auto',
+    'confirm',
+    'confirm',
+    'confirm',
+    'confirm',
+  ]);
+});

@@ -1,0 +1,93 @@
+/** What an approval of a call on a server covers. Tools that act on this machine have `local_permissions.ts`. */
+import { Refusal } from '../../../common/errors';
+import {
+  AGENT_GRANT_SCOPES,
+  type AgentGrantScope,
+  type AgentToolRisk,
+  type LocalExecutionClass,
+} from '../../../rules/agent_permissions';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import { hashAgentArguments } from './argument_hash';
+import {
+  allowedLocalAgentGrantScopes,
+  assertLocalAgentGrantScope,
+  isPermissionMode,
+} from './local_permissions';
+import { isRetiredConnection } from './resource_refs';
+import { isSensitiveFilePath } from './sensitive_paths';
+
+/** One approval serves all of them: they read the same file, whole or in parts. */
+const FILE_CONTENT_READ_TOOLS = ['file_read', 'file_search', 'file_tail'];
+
+/** Of a setting or a stored run; whatever is no mode asks before it acts. */
+export function normalizeAgentPermissionMode(value: unknown): AgentPermissionMode {
+  return isPermissionMode(value) ? value : 'confirm';
+}
+
+export const isFileContentReadTool = (toolName: string): boolean =>
+  FILE_CONTENT_READ_TOOLS.includes(toolName);
+
+export const filePermissionToolNames = (): string[] => [...FILE_CONTENT_READ_TOOLS];
+
+/** The part of a call's arguments that may not change afterwards. Where a reader begins and ends may. */
+export function permissionBoundArguments(toolName: string, args: unknown): unknown {
+  if (!isFileContentReadTool(toolName) || isLocalTarget(memberOf(args, 'targetRef'))) return args;
+  const path = memberOf(args, 'path');
+  return path === undefined ? {} : { path };
+}
+
+function isLocalTarget(targetRef: unknown): boolean {
+  return memberOf(targetRef, 'kind') === 'local' || isRetiredConnection(memberOf(targetRef, 'connectionId'));
+}
+
+export function hashAgentPermissionArguments(toolName: string, args: unknown): string {
+  return hashAgentArguments(permissionBoundArguments(toolName, args));
+}
+
+/** The scopes that the person can choose from; undefined where the tool sets no limit. */
+export function allowedAgentGrantScopes(
+  toolName: string,
+  args: unknown,
+  declared?: readonly AgentGrantScope[],
+  executionClass?: LocalExecutionClass,
+): readonly AgentGrantScope[] | undefined {
+  if (executionClass !== undefined) return allowedLocalAgentGrantScopes(executionClass, declared);
+  return declared && readsSensitiveFile(toolName, args) ? ['once'] : declared;
+}
+
+/** Whether no approval can cover every call of the tool, whatever its arguments. */
+export function agentToolRequiresExactArguments(toolName: string, risk: AgentToolRisk): boolean {
+  return risk === 'write' || isFileContentReadTool(toolName);
+}
+
+/** Fails for a scope that the call can't have. For a call on a server the tool's own list is `allowedAgentGrantScopes`. */
+export function assertAgentGrantScope(
+  risk: AgentToolRisk,
+  scope: unknown,
+  toolName = '',
+  args?: unknown,
+  executionClass?: LocalExecutionClass,
+  declared?: readonly AgentGrantScope[],
+): void {
+  if (executionClass !== undefined) {
+    assertLocalAgentGrantScope(executionClass, scope, declared);
+    return;
+  }
+  if (!AGENT_GRANT_SCOPES.some((known) => known === scope)) throw new Refusal('授权范围错误');
+  if (scope === 'tool_run' && agentToolRequiresExactArguments(toolName, risk))
+    throw new Refusal('此工具只能按本次或相同参数授权');
+  if (scope === 'once') return;
+  if (risk === 'destructive') throw new Refusal('破坏性工具不能创建持续授权');
+  if (readsSensitiveFile(toolName, args)) throw new Refusal('敏感文件只能按本次调用授权');
+}
+
+function readsSensitiveFile(toolName: string, args: unknown): boolean {
+  return isFileContentReadTool(toolName) && isSensitiveFilePath(memberOf(args, 'path'));
+}
+
+/** What a model gives as arguments may be anything. */
+function memberOf(value: unknown, name: string): unknown {
+  return typeof value === 'object' && value !== null && Object.hasOwn(value, name)
+    ? (value as Record<string, unknown>)[name]
+    : undefined;
+}

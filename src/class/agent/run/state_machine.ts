@@ -1,0 +1,27 @@
+import type { AgentRunState } from '../../../rules/agent_run_states';
+
+/**
+ * The steps that a running run may take. Nothing leads to "created" or "interrupted": only who stores a new run,
+ * and who finds one that a crash has left, sets them. Whoever ends a run may do so from any state.
+ */
+const TRANSITIONS: Readonly<Record<AgentRunState, readonly AgentRunState[]>> = {
+  created: ['preparing', 'cancelled'],
+  preparing: ['planning', 'model_call', 'failed', 'cancelled'],
+  planning: ['model_call', 'failed', 'cancelled'],
+  model_call: ['tool_validating', 'reviewing', 'completed', 'failed', 'cancelled'],
+  tool_validating: ['waiting_approval', 'tool_running', 'observing', 'failed', 'cancelled'],
+  waiting_approval: ['tool_running', 'observing', 'cancelled', 'failed'],
+  tool_running: ['observing', 'failed', 'cancelled'],
+  observing: ['tool_validating', 'model_call', 'failed', 'cancelled'],
+  reviewing: ['completed', 'failed', 'cancelled'],
+  completed: [],
+  failed: [],
+  cancelled: [],
+  interrupted: ['preparing', 'cancelled'],
+};
+
+/** `from` may come from a damaged row, and then leads nowhere. */
+export function assertAgentTransition(from: string, to: AgentRunState): void {
+  const allowed = Object.hasOwn(TRANSITIONS, from) ? TRANSITIONS[from as AgentRunState] : [];
+  if (!allowed.includes(to)) throw new Error(`非法的 Agent 状态转换：${from} -> ${to}`);
+}
