@@ -1,0 +1,177 @@
+import { and, desc, eq, sql } from 'drizzle-orm';
+import { messageOf, Refusal } from '../../../common/errors';
+import { AgentFileChange } from '../../../entity/agent_file_change';
+import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
+import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
+import { findRow, insertRow, updateRow } from '../../database/rows';
+import { LocalAgentContextError } from '../policy/local_errors';
+import { asLocalTarget } from '../policy/local_target';
+import { redactStoredText } from '../policy/stored_redaction';
+import { boundedCount } from './bounded_count';
+import { agentDatabase, withAgentTransaction } from './database';
+import { flushAgentDatabase } from './flush';
+
+export type AgentFileChangeRow = typeof AgentFileChange.$inferSelect;
+
+export interface NewFileChange
+  extends Pick<
+    AgentFileChangeRow,
+    'id' | 'path' | 'backupPath' | 'expectedSha256' | 'appliedSha256' | 'validator'
+  > {
+  localMetadata?: string | undefined;
+}
+
+/** The call of a tool that changes a file, or takes a change back. */
+export interface FileChangeCall {
+  runId: string;
+  toolCallId?: string | undefined;
+  terminalId?: string | undefined;
+}
+
+/** The same for a file of this machine. */
+export interface NativeFileChangeCall {
+  runId: string;
+  operationId: string;
+  snapshot: { target: AgentLocalResourceRef };
+  /** Throws when the call may no longer act. */
+  assertCurrent(): void;
+}
+
+/** While its outcome is open, the file may hold what the agent wrote. */
+const CAN_ROLL_BACK: readonly AgentFileChangeStatus[] = [
+  'applied',
+  'unknown',
+  'rollback_failed',
+  'rollback_unknown',
+];
+
+/**
+ * Each file that the agent changes: written down before the change, and how it went after it. It touches no file. A
+ * change is taken back by what stands here alone.
+ */
+export class AgentFileChangeStore {
+  /** Once it is there, the file may be changed, and not before. */
+  async create(call: FileChangeCall, change: NewFileChange): Promise<AgentFileChangeRow> {
+    const { runId, toolCallId = '', terminalId } = call;
+    if (!terminalId) throw new Refusal('文件变更缺少目标终端');
+    return this.store({ ...change, runId, toolCallId, terminalId });
+  }
+
+  async createNative(call: NativeFileChangeCall, change: NewFileChange): Promise<AgentFileChangeRow> {
+    const { runId, operationId: toolCallId } = call;
+    const targetRef = targetText(call.snapshot.target);
+    return this.store({ ...change, runId, toolCallId, terminalId: '', targetRef }, () => {
+      call.assertCurrent();
+      if (findRow(agentDatabase(), AgentFileChange, change.id))
+        throw new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');
+    });
+  }
+
+  markApplied(change: AgentFileChangeRow, originalSha256: string): AgentFileChangeRow {
+    const appliedAt = new Date().toISOString();
+    return this.save(change, { originalSha256, status: 'applied', error: '', appliedAt });
+  }
+
+  markWriteOutcome(
+    change: AgentFileChangeRow,
+    status: AgentFileChangeStatus,
+    error = '',
+    originalSha256 = '',
+  ): AgentFileChangeRow {
+    const original = originalSha256 || change.originalSha256;
+    return this.save(change, { status, error: redactStoredText(error), originalSha256: original });
+  }
+
+  /** A change of the same terminal, whichever run made it. */
+  getForRollback(id: string, terminalId: string): AgentFileChangeRow {
+    const change = findRow(agentDatabase(), AgentFileChange, id);
+    if (change?.terminalId !== terminalId) throw new Refusal('Agent 文件变更记录不存在');
+    if (!CAN_ROLL_BACK.includes(change.status))
+      throw new Refusal(`Agent 文件变更当前不能回滚：${change.status}`);
+    return change;
+  }
+
+  markRollbackOutcome(
+    change: AgentFileChangeRow,
+    { runId, toolCallId = '' }: FileChangeCall,
+    status: AgentFileChangeStatus,
+    error = '',
+  ): AgentFileChangeRow {
+    return this.save(change, {
+      status,
+      error: redactStoredText(error),
+      rollbackRunId: runId,
+      rollbackToolCallId: toolCallId,
+      ...(status === 'rolled_back' && { rolledBackAt: new Date().toISOString() }),
+    });
+  }
+
+  /** Also noted when the call may no longer act, since its work is done. */
+  markNativeRollbackOutcome(
+    change: AgentFileChangeRow,
+    { runId, operationId: toolCallId, snapshot }: NativeFileChangeCall,
+    status: AgentFileChangeStatus,
+    error = '',
+  ): AgentFileChangeRow {
+    if (change.terminalId || change.targetRef !== targetText(snapshot.target)) throw otherTarget();
+    return this.markRollbackOutcome(change, { runId, toolCallId }, status, error);
+  }
+
+  /** Finds no change of another environment, nor of another machine. */
+  getNativeChange(id: string, target: AgentResourceRef): AgentFileChangeRow | undefined {
+    const targetRef = targetText(target);
+    const change = findRow(agentDatabase(), AgentFileChange, id);
+    return change?.targetRef === targetRef && !change.terminalId ? change : undefined;
+  }
+
+  /** Newest first. */
+  list(options: { runId?: string; terminalId?: string; limit?: number } = {}): AgentFileChangeRow[] {
+    const { runId, terminalId, limit } = options;
+    return agentDatabase()
+      .select()
+      .from(AgentFileChange)
+      .where(
+        and(
+          runId ? eq(AgentFileChange.runId, runId) : undefined,
+          terminalId ? eq(AgentFileChange.terminalId, terminalId) : undefined,
+        ),
+      )
+      .orderBy(desc(AgentFileChange.createdTime), desc(sql`${AgentFileChange}.rowid`))
+      .limit(boundedCount(limit, 50, 200))
+      .all();
+  }
+
+  private async store(
+    change: typeof AgentFileChange.$inferInsert,
+    check?: () => void,
+  ): Promise<AgentFileChangeRow> {
+    const stored = withAgentTransaction((tx) => {
+      check?.();
+      insertRow(tx, AgentFileChange, change);
+      return findRow(tx, AgentFileChange, change.id) as AgentFileChangeRow;
+    });
+    try {
+      await flushAgentDatabase();
+    } catch (error) {
+      // The file stays as it is, since the tool ends here.
+      this.markWriteOutcome(stored, 'failed', messageOf(error));
+      throw error;
+    }
+    return stored;
+  }
+
+  /** What the caller has noted of the file's identity is stored with it. */
+  private save(change: AgentFileChangeRow, fields: Partial<AgentFileChangeRow>): AgentFileChangeRow {
+    const changed = { localMetadata: change.localMetadata, ...fields };
+    withAgentTransaction((tx) => updateRow(tx, AgentFileChange, change.id, changed));
+    return { ...change, ...changed };
+  }
+}
+
+function targetText(target: AgentResourceRef): string {
+  const local = asLocalTarget(target);
+  if (!local) throw otherTarget();
+  return JSON.stringify(local);
+}
+
+const otherTarget = () => new LocalAgentContextError('LOCAL_AGENT_CONTEXT_MISMATCH');
