@@ -5,7 +5,7 @@ import { registerOpenPart } from '../../src/web/open_parts';
 import PanelViewHost from '../../src/web/panels/PanelViewHost.vue';
 import type * as registry from '../../src/web/screens';
 import type { LeavablePage } from '../../src/web/settings/use_section';
-import { useAgentSession } from '../../src/web/stores/agent_session';
+import { useAgentSession } from '../../src/web/stores/agent_session/agent_session';
 import { useAppStore } from '../../src/web/stores/app';
 import { useConfigStore } from '../../src/web/stores/config';
 import { useFtpStore } from '../../src/web/stores/ftp';

@@ -1,6 +1,6 @@
 import type { AiProviderView } from '../../types/ai_provider';
 import { hasText, locale, t } from '../locales';
-import { selectableModels } from '../stores/agent_session';
+import { selectableModels } from '../stores/agent_session/providers';
 import { useCloudAccountStore } from '../stores/cloud_account';
 
 interface ProviderStatus {

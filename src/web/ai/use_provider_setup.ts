@@ -4,7 +4,7 @@ import type { AiModelTemplate, AiProviderFields } from '../../types/ai_provider'
 import type { ServiceResult } from '../../types/service_result';
 import { errorText } from '../failure';
 import { t } from '../locales';
-import { useAgentSession } from '../stores/agent_session';
+import { useAgentSession } from '../stores/agent_session/agent_session';
 
 /** A step that is over at once would only flicker. */
 const SAVE_AT_LEAST_MS = 350;

@@ -1,33 +1,17 @@
 import { useLocalStorage } from '@vueuse/core';
-import { defineStore } from 'pinia';
-import { computed, reactive, ref } from 'vue';
-import type { AiModelRecord, AiProviderView } from '../../types/ai_provider';
-import { isSignedOut, useCloudAccountStore } from './cloud_account';
+import { computed } from 'vue';
+import type { AiModelRecord, AiProviderView } from '../../../types/ai_provider';
+import { isSignedOut, useCloudAccountStore } from '../cloud_account';
+import type { AgentState } from './state';
 
-/** The one conversation that the agent panel, beside a screen or as a screen, takes part in. */
-export const useAgentSession = defineStore('agentSession', () => {
+/** Which provider and which of its models answer the agent. */
+export function useAgentProviders(state: AgentState) {
   const account = useCloudAccountStore();
-  const state = reactive({
-    panelOpen: false,
-    /** Every provider that the agent could work with. */
-    configuredProviders: [] as AiProviderView[],
-    /** Why the account's own provider has got no model. */
-    accountModelError: '',
-    accountModelSyncing: false,
-    /** What the last call that failed said. */
-    error: '',
-  });
-  /** A run of the active conversation is in progress. */
-  const isStreaming = ref(false);
 
   /** New tasks run with this provider, and with one of its models. */
   const activeProvider = computed(() => state.configuredProviders.find(({ enabled }) => enabled === 1));
   const availableModels = computed(() => selectableModels(activeProvider.value));
   const selectedModelId = useLocalStorage('AGENT_MODEL', '');
-
-  function togglePanel(): void {
-    state.panelOpen = !state.panelOpen;
-  }
 
   /** To be called after every change of a provider. False leaves what went wrong in `state.error`. */
   async function refreshProvider(): Promise<boolean> {
@@ -66,8 +50,8 @@ export const useAgentSession = defineStore('agentSession', () => {
     selectedModelId.value = wanted.find((id) => ids.includes(id)) ?? ids[0] ?? '';
   }
 
-  return { state, isStreaming, activeProvider, selectedModelId, togglePanel, refreshProvider };
-});
+  return { activeProvider, selectedModelId, refreshProvider };
+}
 
 /** The agent works through tools, so a model must be able to call them. */
 export function selectableModels(provider: AiProviderView | undefined): AiModelRecord[] {
