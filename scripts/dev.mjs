@@ -1,5 +1,6 @@
 // npm run dev: the program with its page from the development server, which reloads it as you edit.
 // npm run dev -- --cloud: with a small cloud service beside it, to try sign-in and sync on one machine.
+// npm run dev -- --models: with an AI service beside it that calls whatever tool it is told to, for the agent.
 import { join } from 'node:path';
 import { installPackages, root, run, startProgram } from './setup.mjs';
 
@@ -19,5 +20,11 @@ if (args.includes('--cloud')) {
   console.log(
     `Cloud service: ${env.KV_TERM_CLOUD}. Sign in with: bin/kv-term ${folder} 'kv://login?code=YOUR_NAME'`,
   );
+}
+if (args.includes('--models')) {
+  const { module } = await runnerImport(join(root, 'test', 'peers', 'model_service.ts'));
+  // Always the same, so that a saved provider reaches it the next time too.
+  const port = await new module.ModelService().listen(4190);
+  console.log(`AI service: http://127.0.0.1:${port}. Add it to the providers as your own, with any key.`);
 }
 startProgram(['--development', folder, ...args], env);

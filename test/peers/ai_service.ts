@@ -18,8 +18,8 @@ export class AiService {
       : createServer(listener);
   }
 
-  async listen(): Promise<number> {
-    await new Promise<void>((listening) => this.server.listen(0, '127.0.0.1', listening));
+  async listen(port = 0): Promise<number> {
+    await new Promise<void>((listening) => this.server.listen(port, '127.0.0.1', listening));
     return (this.server.address() as AddressInfo).port;
   }
 
