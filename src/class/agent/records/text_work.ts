@@ -4,13 +4,14 @@ import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { agentDatabase, withAgentTransaction } from './database';
+import { RUN_DEPENDENTS } from './run_dependents';
 
 /**
  * What is done with texts that can be megabytes long: taking secrets out of them, writing, reading and searching
  * them. All of it runs in a thread, one after the other, since every terminal's keys would wait for it. Nothing here
  * may use a handle of the program but the database, so a new id comes with the call.
  */
-export const textWork = { saveCheckpoint, readCheckpoint };
+export const textWork = { saveCheckpoint, readCheckpoint, findDeletedRuns };
 export type TextWork = typeof textWork;
 
 /** A run that has ended meanwhile needs none any more. */
@@ -32,4 +33,14 @@ function readCheckpoint(runId: string): string {
     agentDatabase().select({ checkpoint }).from(AgentRun).where(eq(AgentRun.id, runId)).get()?.checkpoint ??
     ''
   );
+}
+
+/** Runs that are gone while something still hangs on them. Looking through all events takes its time, too. */
+function findDeletedRuns(): string[] {
+  const database = agentDatabase();
+  const runs = database.select({ id: AgentRun.id }).from(AgentRun);
+  const found = RUN_DEPENDENTS.flatMap(({ entity }) =>
+    database.selectDistinct({ runId: entity.runId }).from(entity).where(notInArray(entity.runId, runs)).all(),
+  );
+  return [...new Set(found.map(({ runId }) => runId))];
 }

@@ -1,0 +1,85 @@
+import { count } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
+import { insertRow } from '../../database/rows';
+import { agentDatabase, withAgentTransaction } from './database';
+import { AgentEventStore } from './event_store';
+import {
+  deleteConversationRow,
+  deleteLeftRows,
+  deleteRunsCascade,
+  listAllConversationRunIds,
+  listUnfinishedRuns,
+} from './run_deletion';
+import { RUN_DEPENDENTS } from './run_dependents';
+
+let handles: Handles;
+beforeEach(() => {
+  handles = openHandles();
+});
+afterEach(() => handles.close());
+
+const store = new AgentEventStore();
+
+/** An ended run with one row of everything that can hang on it, and three events. */
+function newRun(links: { parentRunId?: string; retryOfRunId?: string } = {}): string {
+  const { id: runId } = store.createRun({ conversationId: 'talk', task: '', ...links });
+  const text = { toolCallId: 'call', callId: 'call', toolName: 'tool', terminalId: 'host' };
+  const change = { path: '/a', backupPath: '/b', expectedSha256: '' };
+  withAgentTransaction((tx) => {
+    for (const { name, entity } of RUN_DEPENDENTS.slice(1))
+      insertRow(tx, entity, { ...text, ...change, runId, id: `${name} ${runId}` } as never);
+  });
+  store.append(runId, 'note', 'created', {});
+  store.finish(runId, 'completed', 'done');
+  return runId;
+}
+
+const rowsLeft = () =>
+  RUN_DEPENDENTS.map(({ entity }) => agentDatabase().select({ rows: count() }).from(entity).get()?.rows);
+
+test('a conversation goes with all that hangs on its runs, and others stay', async () => {
+  withAgentTransaction((tx) => insertRow(tx, AgentConversation, { id: 'talk' }));
+  const runs = Array.from({ length: 3 }, () => newRun());
+  const { id: other } = store.createRun({ conversationId: 'other', task: '' });
+  expect(listAllConversationRunIds('talk')).toEqual(runs);
+  const deleted = await deleteRunsCascade(['', ...runs, ...runs], () => deleteConversationRow('talk'));
+  const three = { toolCalls: 3, approvals: 3, permissionGrants: 3, artifacts: 3, fileChanges: 3 };
+  expect(deleted).toEqual({ runs: 3, events: 9, ...three });
+  expect(rowsLeft()).toEqual([1, 0, 0, 0, 0, 0]);
+  expect(store.listRuns().map(({ id }) => id)).toEqual([other]);
+  expect(store.getConversation('talk')).toBeUndefined();
+});
+
+test('a run that has not ended keeps everything', async () => {
+  const ended = newRun();
+  const { id } = store.createRun({ conversationId: 'talk', task: '' });
+  expect(listUnfinishedRuns('talk')).toEqual([id]);
+  await expect(deleteRunsCascade([ended, id])).rejects.toThrow('Agent 运行仍在处理中，请先停止后再删除');
+  expect(store.listRuns()).toHaveLength(2);
+});
+
+test('what continues a deleted run goes on from the nearest one that stays', async () => {
+  const first = newRun();
+  const second = newRun({ parentRunId: first });
+  const third = newRun({ parentRunId: second, retryOfRunId: second });
+  const last = newRun({ parentRunId: third, retryOfRunId: third });
+  const orphan = newRun({ parentRunId: 'b' });
+  withAgentTransaction((tx) => {
+    insertRow(tx, AgentRun, { id: 'a', parentRunId: 'b', status: 'completed' });
+    insertRow(tx, AgentRun, { id: 'b', parentRunId: 'a', status: 'completed' });
+  });
+  await deleteRunsCascade([third, second, 'a', 'b']);
+  expect(store.getRun(last)).toMatchObject({ parentRunId: first, retryOfRunId: '' });
+  expect(store.getRun(orphan)?.parentRunId).toBe('');
+});
+
+test('what a crash has left of deleted runs goes later', async () => {
+  newRun();
+  agentDatabase().delete(AgentRun).run();
+  const kept = newRun();
+  expect(await deleteLeftRows()).toMatchObject({ runs: 0, events: 3, artifacts: 1 });
+  expect(rowsLeft()).toEqual([3, 1, 1, 1, 1, 1]);
+  expect(store.listEvents(kept)).toHaveLength(3);
+});

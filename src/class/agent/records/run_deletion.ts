@@ -1,0 +1,118 @@
+import { type AnyColumn, and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
+import { Refusal } from '../../../common/errors';
+import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
+import type { Transaction } from '../../database/open';
+import { agentDatabase, withAgentTransaction } from './database';
+import { workWithTexts } from './long_texts';
+import { type DeletedRunRows, RUN_DEPENDENTS } from './run_dependents';
+import { inSlices } from './slices';
+
+const noRows = (): DeletedRunRows => ({
+  runs: 0,
+  events: 0,
+  toolCalls: 0,
+  approvals: 0,
+  permissionGrants: 0,
+  artifacts: 0,
+  fileChanges: 0,
+});
+
+/** One parameter, however many there are. */
+const isOneOf = (column: AnyColumn, ids: string[]): SQL =>
+  sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+
+/** The person stops them before anything deletes them. */
+const isUnfinished = inArray(AgentRun.status, ['created', 'running', 'waiting_approval']);
+
+/** In the order in which they came. */
+export function listAllConversationRunIds(conversationId: string): string[] {
+  return runIdsOf(eq(AgentRun.conversationId, conversationId));
+}
+
+export function listUnfinishedRuns(conversationId: string): string[] {
+  return runIdsOf(and(eq(AgentRun.conversationId, conversationId), isUnfinished));
+}
+
+function runIdsOf(condition: SQL | undefined): string[] {
+  return agentDatabase()
+    .select({ id: AgentRun.id })
+    .from(AgentRun)
+    .where(condition)
+    .orderBy(asc(AgentRun.createdTime), asc(sql`${AgentRun}.rowid`))
+    .all()
+    .map(({ id }) => id);
+}
+
+/**
+ * Deletes ended runs; whatever continues one of them goes on from its nearest ancestor that stays. The runs go at
+ * once, together with what `alsoDelete` takes away, and what hangs on them after that, little by little.
+ */
+export async function deleteRunsCascade(runIds: string[], alsoDelete?: () => void): Promise<DeletedRunRows> {
+  const ids = [...new Set(runIds)].filter(Boolean);
+  const deleted = noRows();
+  withAgentTransaction((tx) => {
+    if (runIdsOf(and(isOneOf(AgentRun.id, ids), isUnfinished)).length > 0)
+      throw new Refusal('Agent 运行仍在处理中，请先停止后再删除');
+    relinkParentRuns(tx, ids);
+    deleted.runs = tx.delete(AgentRun).where(isOneOf(AgentRun.id, ids)).run().changes;
+    alsoDelete?.();
+  });
+  await deleteDependents(ids, deleted);
+  return deleted;
+}
+
+export function deleteConversationRow(conversationId: string): void {
+  withAgentTransaction((tx) =>
+    tx.delete(AgentConversation).where(eq(AgentConversation.id, conversationId)).run(),
+  );
+}
+
+/** Deletes what still hangs on runs that are gone, where the program has ended in the middle of it. */
+export async function deleteLeftRows(): Promise<DeletedRunRows> {
+  const deleted = noRows();
+  await deleteDependents(await workWithTexts('findDeletedRuns'), deleted);
+  return deleted;
+}
+
+async function deleteDependents(runIds: string[], deleted: DeletedRunRows): Promise<void> {
+  const left = runIds.flatMap((runId) => RUN_DEPENDENTS.map((dependents) => ({ runId, ...dependents })));
+  await inSlices(() => {
+    const next = left.at(-1);
+    if (!next) return false;
+    const { runId, name, entity, atOnce } = next;
+    const rows = sql`SELECT rowid FROM ${entity} WHERE ${entity.runId} = ${runId} LIMIT ${atOnce}`;
+    const { changes } = withAgentTransaction((tx) => tx.delete(entity).where(sql`rowid IN (${rows})`).run());
+    deleted[name] += changes;
+    if (changes < atOnce) left.pop();
+    return true;
+  });
+}
+
+/** A conversation is read back from run to run, and a missing one would end it. */
+function relinkParentRuns(tx: Transaction, ids: string[]): void {
+  const deleted = new Set(ids);
+  const children = tx
+    .select({ id: AgentRun.id, parent: AgentRun.parentRunId })
+    .from(AgentRun)
+    .where(isOneOf(AgentRun.parentRunId, ids))
+    .all();
+  const parents = new Map(children.map(({ id, parent }) => [id, parent]));
+  for (const { id, parent } of children.filter((child) => !deleted.has(child.id))) {
+    const passed = new Set<string>();
+    let ancestor = parent;
+    while (deleted.has(ancestor) && !passed.has(ancestor)) {
+      passed.add(ancestor);
+      ancestor = parents.get(ancestor) ?? findParent(tx, ancestor);
+    }
+    // Deleted runs that continue each other lead nowhere.
+    const parentRunId = deleted.has(ancestor) ? '' : ancestor;
+    tx.update(AgentRun).set({ parentRunId }).where(eq(AgentRun.id, id)).run();
+  }
+  tx.update(AgentRun).set({ retryOfRunId: '' }).where(isOneOf(AgentRun.retryOfRunId, ids)).run();
+}
+
+function findParent(tx: Transaction, id: string): string {
+  return (
+    tx.select({ parent: AgentRun.parentRunId }).from(AgentRun).where(eq(AgentRun.id, id)).get()?.parent ?? ''
+  );
+}
