@@ -1,0 +1,58 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { isPlainRecord } from '../../../rules/records';
+
+const AGENT_RATE_LIMIT_MAX_RETRIES = 4;
+const AGENT_RATE_LIMIT_BASE_DELAY_MS = 1000;
+const AGENT_RATE_LIMIT_MAX_DELAY_MS = 60_000;
+const AGENT_MODEL_STREAM_RETRY_DELAYS_MS = [250, 750];
+
+const RATE_LIMIT_CODES = ['rate_limited', 'rate_limit_exceeded', 'too_many_requests'];
+const TRANSIENT_STATUSES = [408, 500, 502, 503, 504];
+const TRANSIENT_CODES = ['econnaborted', 'econnreset', 'etimedout', 'epipe', 'incomplete_stream'];
+
+export interface ModelRetry {
+  delayMs: number;
+  maxRetries: number;
+  reason: 'rate_limit' | 'transient';
+}
+
+/**
+ * Whether asking again may help, and when; undefined when it won't. `attempt` counts all retries of the call so
+ * far, whatever they were for.
+ */
+export function getAgentModelRetryDecision(error: unknown, attempt: number): ModelRetry | undefined {
+  const { status, code, type, retryAfterMs } = readFailure(error);
+  if (status === 429 || type === 'rate_limit_error' || RATE_LIMIT_CODES.includes(code)) {
+    if (attempt >= AGENT_RATE_LIMIT_MAX_RETRIES) return undefined;
+    const delayMs = Math.max(AGENT_RATE_LIMIT_BASE_DELAY_MS * 2 ** attempt, retryAfterMs);
+    return {
+      delayMs: Math.min(delayMs, AGENT_RATE_LIMIT_MAX_DELAY_MS),
+      maxRetries: AGENT_RATE_LIMIT_MAX_RETRIES,
+      reason: 'rate_limit',
+    };
+  }
+  const isTransient =
+    type === 'network_error' || TRANSIENT_STATUSES.includes(status) || TRANSIENT_CODES.includes(code);
+  const delayMs = isTransient ? AGENT_MODEL_STREAM_RETRY_DELAYS_MS[attempt] : undefined;
+  if (delayMs === undefined) return undefined;
+  return { delayMs, maxRetries: AGENT_MODEL_STREAM_RETRY_DELAYS_MS.length, reason: 'transient' };
+}
+
+/** Adapters say it in their error's data, anything else in the error itself. */
+export function readFailure(error: unknown) {
+  const own: Record<string, unknown> = error instanceof Object ? { ...error } : {};
+  const { status, code, type, retryAfterMs } = isPlainRecord(own.data) ? own.data : own;
+  return {
+    status: Number(status ?? 0),
+    code: String(code ?? '').toLowerCase(),
+    type: String(type ?? '').toLowerCase(),
+    retryAfterMs: typeof retryAfterMs === 'number' && Number.isFinite(retryAfterMs) ? retryAfterMs : 0,
+  };
+}
+
+/** A stop ends it at once, with an error that is named as one. */
+export async function abortableDelay(delayMs: number, signal?: AbortSignal): Promise<void> {
+  await wait(delayMs, undefined, { ref: false, ...(signal && { signal }) }).catch(() => {
+    throw new DOMException('Agent model call cancelled', 'AbortError');
+  });
+}
