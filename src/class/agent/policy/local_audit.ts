@@ -1,0 +1,168 @@
+/**
+ * What is kept of calls on this machine: which file or command it was, never what stood in it. The model gets the
+ * rest from memory.
+ */
+import { createHash } from 'node:crypto';
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
+import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_message';
+import { parseJson } from '../../parse_json';
+import type { AgentToolResult } from '../tools/tool';
+import { safeAgentJson } from './redaction';
+
+const LOCAL_MUTATIONS = new Set([
+  'local_file_write_atomic',
+  'local_file_rollback',
+  'local_file_delete',
+  'local_command_exec',
+]);
+
+const KEPT_ARGUMENTS = [
+  'targetRef',
+  'path',
+  'cwd',
+  'expectedSha256',
+  'changeId',
+  'mode',
+  'timeoutMs',
+  'maxOutputChars',
+];
+
+const KEPT_DATA = [
+  'path',
+  'workspace',
+  'offset',
+  'limit',
+  'bytesRead',
+  'sizeBytes',
+  'eof',
+  'nextOffset',
+  'total',
+  'scanned',
+  'skipped',
+  'truncated',
+  'type',
+  'modifiedAt',
+  'readOnly',
+  'sha256',
+  'status',
+  'code',
+  'changeId',
+  'recoveryPath',
+  'cwd',
+  'exitCode',
+  'durationMs',
+  'originalSha256',
+  'appliedSha256',
+];
+
+/** By the name of the tool alone: no flag in a call or a result can say otherwise. */
+export const isLocalAgentMutation = (toolName: string): boolean => LOCAL_MUTATIONS.has(toolName);
+
+/** The arguments themselves for a call that neither is on this machine nor could change it. */
+export function localAgentArgumentSummary(
+  toolName: string,
+  args: Record<string, unknown>,
+  isLocal = false,
+): Record<string, unknown> {
+  if (!isLocal && !isLocalAgentMutation(toolName)) return args;
+  const { content, command } = args;
+  return {
+    bodyOmitted: true,
+    ...pick(args, KEPT_ARGUMENTS),
+    ...(typeof content === 'string' && {
+      contentSha256: sha256(content),
+      contentBytes: Buffer.byteLength(content),
+    }),
+    ...(typeof command === 'string' && { commandSha256: sha256(command), commandChars: command.length }),
+  };
+}
+
+export function localAgentCallSummary(call: AgentModelToolCall, isLocal = false): AgentModelToolCall {
+  if (!isLocal && !isLocalAgentMutation(call.name)) return call;
+  const args = parseJson(call.arguments);
+  const summary = localAgentArgumentSummary(call.name, isPlainRecord(args) ? args : {}, isLocal);
+  return { ...call, arguments: safeAgentJson(summary, 0) };
+}
+
+/** The result itself where it didn't come from this machine. */
+export function summarizeLocalAgentResult(result: AgentToolResult): AgentToolResult {
+  if (result.metadata?.localWorkspace !== true) return result;
+  const data = isPlainRecord(result.data) ? result.data : {};
+  return {
+    ok: result.ok,
+    data: {
+      bodyOmitted: true,
+      ...pick(data, KEPT_DATA),
+      ...(Array.isArray(data.matches) && { matchCount: data.matches.length }),
+      ...(Array.isArray(data.entries) && { entryCount: data.entries.length }),
+    },
+    ...(result.error && { error: result.error }),
+    metadata: { localWorkspace: true },
+  };
+}
+
+/** What the model sees of a result from this machine. It is never stored. */
+export function localAgentModelObservation(result: AgentToolResult, maxChars: number): string {
+  const data = result.data === undefined ? undefined : parseJson(safeAgentJson(result.data, maxChars));
+  return safeAgentJson({ ...result, data, metadata: { localWorkspace: true } }, 0);
+}
+
+/** The checkpoint as it may be stored. The given one stays whole: the run goes on with it. */
+export function localAgentCheckpointSummary(
+  checkpoint: AgentCheckpoint,
+  isLocalCall = (call: AgentModelToolCall) => aimsAtThisMachine(call, checkpoint),
+): AgentCheckpoint {
+  const summarize = (call: AgentModelToolCall) => localAgentCallSummary(call, isLocalCall(call));
+  const { pendingToolCall, remainingToolCalls, inFlightToolCall, inFlightToolCalls } = checkpoint;
+  return {
+    ...checkpoint,
+    messages: checkpoint.messages.map((message) => summarizeMessage(message, summarize)),
+    ...(pendingToolCall && { pendingToolCall: summarize(pendingToolCall) }),
+    ...(remainingToolCalls && { remainingToolCalls: remainingToolCalls.map(summarize) }),
+    ...(inFlightToolCall && { inFlightToolCall: summarize(inFlightToolCall) }),
+    ...(inFlightToolCalls && { inFlightToolCalls: inFlightToolCalls.map(summarize) }),
+  };
+}
+
+function summarizeMessage(
+  message: AgentMessage,
+  summarize: (call: AgentModelToolCall) => AgentModelToolCall,
+): AgentMessage {
+  if (message.role === 'tool') {
+    const result = parseJson(message.content);
+    return isLocalResult(result)
+      ? { ...message, content: safeAgentJson(summarizeLocalAgentResult(result), 0) }
+      : message;
+  }
+  const toolCalls = message.toolCalls?.map(summarize);
+  if (!toolCalls?.some((call, at) => call !== message.toolCalls?.[at])) return message;
+  // Its text, its reasoning and what the provider wants back may all repeat what the call holds.
+  return { role: message.role, content: '', toolCalls };
+}
+
+function isLocalResult(value: unknown): value is AgentToolResult {
+  return (
+    isPlainRecord(value) &&
+    typeof value.ok === 'boolean' &&
+    isPlainRecord(value.metadata) &&
+    value.metadata.localWorkspace === true
+  );
+}
+
+/** In doubt it does: that only keeps more off the disk. */
+function aimsAtThisMachine(call: AgentModelToolCall, { boundTargets }: AgentCheckpoint): boolean {
+  const args = parseJson(call.arguments);
+  if (args === undefined) return boundTargets.some((target) => target.kind === 'local');
+  const targetRef = isPlainRecord(args) ? args.targetRef : undefined;
+  if (isPlainRecord(targetRef) && 'kind' in targetRef) return targetRef.kind === 'local';
+  return boundTargets.length === 1 && boundTargets[0]?.kind === 'local';
+}
+
+function pick(from: Record<string, unknown>, names: readonly string[]): Record<string, unknown> {
+  return Object.fromEntries(
+    names.filter((name) => Object.hasOwn(from, name)).map((name) => [name, from[name]]),
+  );
+}
+
+const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
