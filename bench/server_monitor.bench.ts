@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import ssh2 from 'ssh2';
 import { SSH_MONITOR_SAMPLE_COMMAND } from '../src/class/server_monitor/counters';
-import { runCommand } from '../src/class/ssh/command';
+import { runInThread } from '../src/class/ssh/command';
 import { freePort } from '../test/peers/free_port';
 import { startSshServer } from '../test/peers/sshd';
 import { type MeasuredProgram, startMeasuredProgram } from './measured_program';
@@ -30,7 +30,7 @@ const { user, privateKey } = server;
 const client = new ssh2.Client().connect({ host: server.host, port, username: user, privateKey });
 await once(client, 'ready');
 const run = async (command: string) =>
-  (await runCommand(client, command, 1024 * 1024, new AbortController().signal)).stdout;
+  (await runInThread(client, command, {}, new AbortController().signal)).stdout;
 const session = Number(await run('echo $PPID'));
 const ours: number[] = [];
 const tops: number[] = [];

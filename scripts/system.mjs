@@ -47,6 +47,11 @@ const NEEDS = {
     packages: ['openssh-server', 'openssl', 'procps', 'zsh'],
     isThere: () => existsSync('/usr/sbin/sshd') && ['ssh', 'openssl', 'ps', 'zsh'].every(hasCommand),
   },
+  shells: {
+    what: 'other shells, for servers under test that log people in with them',
+    packages: ['fish', 'tcsh'],
+    isThere: () => ['fish', 'tcsh'].every(hasCommand),
+  },
   ftp: {
     what: 'an FTP server, for sessions under test, and a client to measure against',
     packages: ['vsftpd', 'lftp', 'curl'],

@@ -351,8 +351,9 @@ describe('the clipboard', () => {
       writeFileSync(join(target, 'tree/old'), '');
       for (const path of [target, join(target, 'tree')]) chmodSync(path, 0o777);
       // The copy to another disk doesn't end before this file is gone.
-      const slowCopy = 'cp() { command cp "$@"; while [ -e ~/.bashrc ]; do sleep 0.1; done; }';
-      writeFileSync(join(server.home, '.bashrc'), slowCopy);
+      const slowCopy = '#!/bin/sh\n/bin/cp "$@"; while [ -e ~/.bashrc ]; do sleep 0.1; done';
+      writeFileSync(join(folder('tools'), 'cp'), slowCopy, { mode: 0o755 });
+      writeFileSync(join(server.home, '.bashrc'), `PATH=${server.home}/tools:$PATH`);
       const id = await open('terminal:1');
       await given('writeClipboard', id, 'cut', [tree, other]);
       const pasted = paste(id, target, true);

@@ -14,7 +14,7 @@ const HASH =
 export const canHaveOwnUser = process.getuid?.() === 0 && succeeds('unshare', ['--mount', 'true']);
 
 /** Writes the account's files below `folder`; `service` is how the server calls itself when it asks for logins. */
-export function writeAccount(folder: string, home: string, service: string): void {
+export function writeAccount(folder: string, home: string, service: string, shell = '/bin/bash'): void {
   mkdirSync(join(folder, 'etc/pam.d'), { recursive: true });
   const { name, id } = ownUser;
   const add = (file: string, line: string) => {
@@ -22,7 +22,7 @@ export function writeAccount(folder: string, home: string, service: string): voi
     const accounts = readFileSync(join('/', file), 'utf8').replace(/^(root:.*:)\/bin\/bash$/m, '$1/bin/sh');
     writeFileSync(join(folder, file), `${accounts}${line}\n`);
   };
-  add('etc/passwd', `${name}:x:${id}:${id}::${home}:/bin/bash`);
+  add('etc/passwd', `${name}:x:${id}:${id}::${home}:${shell}`);
   add('etc/shadow', `${name}:${HASH}:20000:0:99999:7:::`);
   writeFileSync(
     join(folder, 'etc/pam.d', service),

@@ -1,5 +1,15 @@
+import { execFileSync } from 'node:child_process';
 import { readProcessStat } from '../../src/class/process/proc_stat';
 
 /** Which of the processes still run. One that has ended and is not yet cleared away doesn't. */
 export const alive = (pids: number[]) =>
   pids.filter((pid) => /[^ZX]/.test(readProcessStat(pid)?.state ?? ''));
+
+/** So long that no test waits for it, and nobody else on this machine sleeps exactly as long. */
+export const longSleep = () => `sleep ${(900 + Math.random()).toFixed(9)}`;
+
+/** The commands of this machine that have the text in them. */
+export const commandsWith = (text: string) =>
+  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter((command) => command.includes(text));

@@ -55,6 +55,8 @@ export interface SshServerOptions {
   hostKeys?: string[];
   /** How the server asks for the password. */
   passwordBy?: 'password' | 'keyboard-interactive';
+  /** The login's own; bash without it. */
+  shell?: string;
   /** More lines for `sshd_config`. */
   config?: string[];
   /** Starts again on the port of a server that was stopped. */
@@ -67,14 +69,15 @@ const PASSPHRASE = 'open sesame';
 const OWN_HOME = `#!/bin/bash
 export HOME=$1
 cd
-[ "$SSH_ORIGINAL_COMMAND" ] && exec bash -c "$SSH_ORIGINAL_COMMAND"
-exec -l bash
+[ "$SSH_ORIGINAL_COMMAND" ] && exec $2 -c "$SSH_ORIGINAL_COMMAND"
+exec -l $2
 `;
 
 export async function startSshServer(options: SshServerOptions = {}): Promise<SshServer> {
   const folder = mkdtempSync(join(tmpdir(), 'kv-sshd-'));
   chmodSync(folder, 0o755);
   const port = options.port ?? (await freePort());
+  const shell = options.shell ?? '/bin/bash';
   const home = join(folder, 'home');
   mkdirSync(home);
   writeFileSync(join(home, '.bash_profile'), `PS1='${PROMPT}'\n`);
@@ -87,7 +90,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
   const allowedKeys = join(folder, 'authorized_keys');
   writeFileSync(allowedKeys, `${open.public}\n`);
   if (canHaveOwnUser) {
-    writeAccount(folder, home, 'sshd');
+    writeAccount(folder, home, 'sshd', shell);
     for (const path of [home, join(home, '.bash_profile'), join(home, '.hushlogin')]) {
       chownSync(path, ownUser.id, ownUser.id);
     }
@@ -104,7 +107,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       `AuthorizedKeysFile ${allowedKeys}`,
       'StrictModes no',
       ...passwordRules(options.passwordBy ?? 'password'),
-      ...(canHaveOwnUser ? [] : [`ForceCommand ${join(folder, 'session')} ${home}`]),
+      ...(canHaveOwnUser ? [] : [`ForceCommand ${join(folder, 'session')} ${home} ${shell}`]),
       'PidFile none',
       'LogLevel VERBOSE',
       'MaxStartups 200',

@@ -10,7 +10,7 @@ import { PortStream } from './port_stream';
 import { type Arguments, type CallLimits, fileThread, type Method, type Result } from './thread';
 import type { ThreadClientStart } from './thread_client';
 
-/** A connection for remote files, whose work is done in a thread of its own. */
+/** A connection for remote files and for commands, whose work is done in a thread of its own. */
 export class FileConnection extends Connection<FileClient> {
   protected override start(
     options: SshConnectOptions,

@@ -1,6 +1,6 @@
 /**
- * The thread in which remote files live: connections with servers, whose encryption takes time, and the local
- * files that are moved over them. Beside all that, no terminal would answer a key at once.
+ * The thread in which remote files and commands live: connections with servers, whose encryption takes time, and the
+ * local files that are moved over them. Beside all that, no terminal would answer a key at once.
  */
 import { parentPort } from 'node:worker_threads';
 import { keepBytesOfNames } from '../../common/library_names';

@@ -4,10 +4,9 @@ import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
 import { piecesOf } from '../../types/packed_list';
 import { RemoteFiles } from '../sftp/remote_files';
 import { type Login, openSocket, startClient } from '../ssh/client';
-import { type CommandOutput, runCommand } from '../ssh/command';
+import { type CommandOptions, type CommandResult, runInThread } from '../ssh/command';
 import { ssh2 } from '../ssh/library';
 import { SftpTransferError } from '../transfer/errors';
-import { runTransferCommand } from '../transfer/remote_command';
 import { readListing } from './directory_listing';
 import { LocalFile } from './local_file';
 import { type Call, sendable, type ThreadClientEvent } from './messages';
@@ -133,12 +132,8 @@ export class ThreadClient {
     return this.answered((files, answer) => files.write(file, block, 0, block.length, position, answer));
   }
 
-  runCommand({ signal }: Call, command: string): Promise<CommandOutput> {
-    return runCommand(this.client, command, Number.POSITIVE_INFINITY, signal);
-  }
-
-  runTransferCommand({ signal }: Call, command: string): Promise<void> {
-    return runTransferCommand(this.client, command, signal);
+  runCommand({ signal }: Call, command: string, options: CommandOptions): Promise<CommandResult> {
+    return runInThread(this.client, command, options, signal);
   }
 
   async openLocalFile(_call: Call, path: string, flags: string, rights?: number): Promise<OpenLocalFile> {

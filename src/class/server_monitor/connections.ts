@@ -1,4 +1,3 @@
-import type { Client } from 'ssh2';
 import { sendToPage } from '../../common/common';
 import { CodedError, MissingRecord, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
@@ -6,27 +5,27 @@ import { onQuit } from '../../common/quit';
 import type { HostAccess } from '../../types/saved_host';
 import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
+import { type FileClient, FileConnection } from '../file_thread/connection';
 import { onLocalIpcInvalidated } from '../local/caller';
 import type { ConnectionError } from '../ssh/client';
 import { HostMistake } from '../ssh/prepare';
-import { SshSession } from '../ssh/session';
+import { ServerSession } from '../ssh/session';
 import { SessionList } from '../ssh/session_list';
-import { SshMonitorError } from './errors';
+import { lost, SshMonitorError } from './errors';
 import { SshMonitorSession } from './sampler';
 
 /** Whoever has opened a connection asks for figures at once, or has forgotten it. */
 const CLAIM_LIMIT_MS = 30_000;
 
 const invalid = (message: string) => new SshMonitorError(message, 'MONITOR_INVALID_PARAMS');
-const lost = () => new SshMonitorError('监控连接已断开', 'MONITOR_DISCONNECTED');
 
 /** A connection beside the person's own ones, through which a server is watched. */
-class MonitorConnection extends SshSession {
+class MonitorConnection extends ServerSession<FileClient> {
   private sampler: SshMonitorSession | undefined;
   private claimLimit: NodeJS.Timeout | undefined;
 
   constructor(id: string) {
-    super(id, 'monitoring');
+    super(id, 'monitoring', FileConnection);
   }
 
   async sample(): Promise<MonitorSample> {
@@ -42,7 +41,7 @@ class MonitorConnection extends SshSession {
     super.disconnect();
   }
 
-  protected override open(client: Client): void {
+  protected override open(client: FileClient): void {
     this.sampler = new SshMonitorSession(client, () => this.disconnect());
     this.claimLimit = setTimeout(() => this.expire(), CLAIM_LIMIT_MS).unref();
     this.opened();

@@ -1,9 +1,9 @@
-import type { Client } from 'ssh2';
-import type { DiskCapacity, MonitorSample } from '../../types/server_monitor';
+import type { DiskCapacity, MonitorErrorCode, MonitorSample } from '../../types/server_monitor';
+import type { FileClient } from '../file_thread/connection';
+import { CommandError, type CommandErrorCode, runCommand } from '../ssh/command';
 import { parseCapacity, SSH_MONITOR_CAPACITY_COMMAND } from './capacity';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
-import { SshMonitorError } from './errors';
-import { executeMonitorCommand } from './monitor_command';
+import { lost, SshMonitorError } from './errors';
 import { ratesBetween } from './rates';
 import { SharedReading } from './shared_reading';
 import { parseStatic, SSH_MONITOR_STATIC_COMMAND, type StaticInfo } from './static_info';
@@ -12,6 +12,20 @@ import { parseStatic, SSH_MONITOR_STATIC_COMMAND, type StaticInfo } from './stat
 const SAMPLE_INTERVAL_MS = 10_000;
 const CAPACITY_INTERVAL_MS = 60_000;
 const SECONDS_A_DAY = 86_400;
+
+const COMMAND_LIMITS = {
+  timeoutMs: 8000,
+  // A real server's are some ten kilobytes.
+  maxOutputChars: 1024 * 1024,
+  endsAtOutputLimit: true,
+};
+
+/** What a command's failure means for whoever watches the server. */
+const FAILURES: Partial<Record<CommandErrorCode, [message: string, code: MonitorErrorCode]>> = {
+  COMMAND_NOT_RUN: ['无法启动监控命令', 'MONITOR_COMMAND_FAILED'],
+  COMMAND_TIMEOUT: ['监控采集超时', 'MONITOR_TIMEOUT'],
+  COMMAND_OUTPUT_LIMIT: ['监控数据超过大小限制', 'MONITOR_OUTPUT_LIMIT'],
+};
 
 const stopped = () => new SshMonitorError('监控已停止', 'MONITOR_DISCONNECTED');
 
@@ -26,10 +40,10 @@ export class SshMonitorSession {
   private readonly figures = new SharedReading(() => this.readFigures(), SAMPLE_INTERVAL_MS);
   private readonly capacities = new SharedReading(() => this.readCapacity(), CAPACITY_INTERVAL_MS);
 
-  /** `onUnsafeStop` must close the connection: a command that could not be ended may still run there. */
+  /** `onStuck` must close the connection: a server on which a command hangs is asked nothing more. */
   constructor(
-    private readonly client: Client,
-    private readonly onUnsafeStop: () => void,
+    private readonly client: FileClient,
+    private readonly onStuck: () => void,
   ) {}
 
   async get(): Promise<MonitorSample> {
@@ -78,11 +92,27 @@ export class SshMonitorSession {
     }
   }
 
-  private run(command: string, lastGoodCode?: number): Promise<string> {
-    const onUnsafeStop = (error: SshMonitorError) => {
-      this.dispose(error);
-      this.onUnsafeStop();
-    };
-    return executeMonitorCommand(this.client, command, this.over.signal, onUnsafeStop, lastGoodCode);
+  /** Gives what a command prints. `lastGoodCode` is the highest exit code that counts as a success. */
+  private async run(command: string, lastGoodCode = 0): Promise<string> {
+    const { signal } = this.over;
+    const ending = runCommand(this.client, command, { ...COMMAND_LIMITS, signal });
+    const { stdout, exitCode } = await ending.catch((error) => this.fail(error));
+    signal.throwIfAborted();
+    if (exitCode === null || exitCode > lastGoodCode) {
+      throw new SshMonitorError('监控命令执行失败', 'MONITOR_COMMAND_FAILED');
+    }
+    return stdout.trim();
+  }
+
+  private fail(error: unknown): never {
+    this.over.signal.throwIfAborted();
+    if (!(error instanceof CommandError)) throw error;
+    const failure = FAILURES[error.code];
+    const told = failure ? new SshMonitorError(...failure) : lost();
+    if (error.code !== 'COMMAND_NOT_RUN') {
+      this.dispose(told);
+      this.onStuck();
+    }
+    throw told;
   }
 }

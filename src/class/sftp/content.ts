@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
+import { CommandError } from '../ssh/command';
 import { type DecodedText, decodeText } from '../storage/decode_text';
 import { leaveBehind } from './left_behind';
 import type { RemoteFiles } from './remote_files';
@@ -87,15 +88,14 @@ function requireSmall(size: number): void {
 /**
  * Puts the file $1 in the place of what is in the file $2, whose size is $3; the new one is $4. Begins with
  * what needs new room, so that a full disk costs nothing of the old text, and cuts off what is left of a
- * longer one last.
+ * longer one last. Under another name nobody tidies the file away while it is copied.
  */
-const REPLACE_CONTENT = [
-  'exec 2>/dev/null',
-  '[ -f "$1" ] && [ -f "$2" ] || exit 1',
-  'tail -c +$(($3 + 1)) "$1" >> "$2" || { dd if=/dev/null of="$2" bs=1 seek="$3"; exit 1; }',
-  'dd if="$1" of="$2" conv=notrunc bs=65536 || exit 1',
-  'dd if=/dev/null of="$2" bs=1 seek="$4" && echo saved',
-].join('; ');
+const REPLACE_CONTENT = `exec 2>/dev/null
+[ -f "$2" ] && mv "$1" "$1-" || exit 1
+trap 'rm "$1-"' EXIT
+tail -c +$(($3 + 1)) "$1-" >>"$2" || { dd if=/dev/null of="$2" bs=1 seek="$3"; exit 1; }
+dd if="$1-" of="$2" conv=notrunc bs=65536 || exit 1
+dd if=/dev/null of="$2" bs=1 seek="$4"`;
 
 /**
  * The text first arrives beside all others' temporary files, and the server copies it over. So the old one
@@ -109,7 +109,7 @@ async function replaceContent(
   content: Buffer,
 ): Promise<void> {
   const arrived = `/tmp/kv-sftp-${randomUUID()}`;
-  const paths = [REPLACE_CONTENT, 'sh', arrived, path].map(escapePath);
+  const paths = [arrived, path].map(escapePath).join(' ');
   try {
     const file = await files.open(arrived, 'create', 0o600);
     try {
@@ -117,10 +117,11 @@ async function replaceContent(
     } finally {
       await files.close(file);
     }
-    const answer = await session.run(`sh -c ${paths.join(' ')} ${oldSize} ${content.length}`);
-    // Some logins get a word of their own in place of any command, and all is said to be well.
-    if (!answer.endsWith('saved')) throw new Error('The command has not run.');
-  } catch {
+    const copy = `set -- ${paths} ${oldSize} ${content.length}\n${REPLACE_CONTENT}`;
+    await session.run(copy, { isNeverKilled: true });
+  } catch (error) {
+    // The server may still be at it.
+    if (error instanceof CommandError && error.code !== 'COMMAND_NOT_RUN') throw error;
     // Some logins may run no commands. Whatever else speaks against it, this finds out too.
     await replaceDirectly(files, path, content);
   } finally {

@@ -228,7 +228,7 @@ function adapterOf(
   };
   const run = async (command: string, paths: string[], signal?: AbortSignal) => {
     open();
-    await session.run([command, ...paths.map(escapePath)].join(' '), signal);
+    await session.run([command, ...paths.map(escapePath)].join(' '), { signal });
   };
   const pathExists = async (path: string) => (await open().findItself(path)) !== null;
   return {

@@ -41,7 +41,5 @@ test('a path is one word of its command, whatever it holds', () => {
     "tar -zcf '/tmp/a $(x).tgz' -C '/srv/it'\\''s' -- '-rf'",
   );
   expect(buildSftpExtractCommand('/a;b', "/it's", escapePath)).toBe("tar -zxf '/a;b' -C '/it'\\''s'");
-  // In fish a backslash before the last quote would carry the word on into the next one.
-  expect(escapePath('/a\\')).toBe("'/a'\\\\''");
   expect(buildSftpExtractCommand('/a', '/b', escapePath, false)).toBe("tar -zkxf '/a' -C '/b'");
 });

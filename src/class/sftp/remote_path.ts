@@ -1,14 +1,11 @@
 /** Paths on a server are POSIX paths, whatever this machine runs on. They go into commands as they are given. */
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
+import { shellWord } from '../ssh/guarded_script';
 
 export type EscapePath = (path: string) => string;
 
-/**
- * One word for the login's shell, which reads nothing between single quotes; fish alone knows a backslash
- * there, so that stands outside.
- */
-export const escapePath: EscapePath = (path) => `'${path.replace(/['\\]/g, "'\\$&'")}'`;
+export const escapePath: EscapePath = shellWord;
 
 /** Blanks alone are no path, though a name may begin and end with them. */
 export function requirePath(path: unknown, message: string): asserts path is string {

@@ -4,7 +4,7 @@ import pLimit from 'p-limit';
 import { messageOf, Refusal } from '../../common/errors';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
 import { type FileClient, FileConnection } from '../file_thread/connection';
-import type { ConnectionEvents } from '../ssh/connection';
+import { type CommandLimits, runCommand } from '../ssh/command';
 import type { SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
 import { removeLeftBehind } from './left_behind';
@@ -36,7 +36,7 @@ export class SftpSession extends ServerSession<FileClient> {
   private abandoned = false;
 
   constructor(id: string, connectionKey = `adhoc:${randomUUID()}`) {
-    super(id, 'sftp');
+    super(id, 'sftp', FileConnection);
     this.connectionKey = connectionKey;
     // Every command and transfer waits for the session's end.
     setMaxListeners(0, this.ended);
@@ -59,19 +59,26 @@ export class SftpSession extends ServerSession<FileClient> {
     super.begin(options);
   }
 
-  /**
-   * Runs a command of the login's shell; gives what it prints, and fails with what it complains about. The
-   * signal ends the wait for it.
-   */
-  async run(command: string, signal?: AbortSignal): Promise<string> {
+  /** Gives what a command prints, and fails with what it complains about. It ends with the session. */
+  async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<string> {
     const { client, ended } = this;
     if (!client) throw new Refusal('未找到连接');
-    const run = () => client.call('runCommand', [command], signal && { signal });
-    const { stdout, stderr, exitCode } = await this.inTurn(run).catch((error) => {
-      throw new Refusal(messageOf(ended.aborted ? ended.reason : error));
+    const closing = new AbortController();
+    const stop = signal ? AbortSignal.any([signal, closing.signal]) : closing.signal;
+    const running = this.inTurn(() => runCommand(client, command, { ...limits, signal: stop }));
+    const done = this.startWork(() => {
+      closing.abort();
+      return running;
     });
-    if (exitCode !== 0) throw new CommandFailure(stderr || `Command exited with code ${exitCode}`);
-    return stdout.trim();
+    try {
+      const { stdout, stderr, exitCode } = await running;
+      if (exitCode !== 0) throw new CommandFailure(stderr || `Command exited with code ${exitCode}`);
+      return stdout.trim();
+    } catch (error) {
+      throw ended.aborted ? ended.reason : error;
+    } finally {
+      done();
+    }
   }
 
   /** For work that goes on without the page. Gives back the way to say that it is done. */
@@ -94,10 +101,6 @@ export class SftpSession extends ServerSession<FileClient> {
   close(why: SessionEnd): Promise<void> {
     this.closing ??= this.stopWork(why).then(() => this.disconnect());
     return this.closing;
-  }
-
-  protected override connect(options: SshConnectOptions, events: ConnectionEvents): FileConnection {
-    return new FileConnection(options, events);
   }
 
   protected override async open(client: FileClient): Promise<void> {

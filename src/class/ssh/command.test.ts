@@ -1,50 +1,150 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { commandsWith, longSleep } from '../../../test/peers/processes';
+import { PASSWORD, startScriptedServer } from '../../../test/peers/scripted_ssh';
+import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
-import { type CommandLimits, runOnce } from './command';
+import { until } from '../../../test/peers/until';
+import { knownHosts } from '../host_key/known_hosts';
+import type { CommandOptions, CommandResult } from './command';
 import { baseOptions, type SshConnectOptions } from './options';
+import { ServerLogin } from './server_login';
 
 let handles: Handles;
-let server: SshServer;
-let options: SshConnectOptions;
-beforeAll(async () => {
+beforeAll(() => {
   handles = openHandles();
-  server = await startSshServer();
-  const { host, port, user: username, privateKey } = server;
-  server.trustIn(handles.userData);
-  options = { ...baseOptions(host, port), username, privateKey };
 });
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+afterAll(() => handles.close());
+
+const never = new AbortController().signal;
+
+function optionsFor({ host, port, user, privateKey, hostKeys }: SshServer): SshConnectOptions {
+  knownHosts().add({ host, port }, Buffer.from(hostKeys[0]?.split(' ')[1] ?? '', 'base64'));
+  return { ...baseOptions(host, port), username: user, privateKey };
+}
+
+describe.each(['/bin/sh', '/bin/bash', '/usr/bin/fish', '/bin/tcsh'])('a login with %s', (shell) => {
+  let server: SshServer;
+  let login: ServerLogin;
+  beforeAll(async () => {
+    server = await startSshServer({ shell });
+    mkdirSync(join(server.home, '.config/fish'), { recursive: true });
+    for (const file of ['.bashrc', '.tcshrc', '.config/fish/config.fish']) {
+      writeFileSync(join(server.home, file), 'echo Welcome!\n');
+    }
+    login = await ServerLogin.open(optionsFor(server), never);
+  });
+  afterAll(async () => {
+    await login.close();
+    await server.stop();
+  });
+
+  test('runs what it is given to the letter', async () => {
+    const text = `it's 界 "$HOME" \\' !! \\\n%s ~`;
+    const result = await login.run('cat; echo wrong >&2; exit 3', { input: text });
+    expect(result).toMatchObject({ stdout: text, stderr: 'wrong\n', exitCode: 3, signal: '' });
+  });
+
+  test('leaves nothing behind of a command that is stopped, whatever that has started', async () => {
+    const sleep = longSleep();
+    const stop = new AbortController();
+    const ending = login.run(`trap '' TERM; timeout 999 ${sleep}; ${sleep}`, { signal: stop.signal });
+    await until(() => expect(commandsWith(sleep)).toHaveLength(2));
+    stop.abort();
+    await expect(ending).rejects.toMatchObject({ name: 'AbortError', code: 'COMMAND_STOPPED' });
+    expect(commandsWith(sleep)).toEqual([]);
+  });
 });
 
-const run = (command: string, limits?: CommandLimits) => runOnce(options, command, limits);
+describe('a command', () => {
+  let server: SshServer;
+  let options: SshConnectOptions;
+  let login: ServerLogin;
+  beforeAll(async () => {
+    server = await startSshServer();
+    options = optionsFor(server);
+    login = await ServerLogin.open(options, never);
+  });
+  afterAll(async () => {
+    await login.close();
+    await server.stop();
+  });
+
+  test.each<[string, CommandOptions, Partial<CommandResult>]>([
+    ['printf 12345', {}, { stdout: '12345', truncated: false, exitCode: 0 }],
+    ['printf 123456', {}, { stdout: '12345', truncated: true }],
+    ['printf 12345; yes | head -c 3000000 >&2', {}, { stdout: '12345', stderr: 'y\ny\ny', truncated: true }],
+    ['kill -TERM $$', {}, { exitCode: null, signal: 'TERM' }],
+    // A name of a file, as servers of other languages have them.
+    ["printf '\udcfc' | od -An -tx1", {}, { stdout: ' fc\n' }],
+    ['cat', {}, { stdout: '' }],
+  ])('tells how it ended: %s', async (command, limits, result) => {
+    expect(await login.run(command, { maxOutputChars: 5, ...limits })).toMatchObject(result);
+  });
+
+  test.each<[string, CommandOptions, object]>([
+    ['', { timeoutMs: 300 }, { code: 'COMMAND_TIMEOUT', message: 'SSH 命令执行超时（300ms）' }],
+    ['yes;', { maxOutputChars: 9, endsAtOutputLimit: true }, { code: 'COMMAND_OUTPUT_LIMIT' }],
+  ])('that goes too far is killed: %s', async (command, limits, failure) => {
+    const sleep = longSleep();
+    await expect(login.run(`${command} ${sleep}`, limits)).rejects.toMatchObject(failure);
+    expect(commandsWith(sleep)).toEqual([]);
+  });
+
+  test('ends with its line, but for what may not stop in the middle and what was sent to the background', async () => {
+    const line = await startSlowLine(server.port, 1_000_000);
+    const [sleep, job] = [longSleep(), longSleep()];
+    const note = (name: string) => join(server.home, name);
+    const cut = await ServerLogin.open(optionsFor({ ...server, port: line.port }), never);
+    await cut.run(`nohup ${job} >/dev/null 2>&1 &`);
+    const ended = [
+      cut.run(`${sleep}; touch killed`),
+      cut.run('touch begun; until [ -e cut ]; do sleep 0.1; done; touch done', { isNeverKilled: true }),
+    ].map((command) => expect(command).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' }));
+    await until(() => expect([commandsWith(sleep).length, existsSync(note('begun'))]).toEqual([1, true]));
+    line.close();
+    await Promise.all(ended);
+    await until(() => expect(commandsWith(sleep)).toEqual([]));
+    writeFileSync(note('cut'), '');
+    await until(() => expect(existsSync(note('done'))).toBe(true));
+    expect(existsSync(note('killed'))).toBe(false);
+    expect(commandsWith(job)).toHaveLength(1);
+    await login.run(`pkill -f '${job}'`);
+  });
+
+  test('whose login is cancelled never reaches the server', async () => {
+    const connections = () => server.log().split('Connection from').length;
+    const before = connections();
+    const transport = new PassThrough();
+    await expect(ServerLogin.open({ ...options, transport }, AbortSignal.abort())).rejects.toThrow();
+    expect(transport.destroyed).toBe(true);
+    expect(connections()).toBe(before);
+  });
+});
 
 test.each([
-  ['echo 界; printf wrong >&2; exit 3', { stdout: '界\n', stderr: 'wrong', exitCode: 3, signal: '' }],
-  ['kill -TERM $$', { exitCode: null, signal: 'TERM' }],
-  ['printf 12345', { stdout: '12345', truncated: false }],
-  ['printf 123456', { stdout: '12345', truncated: true }],
-  ['printf 12345; yes | head -c 3000000 >&2', { stdout: '12345', stderr: 'y\ny\ny', truncated: true }],
-])('%s', async (command, result) => {
-  expect(await run(command, { maxOutputChars: 5 })).toMatchObject(result);
+  ['ForceCommand echo "Only files here."', '服务器没有执行命令：Only files here.'],
+  ['ForceCommand internal-sftp', '服务器没有执行命令：This service allows sftp connections only.'],
+  ['MaxSessions 0', '服务器没有执行命令：(SSH) Channel open failure: open failed'],
+])('a login that may run no commands says so: %s', async (rule, message) => {
+  const server = await startSshServer({ config: [rule] });
+  const login = await ServerLogin.open(optionsFor(server), never);
+  await expect(login.run('echo done')).rejects.toMatchObject({ code: 'COMMAND_NOT_RUN', message });
+  await login.close();
+  await server.stop();
 });
 
-test('a command that is cancelled, too slow or cut off ends at once and says why', async () => {
-  const connectionsBefore = server.log().split('Connection from').length;
-  const transport = new PassThrough();
-  const late = runOnce({ ...options, transport }, 'true', { signal: AbortSignal.abort() });
-  await expect(late).rejects.toMatchObject({ name: 'AbortError' });
-  expect(transport.destroyed).toBe(true);
-  expect(server.log().split('Connection from').length).toBe(connectionsBefore);
-
-  const cancel = new AbortController();
-  const cancelled = run('sleep 60', { signal: cancel.signal });
-  setTimeout(() => cancel.abort(), 200);
-  await expect(cancelled).rejects.toMatchObject({ name: 'AbortError', message: 'SSH 命令已取消' });
-  await expect(run('sleep 60', { timeoutMs: 300 })).rejects.toThrow('SSH 命令执行超时（300ms）');
-  // The shell's parent is the process that holds the connection.
-  await expect(run('kill -9 $PPID; sleep 60')).rejects.toThrow('Connection closed');
+test('a kill that nobody confirms leaves it open how the command ended', async () => {
+  const server = await startScriptedServer({
+    session: (session) => session.on('exec', (accept) => accept().resume()),
+  });
+  knownHosts().add(server, server.hostKey);
+  const options = { ...baseOptions(server.host, server.port), username: 'me', password: PASSWORD };
+  const login = await ServerLogin.open(options, never);
+  await expect(login.run('true', { timeoutMs: 100 })).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' });
+  await login.close();
+  await server.close();
 });

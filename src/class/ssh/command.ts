@@ -1,100 +1,253 @@
+import { randomUUID } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
-import type { Client } from 'ssh2';
-import { Refusal } from '../../common/errors';
-import { logIn, type SshConnection } from './connection';
-import type { SshConnectOptions } from './options';
+import type { Client, ClientChannel } from 'ssh2';
+import { bytesOfText } from '../../common/byte_names';
+import { CodedError } from '../../common/errors';
+import type { FileClient } from '../file_thread/connection';
+import { guardedScript, unguardedScript } from './guarded_script';
+
+/** How a command fails that the server hasn't brought to an end of its own. */
+const FAILURES = {
+  /** Nothing has been done: this login may run no commands, or has as many as the server allows. */
+  COMMAND_NOT_RUN: '服务器没有执行命令',
+  /** It was killed, with everything that it had started, and so after the next two. */
+  COMMAND_STOPPED: 'SSH 命令已取消',
+  COMMAND_TIMEOUT: 'SSH 命令执行超时',
+  COMMAND_OUTPUT_LIMIT: 'SSH 命令输出超过大小限制',
+  /** Nobody has confirmed that it ended, or how: it may have done all of its work, and may still run. */
+  COMMAND_UNKNOWN: '无法确认服务器上的命令是否已结束',
+};
+
+export type CommandErrorCode = keyof typeof FAILURES;
+
+export class CommandError extends CodedError<CommandErrorCode> {
+  constructor(code: CommandErrorCode, message = FAILURES[code]) {
+    super(message, code);
+    if (code === 'COMMAND_STOPPED') this.name = 'AbortError';
+  }
+}
+
+export interface CommandOptions {
+  /** What the command reads; without it, nothing. */
+  input?: string;
+  /** From the request to the end. Without it a command takes as long as it takes. */
+  timeoutMs?: number;
+  /** For each of the two outputs. */
+  maxOutputChars?: number;
+  /** A command that prints more is killed, in place of having its outputs cut. */
+  endsAtOutputLimit?: boolean;
+  /**
+   * Once begun it comes to its end, whatever becomes of the connection: a stop ends only the wait for it. For what
+   * would leave damage in the middle, such as writing into a file that stands.
+   */
+  isNeverKilled?: boolean;
+}
+
+export interface CommandLimits extends CommandOptions {
+  /** Kills the command. */
+  signal?: AbortSignal | undefined;
+}
 
 export interface CommandResult {
   stdout: string;
   stderr: string;
-  /** Null when the server reported none, for example after a signal. */
+  /** Null after a signal. */
   exitCode: number | null;
   /** The signal that ended the command, as the server names it ("TERM"), or the empty text. */
   signal: string;
-  durationMs: number;
   /** Some output went beyond the limit and is missing. */
   truncated: boolean;
+  durationMs: number;
 }
 
-export interface CommandLimits {
-  signal?: AbortSignal;
-  /** Connecting and login included. */
-  timeoutMs?: number;
-  /** For each of the two outputs. */
-  maxOutputChars?: number;
-}
-
-/** Runs one command on a connection of its own. */
-export async function runOnce(
-  options: SshConnectOptions,
+/**
+ * Runs a command on a server; gives or throws only once it has ended, with everything that it started. `sh` reads it,
+ * whatever the login's own shell is; a path or another text becomes a part of it by `shellWord`.
+ */
+export async function runCommand(
+  client: FileClient,
   command: string,
-  { signal, timeoutMs = 30_000, maxOutputChars = 65_536 }: CommandLimits = {},
+  { signal, ...options }: CommandLimits = {},
 ): Promise<CommandResult> {
-  const stop = new AbortController();
-  const cancel = () => stop.abort(Object.assign(new Refusal('SSH 命令已取消'), { name: 'AbortError' }));
-  if (signal?.aborted) cancel();
-  signal?.addEventListener('abort', cancel);
-  const timeout = () => stop.abort(new Refusal(`SSH 命令执行超时（${timeoutMs}ms）`));
-  const timer = setTimeout(timeout, timeoutMs);
-  const startedAt = performance.now();
-  let connection: SshConnection | undefined;
   try {
-    connection = await logIn(options, stop.signal);
-    const output = await runCommand(connection.client, command, maxOutputChars, connection.ended);
-    return { ...output, durationMs: Math.round(performance.now() - startedAt) };
-  } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener('abort', cancel);
-    connection?.close();
+    return await client.call('runCommand', [command, options], signal && { signal });
+  } catch (error) {
+    const { code, message } = error as Partial<CommandError>;
+    throw code && code in FAILURES ? new CommandError(code, message) : new CommandError('COMMAND_UNKNOWN');
   }
 }
 
-export type CommandOutput = Omit<CommandResult, 'durationMs'>;
+/** A command that was killed gets so long to end. */
+const KILL_LIMIT_MS = 1500;
+/** What a shell gives for a command that was killed, where the server starts one around ours. */
+const KILLED = 137;
 
-/** Runs a command on an open connection; when stopped, it closes the command's channel and fails with the reason. */
-export function runCommand(
+/** The same in the thread that holds the connection. */
+export async function runInThread(
   client: Client,
   command: string,
-  maxOutputChars: number,
+  options: CommandOptions,
   stop: AbortSignal,
-): Promise<CommandOutput> {
-  return new Promise((resolve, reject) => {
-    client.exec(command, (error, channel) => {
-      // A connection that ends meanwhile fails the request too, with a text of the library's own.
-      if (error) return reject(stop.aborted ? stop.reason : error);
-      const close = () => {
-        channel.close();
-        reject(stop.reason);
-      };
-      if (stop.aborted) return close();
-      stop.addEventListener('abort', close);
-      const stdout = collect(channel, maxOutputChars);
-      const stderr = collect(channel.stderr, maxOutputChars);
-      channel.on('close', (code?: number | null, signal?: string) => {
-        stop.removeEventListener('abort', close);
-        resolve({
-          stdout: stdout.text,
-          stderr: stderr.text,
-          exitCode: code ?? null,
-          // The library puts "SIG" before the server's name.
-          signal: signal?.replace(/^SIG/, '') ?? '',
-          truncated: stdout.truncated || stderr.truncated,
-        });
-      });
-    });
-  });
+): Promise<CommandResult> {
+  const running = new RunningCommand(options);
+  const cancel = () => running.stop('COMMAND_STOPPED');
+  const { timeoutMs } = options;
+  const timer = timeoutMs && setTimeout(() => running.stop('COMMAND_TIMEOUT'), timeoutMs);
+  stop.addEventListener('abort', cancel);
+  if (stop.aborted) cancel();
+  else running.start(client, command);
+  try {
+    return await running.end;
+  } finally {
+    clearTimeout(timer);
+    stop.removeEventListener('abort', cancel);
+  }
 }
 
-/** Reads on past the limit, or the command would stand still. */
-function collect(stream: Readable, maxChars: number): { text: string; truncated: boolean } {
-  const output = { text: '', truncated: false };
-  const decoder = new StringDecoder('utf8');
-  stream.on('data', (block: Buffer) => {
-    const text = decoder.write(block);
-    const room = maxChars - output.text.length;
-    if (text.length > room) output.truncated = true;
-    output.text += text.slice(0, room);
-  });
-  return output;
+class RunningCommand {
+  readonly end: Promise<CommandResult>;
+  private succeed: (result: CommandResult) => void = () => {};
+  private fail: (error: CommandError) => void = () => {};
+  private readonly startedAt = performance.now();
+  private readonly mark = randomUUID();
+  private readonly stdout: Output;
+  private readonly stderr: Output;
+  private channel: ClientChannel | undefined;
+  private stoppedFor: CommandErrorCode | undefined;
+  private killLimit: NodeJS.Timeout | undefined;
+
+  constructor(private readonly options: CommandOptions) {
+    this.end = new Promise((resolve, reject) => {
+      this.succeed = resolve;
+      this.fail = reject;
+    });
+    const { maxOutputChars = Number.POSITIVE_INFINITY, endsAtOutputLimit } = options;
+    const atLimit = () => endsAtOutputLimit && this.stop('COMMAND_OUTPUT_LIMIT');
+    this.stdout = new Output(this.mark, maxOutputChars, atLimit);
+    this.stderr = new Output(this.mark, maxOutputChars, atLimit);
+  }
+
+  start(client: Client, command: string): void {
+    const refuse = (error: Error) => this.fail(notRun(error.message));
+    try {
+      client.exec('exec sh', (error, channel) => {
+        if (error) refuse(error);
+        else if (this.stoppedFor) channel.close();
+        else this.follow(channel, command);
+      });
+    } catch (error) {
+      refuse(error as Error);
+    }
+  }
+
+  /** The first reason counts. */
+  stop(code: CommandErrorCode): void {
+    if (this.stoppedFor) return;
+    this.stoppedFor = code;
+    const { channel } = this;
+    if (!channel || this.options.isNeverKilled) {
+      this.fail(this.failure(code));
+      return;
+    }
+    this.killLimit = setTimeout(() => {
+      this.fail(this.failure('COMMAND_UNKNOWN'));
+      channel.destroy();
+    }, KILL_LIMIT_MS);
+    // A login whose start files hang has no guard yet that would hear the end of its input.
+    if (this.stdout.hasBegun) channel.end();
+    else channel.signal('KILL');
+  }
+
+  private follow(channel: ClientChannel, command: string): void {
+    this.channel = channel;
+    this.stdout.read(channel);
+    this.stderr.read(channel.stderr);
+    // The close that follows tells all that there is to know.
+    channel.on('error', () => {});
+    channel.on('close', (code?: number | null, signal?: string) => {
+      clearTimeout(this.killLimit);
+      this.finish(code ?? null, signal ?? '');
+    });
+    const { input, isNeverKilled } = this.options;
+    const script = isNeverKilled ? unguardedScript : guardedScript;
+    // Names of files in it may be no UTF-8.
+    channel.write(bytesOfText(script(command, this.mark, input)));
+  }
+
+  private finish(exitCode: number | null, signal: string): void {
+    const { stdout, stderr, stoppedFor } = this;
+    // It may have come to its end while it was being stopped.
+    const isKilled = signal !== '' || exitCode === KILLED || stoppedFor === 'COMMAND_OUTPUT_LIMIT';
+    if (exitCode === null && !signal) this.fail(this.failure('COMMAND_UNKNOWN'));
+    else if (stoppedFor && isKilled) this.fail(this.failure(stoppedFor));
+    else if (!stdout.hasBegun) this.fail(notRun(stderr.before || stdout.before));
+    else {
+      this.succeed({
+        stdout: stdout.text,
+        stderr: stderr.text,
+        exitCode,
+        // The library puts "SIG" before the server's name.
+        signal: signal.replace(/^SIG/, ''),
+        truncated: stdout.truncated || stderr.truncated,
+        durationMs: Math.round(performance.now() - this.startedAt),
+      });
+    }
+  }
+
+  private failure(code: CommandErrorCode): CommandError {
+    const limit = code === 'COMMAND_TIMEOUT' ? `（${this.options.timeoutMs}ms）` : '';
+    return new CommandError(code, `${FAILURES[code]}${limit}`);
+  }
+}
+
+function notRun(said: string): CommandError {
+  const reason = said.trim();
+  return new CommandError(
+    'COMMAND_NOT_RUN',
+    [FAILURES.COMMAND_NOT_RUN, ...(reason ? [reason] : [])].join('：'),
+  );
+}
+
+/** Of what comes before the mark, the last so many characters say why there is none. */
+const MAX_BEFORE_CHARS = 1000;
+
+/** What a command prints, from its mark on: start files of a login may print something first. */
+class Output {
+  text = '';
+  truncated = false;
+  hasBegun = false;
+  before = '';
+  private readonly decoder = new StringDecoder('utf8');
+
+  constructor(
+    private readonly mark: string,
+    private readonly maxChars: number,
+    private readonly onLimit: () => void,
+  ) {}
+
+  /** Reads on past the limit, or the command would stand still. */
+  read(stream: Readable): void {
+    stream.on('data', (block: Buffer) => {
+      const text = this.decoder.write(block);
+      if (this.hasBegun) this.add(text);
+      else this.findMark(this.before + text);
+    });
+  }
+
+  private findMark(text: string): void {
+    const line = `${this.mark}\n`;
+    const at = text.indexOf(line);
+    this.hasBegun = at >= 0;
+    if (this.hasBegun) this.add(text.slice(at + line.length));
+    else this.before = text.slice(-MAX_BEFORE_CHARS);
+  }
+
+  private add(text: string): void {
+    const room = this.maxChars - this.text.length;
+    this.text += text.slice(0, room);
+    if (text.length <= room) return;
+    this.truncated = true;
+    this.onLimit();
+  }
 }

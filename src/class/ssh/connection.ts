@@ -35,6 +35,11 @@ export interface StartedClient<C> {
   destroy(): void;
 }
 
+export type ConnectionKind<C extends { end(): void }, K = Connection<C>> = new (
+  options: SshConnectOptions,
+  events: ConnectionEvents,
+) => K;
+
 /** An SSH connection to one server, whose key is checked before any secret leaves. */
 export abstract class Connection<C extends { end(): void }> {
   private started: StartedClient<C>;
@@ -172,7 +177,7 @@ export abstract class Connection<C extends { end(): void }> {
   }
 }
 
-/** The library works in this thread, beside everything else. */
+/** The library works in this thread, which suits whoever sends little and wants each answer at once. */
 export class SshConnection extends Connection<Client> {
   protected override start(
     options: SshConnectOptions,
@@ -192,13 +197,21 @@ export class SshConnection extends Connection<Client> {
  * `ended` tells of every end.
  */
 export function logIn(options: SshConnectOptions, signal?: AbortSignal): Promise<SshConnection> {
+  return logInBy(SshConnection, options, signal);
+}
+
+export function logInBy<K extends Connection<{ end(): void }>>(
+  Kind: ConnectionKind<{ end(): void }, K>,
+  options: SshConnectOptions,
+  signal?: AbortSignal,
+): Promise<K> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) {
       // No connection takes it over any more.
       options.transport?.destroy();
       throw signal.reason;
     }
-    const connection = new SshConnection(options, { ready: () => resolve(connection) });
+    const connection = new Kind(options, { ready: () => resolve(connection) });
     const { ended } = connection;
     ended.addEventListener('abort', () => reject(ended.reason));
     signal?.addEventListener('abort', () => connection.destroy(signal.reason), { signal: ended });

@@ -1,9 +1,8 @@
-import type { Client } from 'ssh2';
 import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { type SshStatus, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import type { ConnectionError } from './client';
-import { type Connection, type ConnectionEvents, SshConnection } from './connection';
+import type { Connection, ConnectionKind } from './connection';
 import type { SshConnectOptions } from './options';
 
 /** The page hears of each kind of session on a channel of its own. */
@@ -20,6 +19,7 @@ export abstract class ServerSession<C extends { end(): void }> {
   constructor(
     readonly id: string,
     private readonly channel: SessionChannel,
+    private readonly Connection: ConnectionKind<C>,
   ) {}
 
   /** Aborted when the session ends, whoever ends it. */
@@ -34,7 +34,7 @@ export abstract class ServerSession<C extends { end(): void }> {
 
   /** Returns at once; what becomes of the session arrives as events. */
   begin(options: SshConnectOptions): void {
-    const connection = this.connect(options, {
+    const connection = new this.Connection(options, {
       ready: () => this.open(connection.client),
       ended: (error) => this.lose(error),
     });
@@ -48,8 +48,6 @@ export abstract class ServerSession<C extends { end(): void }> {
     this.over.abort(new Refusal('Connection closed'));
     this.connection?.destroy();
   }
-
-  protected abstract connect(options: SshConnectOptions, events: ConnectionEvents): Connection<C>;
 
   /** The login is accepted: opens what the session is for, then says `opened`. */
   protected abstract open(client: C): void;
@@ -75,12 +73,5 @@ export abstract class ServerSession<C extends { end(): void }> {
     const event: SshStatusEvent = { termId: this.id, type: 'status', status, message: `${message}\r\n` };
     if (level !== undefined) event.level = level;
     sendToPage(this.channel, event);
-  }
-}
-
-/** A session that works in this thread, which suits whoever sends little and wants each answer at once. */
-export abstract class SshSession extends ServerSession<Client> {
-  protected override connect(options: SshConnectOptions, events: ConnectionEvents): SshConnection {
-    return new SshConnection(options, events);
   }
 }

@@ -2,19 +2,20 @@ import type { Client, ClientChannel } from 'ssh2';
 import { sendToPage } from '../../common/common';
 import { type SshEvent, sshStatus } from '../../types/ssh_event';
 import type { ConnectionError } from './client';
+import { SshConnection } from './connection';
 import type { SshConnectOptions } from './options';
-import { SshSession } from './session';
+import { ServerSession } from './session';
 import { ShellOutput } from './shell_output';
 import { handshakeTrace } from './trace';
 
 /** A shell on a server, with a pseudo-terminal. */
-export class TerminalSession extends SshSession {
+export class TerminalSession extends ServerSession<Client> {
   /** Null until the shell is open. */
   private shell: ClientChannel | null = null;
   private output: ShellOutput | null = null;
 
   constructor(id: string) {
-    super(id, 'ssh');
+    super(id, 'ssh', SshConnection);
   }
 
   /** The page is also told the steps of the handshake. */

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { FileClient } from '../file_thread/connection';
 import type { CallLimits } from '../file_thread/thread';
 import type { RemoteFiles } from '../sftp/remote_files';
+import { runCommand } from '../ssh/command';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
 import { HeldFiles } from './held_files';
@@ -153,9 +154,14 @@ export abstract class SftpTransferExecution implements TransferExecution {
   }
 
   /** To its end, however long that takes. */
-  protected runThere(command: string): Promise<void> {
+  protected async runThere(command: string): Promise<void> {
     this.checkCanceled();
-    return this.client.call('runTransferCommand', [command], { signal: this.signal });
+    const limits = { signal: this.signal, maxOutputChars: 0 };
+    const { exitCode } = await runCommand(this.client, command, limits).catch(({ code }) => {
+      const isUncertain = code === 'COMMAND_UNKNOWN' && !this.order.session.ended.aborted;
+      throw new SftpTransferError(isUncertain ? 'SFTP_TRANSFER_UNKNOWN' : 'SFTP_TRANSFER_FAILED');
+    });
+    if (exitCode !== 0) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
   }
 
   /** Moves all bytes in pieces, as many at once as the line carries. The first that fails stops the others. */

@@ -1,0 +1,61 @@
+/** One word for a POSIX shell, whatever the text holds. */
+export const shellWord = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+
+/**
+ * Reads the end of the connection's input: a stop, or a line that was cut. Then it kills the shell $$ with all that
+ * has come of it, also what has a process group of its own, as `timeout` gives its command. Each of them stands still
+ * first, or a shell would go on with its next line when a command is killed.
+ */
+const GUARD = `read -r end
+read -r self rest </proc/self/stat
+kill -STOP $$
+family=" $$ " known=
+until [ "$family" = "$known" ]; do
+known=$family
+for stat in /proc/[0-9]*/stat; do
+read -r line <"$stat" || continue
+set -- \${line%% *} \${line##*) }
+case $family in
+*" $1 "*) ;;
+*" $3 "* | *" $5 "*) [ "$1" = "$self" ] || { kill -STOP "$1"; family="$family$1 "; } ;;
+esac
+done
+done
+kill -KILL $family`;
+
+/**
+ * What `sh` is given to read, so that no other shell takes part and nothing of it stands in a list of processes. The
+ * whole is one command: of half a script nothing is done. Its outputs begin with the line `mark`.
+ */
+export function guardedScript(script: string, mark: string, input?: string): string {
+  // Some shells lose the input of the command where 3 is closed around it, not with it.
+  return `{
+printf '%s\\n' ${mark}
+printf '%s\\n' ${mark} >&2
+(
+${GUARD}
+) <&3 >/dev/null 2>&1 &
+guard=$!
+${withInput(script, input)} 3<&-
+code=$?
+{ kill -KILL $guard; wait $guard; } 2>/dev/null
+exit $code
+} 3<&0
+`;
+}
+
+/** The same without anybody who would kill it. */
+export function unguardedScript(script: string, mark: string, input?: string): string {
+  return `{
+printf '%s\\n' ${mark}
+printf '%s\\n' ${mark} >&2
+${withInput(script, input)}
+exit
+}
+`;
+}
+
+function withInput(script: string, input: string | undefined): string {
+  if (input === undefined) return `(\n${script}\n) </dev/null`;
+  return `printf %s ${shellWord(input)} 2>/dev/null | (\n${script}\n)`;
+}
