@@ -1,0 +1,176 @@
+/** What the thread for long texts does with artifacts, which can have megabytes. */
+import { createHash } from 'node:crypto';
+import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import { Refusal } from '../../../common/errors';
+import { AgentArtifact } from '../../../entity/agent_artifact';
+import { insertRow } from '../../database/rows';
+import { storedAgentJson } from '../policy/stored_redaction';
+import type { AgentToolResult } from '../tools/tool';
+import { boundedCount } from './bounded_count';
+import { agentDatabase, withAgentTransaction } from './database';
+import {
+  type AgentArtifactDescriptor,
+  createPreview,
+  observe,
+  type StoredToolResult,
+} from './tool_observation';
+
+export const artifactTexts = { storeToolResult, storeText, listArtifacts, readArtifact, searchArtifacts };
+
+const DEFAULT_MAX_BYTES = 8 * 1024 * 1024;
+const MAX_PAGE_CHARS = 16_000;
+const MAX_QUERY_CHARS = 256;
+const MAX_HITS = 50;
+const CHARS_BEFORE_HIT = 120;
+const CHARS_AFTER_HIT = 180;
+
+const { content: _, ...infoColumns } = getTableColumns(AgentArtifact);
+const oldestFirst = [asc(AgentArtifact.createdTime), asc(sql`${AgentArtifact}.rowid`)];
+
+export type AgentArtifactInfo = Omit<typeof AgentArtifact.$inferSelect, 'content'>;
+/** What the main process says of a new artifact. */
+export type ArtifactOrigin = Pick<AgentArtifactInfo, 'id' | 'runId' | 'toolCallId' | 'expiresAt'>;
+
+export interface ArtifactTextOptions {
+  type?: string;
+  mimeType?: string;
+  maxBytes?: number;
+}
+
+export interface AgentArtifactPage {
+  id: string;
+  type: string;
+  offset: number;
+  nextOffset: number;
+  done: boolean;
+  totalChars: number;
+  content: string;
+}
+
+export interface AgentArtifactSearch {
+  query: string;
+  matches: { artifactId: string; type: string; offset: number; preview: string }[];
+  /** There may be more. */
+  truncated: boolean;
+}
+
+function storeToolResult(
+  origin: ArtifactOrigin,
+  result: AgentToolResult,
+  maxInlineChars: number,
+): StoredToolResult {
+  let artifact: AgentArtifactDescriptor | undefined;
+  const observation = observe(result, maxInlineChars, () => {
+    artifact = store(origin, storedAgentJson(result, 0), 'tool_result', 'application/json');
+    return { ...artifact, truncated: true };
+  });
+  return { observation, ...(artifact && { artifact }) };
+}
+
+/** Keeps the text as it is: whoever copies or compares files needs every letter. */
+function storeText(
+  origin: ArtifactOrigin,
+  content: unknown,
+  { type = 'text', mimeType = 'text/plain', maxBytes = DEFAULT_MAX_BYTES }: ArtifactTextOptions = {},
+): AgentArtifactDescriptor {
+  if (typeof content !== 'string') throw new Refusal('Artifact content must be text');
+  if (!Number.isSafeInteger(maxBytes) || maxBytes < 1 || Buffer.byteLength(content) > maxBytes)
+    throw new Refusal(`Artifact content exceeds ${maxBytes} bytes`);
+  return store(origin, content, type, mimeType);
+}
+
+function store(
+  origin: ArtifactOrigin,
+  content: string,
+  type: string,
+  mimeType: string,
+): AgentArtifactDescriptor {
+  const bytes = Buffer.from(content);
+  const descriptor = {
+    id: origin.id,
+    sizeBytes: bytes.length,
+    contentChars: content.length,
+    sha256: createHash('sha256').update(bytes).digest('hex'),
+    preview: createPreview(content),
+  };
+  withAgentTransaction((tx) =>
+    insertRow(tx, AgentArtifact, { ...origin, ...descriptor, content, type, mimeType }),
+  );
+  return descriptor;
+}
+
+/** Oldest first. They come from here, too, since the database reads past each text to what stands behind it. */
+function listArtifacts(runId: string): AgentArtifactInfo[] {
+  return agentDatabase()
+    .select(infoColumns)
+    .from(AgentArtifact)
+    .where(eq(AgentArtifact.runId, runId))
+    .orderBy(...oldestFirst)
+    .all();
+}
+
+function readArtifact(runId: string, id: string, from: unknown, limit: unknown): AgentArtifactPage {
+  const artifact = findText(runId, id);
+  if (!artifact) throw new Refusal('Agent Artifact 不存在');
+  const { type, content } = artifact;
+  const totalChars = content.length;
+  const offset = Math.min(Math.max(Math.trunc(Number(from)) || 0, 0), totalChars);
+  const nextOffset = Math.min(offset + boundedCount(limit, MAX_PAGE_CHARS, MAX_PAGE_CHARS), totalChars);
+  const done = nextOffset === totalChars;
+  return { id, type, offset, nextOffset, done, totalChars, content: content.slice(offset, nextOffset) };
+}
+
+/** Finds the query as it stands, in capitals or not, in all artifacts of the run or in one. */
+function searchArtifacts(
+  runId: string,
+  text: string,
+  id: string | undefined,
+  limit: unknown,
+): AgentArtifactSearch {
+  const query = text.trim();
+  if (!query) throw new Refusal('Artifact 搜索内容不能为空');
+  if (query.length > MAX_QUERY_CHARS) throw new Refusal('Artifact 搜索内容过长');
+  const most = boundedCount(limit, 20, MAX_HITS);
+  const wanted = query.toLowerCase();
+  const matches: AgentArtifactSearch['matches'] = [];
+  for (const artifactId of idsOf(runId, id)) {
+    const artifact = findText(runId, artifactId);
+    if (!artifact) continue;
+    const { type, content } = artifact;
+    const searched = content.toLowerCase();
+    let offset = searched.indexOf(wanted);
+    while (offset >= 0 && matches.length < most) {
+      const end = offset + wanted.length;
+      const preview = content.slice(Math.max(offset - CHARS_BEFORE_HIT, 0), end + CHARS_AFTER_HIT);
+      matches.push({ artifactId, type, offset, preview });
+      offset = searched.indexOf(wanted, end);
+    }
+    if (matches.length === most) break;
+  }
+  return { query, matches, truncated: matches.length === most };
+}
+
+function idsOf(runId: string, id: string | undefined): string[] {
+  return agentDatabase()
+    .select({ id: AgentArtifact.id })
+    .from(AgentArtifact)
+    .where(and(eq(AgentArtifact.runId, runId), id ? eq(AgentArtifact.id, id) : undefined))
+    .orderBy(...oldestFirst)
+    .all()
+    .map((artifact) => artifact.id);
+}
+
+/** Whoever reads a long text asks for one page after the other. No text ever changes. */
+let latest = { id: '', content: '' };
+
+function findText(runId: string, id: string): { type: string; content: string } | undefined {
+  const { type, content } = AgentArtifact;
+  const isWanted = and(eq(AgentArtifact.id, id), eq(AgentArtifact.runId, runId));
+  const found = agentDatabase().select({ type }).from(AgentArtifact).where(isWanted).get();
+  if (!found) return undefined;
+  if (latest.id !== id) {
+    const text = agentDatabase().select({ content }).from(AgentArtifact).where(isWanted).get();
+    latest = { id, content: text?.content ?? '' };
+  }
+  return { type: found.type, content: latest.content };
+}

@@ -1,0 +1,71 @@
+/** What stands in a conversation for the result of a tool: all of it, or its two ends when it is too long. */
+import { safeAgentJson } from '../policy/redaction';
+import type { AgentToolResult } from '../tools/tool';
+
+const PREVIEW_CHARS = 2400;
+const MIN_PREVIEW_CHARS = 64;
+const MAX_TAIL_CHARS = 600;
+const OMITTED = '\n...[artifact content omitted]...\n';
+
+export interface AgentArtifactDescriptor {
+  id: string;
+  sizeBytes: number;
+  /** As JavaScript counts them, like all lengths and places in a text here. */
+  contentChars: number;
+  sha256: string;
+  preview: string;
+}
+
+export interface StoredToolResult {
+  observation: unknown;
+  /** Where the whole of a long result is kept. */
+  artifact?: AgentArtifactDescriptor;
+}
+
+/** Where a run leaves the results that are too long for its model. */
+export interface AgentArtifactWriter {
+  storeToolResult(
+    runId: string,
+    toolCallId: string,
+    result: AgentToolResult,
+    maxInlineChars: number,
+  ): Promise<StoredToolResult>;
+}
+
+/** For a run whose long results nobody keeps. */
+export class InlineAgentArtifactWriter implements AgentArtifactWriter {
+  async storeToolResult(
+    _runId: string,
+    _toolCallId: string,
+    result: AgentToolResult,
+    maxInlineChars: number,
+  ): Promise<StoredToolResult> {
+    const observation = observe(result, maxInlineChars, (json) => ({
+      id: '',
+      contentChars: json.length,
+      preview: createPreview(json, Math.min(maxInlineChars, PREVIEW_CHARS)),
+      truncated: true,
+      persisted: false,
+    }));
+    return { observation };
+  }
+}
+
+/** Without its secrets. `keep` gives what tells of a result whose JSON has more characters. */
+export function observe(
+  result: AgentToolResult,
+  maxInlineChars: number,
+  keep: (json: string) => object,
+): unknown {
+  const json = safeAgentJson(result, 0);
+  const safe = JSON.parse(json);
+  if (json.length <= maxInlineChars) return safe;
+  return { ok: safe.ok !== false, error: safe.error ?? '', artifact: keep(json) };
+}
+
+export function createPreview(content: string, maxChars = PREVIEW_CHARS): string {
+  if (content.length <= maxChars) return content;
+  const chars = Math.max(maxChars, MIN_PREVIEW_CHARS);
+  const tail = Math.min(MAX_TAIL_CHARS, Math.floor(chars / 4));
+  return content.slice(0, chars - tail) + OMITTED + content.slice(-tail);
+}
