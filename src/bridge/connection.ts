@@ -1,11 +1,16 @@
 import { NO_ANSWER, type ServiceFailure } from '../types/service_result';
+import { LastingStream } from './lasting_stream';
 import { decodeMessages, encodeWhatTravels, type Message } from './wire';
+
+/** What is under way goes on after a break; whoever has waited this long is told that the outcome is unknown. */
+const PATIENCE_MS = 10_000;
 
 type Listener = (payload: unknown) => void;
 
 /** The document's one ordered stream to the main process. Calls made before it is open wait for it. */
 export class Connection {
-  private socket: WebSocket | undefined;
+  private readonly stream = new LastingStream();
+  private patience: ReturnType<typeof setTimeout> | undefined;
   private readonly outbox: Message[] = [];
   private readonly calls = new Map<number, (answer: unknown) => void>();
   /** A list is replaced and never changed, so that an event goes to those who listened when it came. */
@@ -20,24 +25,21 @@ export class Connection {
     this.nextTask.port1.onmessage = () => this.deliver();
   }
 
-  /** False when nobody could be reached there. */
-  open(address: string): Promise<boolean> {
+  /** Ends with the connection, which another one continues. */
+  open(address: string): Promise<void> {
     const socket = new WebSocket(address);
-    socket.onmessage = (event) => {
-      const messages = decodeMessages(event.data as string, this.pieces);
-      const isIdle = this.inbox.length === 0;
-      this.inbox = isIdle ? messages : this.inbox.concat(messages);
-      if (isIdle) this.deliver();
+    socket.onmessage = ({ data }) => {
+      if (this.stream.receive(data)) this.take(decodeMessages(data, this.pieces));
     };
-    return new Promise((settle) => {
-      socket.onopen = () => {
-        this.socket = socket;
-        this.flush();
-        settle(true);
-      };
+    socket.onopen = () => {
+      clearTimeout(this.patience);
+      this.patience = undefined;
+      this.stream.open(socket);
+    };
+    return new Promise((closed) => {
       socket.onclose = () => {
-        settle(false);
-        if (this.socket) this.giveUp();
+        if (!this.patience) this.losePatience();
+        closed();
       };
     });
   }
@@ -67,18 +69,27 @@ export class Connection {
     };
   }
 
-  private giveUp(): void {
-    this.socket = undefined;
-    for (const call of this.calls.keys())
-      this.settle(call, failure('程序没有回应，操作可能已经执行。', NO_ANSWER));
+  /** Time and again, for the calls that were there the time before. */
+  private losePatience(): void {
+    const { lastCall } = this;
+    this.patience = setTimeout(() => {
+      for (const call of this.calls.keys())
+        if (call <= lastCall) this.settle(call, failure('程序没有回应，操作可能已经执行。', NO_ANSWER));
+      this.losePatience();
+    }, PATIENCE_MS);
   }
 
   private flush(): void {
-    if (!this.socket || this.outbox.length === 0) return;
     const frames = encodeWhatTravels(this.outbox.splice(0), ([, call], reason) =>
       this.settle(call as number, failure(reason)),
     );
-    for (const frame of frames) this.socket.send(frame);
+    this.stream.send(frames);
+  }
+
+  private take(messages: Message[]): void {
+    const isIdle = this.inbox.length === 0;
+    this.inbox = isIdle ? messages : this.inbox.concat(messages);
+    if (isIdle) this.deliver();
   }
 
   /**

@@ -23,6 +23,8 @@ import { installWindowGrip } from './window_grip';
 export { guardSite } from './browser_habits';
 export { drawIcon } from './icon';
 
+/** Where nobody can be reached, each attempt ends at once. */
+const ASK_AGAIN_AFTER_MS = 50;
 const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;
 
 const page = window as unknown as Record<string, unknown>;
@@ -50,14 +52,15 @@ export function install(setup: BridgeSetup): void {
   }
 }
 
-/** The main process answers with a key that serves once, handed to this document alone. */
+/** The main process answers each time with a key that serves once, handed to this document alone. */
 function connect(ask: () => void): Connection {
   const connection = new Connection();
   const request = () => {
     hide(CONNECT, async (address: string) => {
       delete page[CONNECT];
-      // The browser breaks off what is just connecting when a network comes or goes.
-      if (!(await connection.open(address))) request();
+      // The browser breaks it when a network comes or goes, and whenever it starts its network process anew.
+      await connection.open(address);
+      setTimeout(request, ASK_AGAIN_AFTER_MS);
     });
     ask();
   };

@@ -15,7 +15,7 @@ export type Message =
   | [kind: 'event', channel: string, payload: unknown];
 
 /** A text, or the bytes of one. */
-type Frame = string | Uint8Array<ArrayBuffer>;
+export type Frame = string | Uint8Array<ArrayBuffer>;
 
 const MARK = '\u0001';
 /** Below this length quoting a text is cheaper than cutting it out. */

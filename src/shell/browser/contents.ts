@@ -121,7 +121,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   }
 
   send(channel: string, payload: unknown): void {
-    this.socket.send(this.mainFrame, channel, payload);
+    if (!this.destroyed) this.socket.send(this.mainFrame, channel, payload);
   }
 
   /** True once the page has let go and its window is gone, false when it has unsaved work to settle. */

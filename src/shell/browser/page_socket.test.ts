@@ -1,32 +1,53 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { RecordingContents } from '../../../test/peers/recording_shell';
+import { until } from '../../../test/peers/until';
 import { Connection } from '../../bridge/connection';
 import { PageSocket } from './page_socket';
 
 beforeEach(() => {
-  vi.stubGlobal('WebSocket', QuietWebSocket);
+  vi.stubGlobal('WebSocket', PageWebSocket);
 });
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
+  vi.useRealTimers();
 });
 
 /** As a browser's: a failure that nobody listens for is no error. */
-class QuietWebSocket extends WebSocket {
+class PageWebSocket extends WebSocket {
+  static newest: PageWebSocket | undefined;
+
   constructor(address: string) {
     super(address);
+    PageWebSocket.newest = this;
     this.on('error', () => {});
   }
 }
 
-async function openPage() {
+async function breakOff(): Promise<void> {
+  const { newest } = PageWebSocket;
+  if (!newest || newest.readyState === newest.CLOSED) return;
+  const closed = new Promise((close) => newest.once('close', close));
+  newest.terminate();
+  await closed;
+}
+
+/** Where it `reopens`, the page has its connection opened anew whenever that has ended, as its bridge does. */
+async function openPage({ reopens } = { reopens: true }) {
   const socket = new PageSocket();
   const contents = new RecordingContents();
-  const address = await socket.admit({ contents, frame: contents.mainFrame });
+  const document = { contents, frame: contents.mainFrame };
   const page = new Connection();
-  await page.open(address);
-  return { socket, contents, page, address };
+  const address = await socket.admit(document);
+  const open = async (at: string) => {
+    await page.open(at);
+    if (reopens) void reopen();
+  };
+  const reopen = async () => open(await socket.admit(document));
+  void open(address);
+  return { socket, contents, page, address, reopen };
 }
 
 test('arguments arrive as they were, and failures with their own words', async () => {
@@ -81,18 +102,80 @@ test('whoever waits for an answer goes on before the events that follow it', asy
   await expect.poll(() => seen).toEqual(['before', 'answered', 'after']);
 });
 
-test('a document that could not reach its address gets another, and what was sent meanwhile', async () => {
-  const socket = new PageSocket();
-  const contents = new RecordingContents();
-  const document = { contents, frame: contents.mainFrame };
-  const page = new Connection();
-  const seen: unknown[] = [];
-  page.listen('ssh', (text) => seen.push(text));
-  await socket.admit(document);
-  socket.send(contents.mainFrame, 'ssh', 'early');
-  expect(await page.open('ws://127.0.0.1:1/')).toBe(false);
-  expect(await page.open(await socket.admit(document))).toBe(true);
-  await expect.poll(() => seen).toEqual(['early']);
+test('an event reaches all who listen when it comes', async () => {
+  const { socket, contents, page } = await openPage();
+  const heard: string[] = [];
+  const listen = (name: string, channel = 'ssh') =>
+    page.listen(channel, (payload) => heard.push(`${name} ${payload}`));
+  const same = (payload: unknown) => heard.push(`same ${payload}`);
+  const stopOnce = page.listen('ssh', () => {
+    stopOnce();
+    listen('late');
+  });
+  const stopFirst = listen('first');
+  page.listen('ssh', same);
+  const stopSame = page.listen('ssh', same);
+  listen('elsewhere', 'sync');
+
+  const send = async (payload: string) => {
+    socket.send(contents.mainFrame, 'ssh', payload);
+    await until(() => expect(heard.at(-1)).toContain(payload));
+    return heard.splice(0).join(', ');
+  };
+  expect(await send('a')).toBe('first a, same a, same a');
+  stopFirst();
+  stopSame();
+  stopSame();
+  expect(await send('b')).toBe('same b, late b');
+});
+
+test('however often the connection breaks, everything arrives once and in order', async () => {
+  const { socket, contents, page } = await openPage();
+  const [called, heard]: unknown[][] = [[], []];
+  socket.handle('Test:note', (_event, number) => called?.push(number));
+  page.listen('ssh', (payload) => heard?.push((payload as unknown[])[0]));
+  const text = '字'.repeat(5000);
+  const answers: Promise<unknown>[] = [];
+  for (let number = 0; number < 4000; number++) {
+    answers.push(page.call('Test:note', [number, text]));
+    socket.send(contents.mainFrame, 'ssh', [number, text]);
+    if (number % 10 === 0) await nextTurn();
+    if (number % 130 === 0) void breakOff();
+  }
+  const all = answers.map((_, at) => at);
+  expect(await Promise.all(answers)).toEqual(all.map((at) => at + 1));
+  await until(() => expect(heard).toHaveLength(all.length));
+  expect([called, heard]).toEqual([all, all]);
+});
+
+test('a call that a break leaves without an answer fails with a code of its own', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { socket, page } = await openPage({ reopens: false });
+  const begun = new Promise<void>((begin) => {
+    socket.handle('Hosts:remove', () => new Promise(() => begin()));
+  });
+  const answer = page.call('Hosts:remove', ['web']);
+  await begun;
+  await breakOff();
+  vi.runOnlyPendingTimers();
+  expect(await answer).toEqual({ ok: false, code: 'NO_ANSWER', error: expect.any(String) });
+});
+
+test('what is sent to a page that stays away is kept up to a limit, beyond which it starts afresh', async () => {
+  const { socket, contents, page, reopen } = await openPage({ reopens: false });
+  const reload = vi.spyOn(contents, 'reload');
+  await page.call('none', []);
+  await breakOff();
+  let count = 0;
+  page.listen('sync', () => (count += 1));
+  for (let sent = 0; sent < 100; sent++) {
+    socket.send(contents.mainFrame, 'sync', 'x'.repeat(1024 * 1024));
+    await nextTurn();
+  }
+  void reopen();
+  await page.call('none', []);
+  expect(reload).toHaveBeenCalledOnce();
+  expect(count).toBeLessThan(70);
 });
 
 test('a key lets one document in, once', async () => {

@@ -2,8 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { WebSocket, WebSocketServer } from 'ws';
+import { LastingStream } from '../../bridge/lasting_stream';
 import { decodeMessages, encodeWhatTravels, type Message } from '../../bridge/wire';
 import type { InvokeHandler, ShellContents, ShellFrame } from '../types';
+
+/** While nobody reads them, in characters. Terminals rest long before, but not everything does. */
+const MOST_KEPT = 64 * 1024 * 1024;
 
 interface Document {
   contents: ShellContents;
@@ -55,10 +59,11 @@ export class PageSocket {
   private serve(socket: WebSocket, document: Document): void {
     const stream = this.streams.get(document.frame);
     if (!stream) return;
-    stream.open(socket);
-    socket.on('message', (data) => {
+    // What it has missed can't be told any more, so it starts afresh.
+    if (stream.hasMissedEvents) document.contents.reload();
+    stream.open(socket, (messages) => {
       // Each handler runs up to its first wait before the next one starts, so typed text keeps its order.
-      for (const message of decodeMessages(String(data))) {
+      for (const message of messages) {
         if (message[0] === 'call') void this.answer(stream, document, message[1], message[2], message[3]);
       }
     });
@@ -97,27 +102,38 @@ async function listen(admit: (socket: WebSocket, key: string) => void): Promise<
 
 /** What is sent in one turn of the event loop travels in one frame: at 100,000 pieces a second each frame counts. */
 class PageStream {
+  hasMissedEvents = false;
   private readonly outbox: Message[] = [];
+  private readonly stream = new LastingStream();
   private socket: WebSocket | undefined;
 
-  open(socket: WebSocket): void {
+  open(socket: WebSocket, receive: (messages: Message[]) => void): void {
+    // The page sends again whatever may still be on its way through the last one.
+    this.socket?.terminate();
     this.socket = socket;
-    this.flush();
+    this.stream.open({ send: (frame) => socket.send(frame, { binary: false }) });
+    socket.on('message', (data) => {
+      const frame = String(data);
+      if (this.socket === socket && this.stream.receive(frame)) receive(decodeMessages(frame));
+    });
   }
 
   send(message: Message): void {
+    const { socket, stream } = this;
+    const isRead = socket !== undefined && socket.readyState === socket.OPEN;
+    if (message[0] === 'event' && !isRead && stream.keptLength > MOST_KEPT) {
+      this.hasMissedEvents = true;
+      return;
+    }
     this.outbox.push(message);
     if (this.outbox.length === 1) setImmediate(() => this.flush());
   }
 
   private flush(): void {
-    if (!this.socket || this.outbox.length === 0) return;
-    const messages = this.outbox.splice(0);
-    if (this.socket.readyState !== this.socket.OPEN) return;
-    const frames = encodeWhatTravels(messages, (message, reason) => {
+    const frames = encodeWhatTravels(this.outbox.splice(0), (message, reason) => {
       console.error(message[0], message[1], reason);
       if (message[0] === 'answer') this.send(['failure', message[1], reason]);
     });
-    for (const frame of frames) this.socket.send(frame, { binary: false });
+    this.stream.send(frames);
   }
 }
