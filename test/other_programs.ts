@@ -6,7 +6,12 @@ const folder = join(import.meta.dirname, '../dist/test');
 
 export default async function buildOtherPrograms(): Promise<void> {
   const options = { outDir: folder, emptyOutDir: false };
-  const writers = { input: { row_writer: join(import.meta.dirname, 'peers/row_writer.ts') } };
+  const writers = {
+    input: {
+      agent_writer: join(import.meta.dirname, 'peers/agent_writer.ts'),
+      row_writer: join(import.meta.dirname, 'peers/row_writer.ts'),
+    },
+  };
   await Promise.all([
     build({ configFile: 'vite.native.config.ts', logLevel: 'warn', build: options }),
     build({

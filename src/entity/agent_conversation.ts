@@ -1,4 +1,5 @@
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import type { AgentEventType } from '../rules/agent_events';
 import type { AgentRunState, AgentRunStatus } from '../rules/agent_run_states';
 import type { AgentPermissionMode } from '../rules/permission_modes';
 import { baseColumns } from './base';
@@ -73,8 +74,11 @@ export const AgentRunEvent = sqliteTable(
     runId: text('run_id').notNull(),
     /** Counts from 1 within the run. */
     sequence: integer('sequence').notNull().default(0),
-    type: text('type').notNull().default('state_changed'),
-    state: text('state').notNull().default(''),
+    type: text('type').$type<AgentEventType>().notNull().default('state_changed'),
+    state: text('state')
+      .$type<AgentRunState>()
+      .notNull()
+      .default('' as AgentRunState),
     /** JSON. */
     payload: text('payload').notNull().default(''),
   },

@@ -1,6 +1,8 @@
 import { and, asc, desc, eq, gt, max, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { AgentRunEvent } from '../../../entity/agent_conversation';
+import type { AgentEventType } from '../../../rules/agent_events';
+import type { AgentRunState } from '../../../rules/agent_run_states';
 import { madeOnce } from '../../database/made_once';
 import { findRow, insertRow } from '../../database/rows';
 import { storedAgentJson } from '../policy/stored_redaction';
@@ -13,7 +15,7 @@ export type AgentRunEventRow = typeof AgentRunEvent.$inferSelect;
 export class AgentEventLog {
   constructor(private readonly onEvent?: (event: AgentRunEventRow) => void) {}
 
-  append(runId: string, type: string, state: string, payload: unknown): AgentRunEventRow {
+  append(runId: string, type: AgentEventType, state: AgentRunState, payload: unknown): AgentRunEventRow {
     const event = this.record(runId, type, state, payload);
     this.publish(event);
     return event;
@@ -30,7 +32,7 @@ export class AgentEventLog {
       .all();
   }
 
-  getLatestEvent(runId: string, type: string): AgentRunEventRow | undefined {
+  getLatestEvent(runId: string, type: AgentEventType): AgentRunEventRow | undefined {
     return agentDatabase()
       .select()
       .from(AgentRunEvent)
@@ -41,7 +43,12 @@ export class AgentEventLog {
   }
 
   /** Stores an event of which nobody is told yet. */
-  protected record(runId: string, type: string, state: string, payload: unknown): AgentRunEventRow {
+  protected record(
+    runId: string,
+    type: AgentEventType,
+    state: AgentRunState,
+    payload: unknown,
+  ): AgentRunEventRow {
     const id = newId();
     const stored = storedAgentJson(payload);
     return withAgentTransaction((tx) => {

@@ -123,7 +123,7 @@ test('lists give as much as is asked for, within bounds, and the order in which 
   expect(store.listRuns(-3).map(({ id }) => id)).toEqual(runs.slice(3));
 
   const [runId = ''] = runs;
-  for (let count = 1; count < 5; count++) store.append(runId, 'note', 'created', {});
+  for (let count = 1; count < 5; count++) store.append(runId, 'context_prepared', 'created', {});
   const sequences = (...args: [number?, number?]) =>
     store.listEvents(runId, ...args).map(({ sequence }) => sequence);
   expect(sequences(0, 2)).toEqual([1, 2, 3]);

@@ -20,9 +20,10 @@ import {
   parseLocalSessionStates,
 } from '../policy/local_sessions';
 import { redactStoredText } from '../policy/stored_redaction';
+import { AgentApprovalStore } from './approval_store';
 import { boundedCount } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
-import { AgentEventLog, type AgentRunEventRow } from './event_log';
+import type { AgentRunEventRow } from './event_log';
 import { workWithTexts } from './long_texts';
 
 export type AgentConversationRow = typeof AgentConversation.$inferSelect;
@@ -55,7 +56,7 @@ const isUnfinished = notInArray(AgentRun.status, [...AGENT_TERMINAL_STATUSES]);
 const SESSION_ORDER = ['preparing', 'ready', 'stopping', 'closed'] as const;
 
 /** Conversations, their runs, and all that happens in a run. Cheap to make, and without a state of its own. */
-export class AgentEventStore extends AgentEventLog {
+export class AgentEventStore extends AgentApprovalStore {
   /** Nobody is told of it before `publishCreated`. `assertCurrent` can still refuse it. */
   createRun(run: NewAgentRun, assertCurrent?: () => void): AgentRunRow {
     const id = newId();
@@ -197,6 +198,7 @@ export class AgentEventStore extends AgentEventLog {
         finishedAt: new Date().toISOString(),
       });
       if (!hasEnded) return undefined;
+      this.settleLocalToolCalls(runId, state === 'cancelled' ? 'cancelled' : 'failed');
       return this.append(runId, `run_${state}`, state, { status: state, content });
     });
   }

@@ -31,7 +31,7 @@ function newRun(links: { parentRunId?: string; retryOfRunId?: string } = {}): st
     for (const { name, entity } of RUN_DEPENDENTS.slice(1))
       insertRow(tx, entity, { ...text, ...change, runId, id: `${name} ${runId}` } as never);
   });
-  store.append(runId, 'note', 'created', {});
+  store.append(runId, 'context_prepared', 'created', {});
   store.finish(runId, 'completed', 'done');
   return runId;
 }

@@ -1,0 +1,203 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import type { AgentGrantScope } from '../../../rules/agent_permissions';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import {
+  createLocalAgentPermissionBinding,
+  hashLocalAgentPermissionBinding,
+  type LocalAgentFacts,
+  type LocalAgentResolvedCall,
+} from '../policy/local_binding';
+import type { AgentDecision } from './approval_store';
+import { AgentEventStore } from './event_store';
+import type { AgentToolCallRow, NewAgentToolCall } from './tool_call_store';
+
+let handles: Handles;
+let runId: string;
+const store = new AgentEventStore();
+beforeEach(() => {
+  handles = openHandles();
+  runId = store.createRun({ conversationId: 'talk', task: '', terminalId: 'first' }).id;
+});
+afterEach(() => handles.close());
+
+const second: AgentResourceRef = { kind: 'terminal', connectionId: 'second' };
+const newCall = (fields: Partial<NewAgentToolCall> = {}) =>
+  store.createToolCall({
+    runId,
+    callId: 'call',
+    toolName: 'service_restart',
+    toolVersion: '1.0.0',
+    arguments: { name: 'nginx' },
+    risk: 'controlled',
+    approval: 'pending',
+    targetRef: second,
+    ...fields,
+  });
+const decide = (decision: Partial<AgentDecision> = {}, callId = 'call') =>
+  store.decideToolCall(runId, callId, { approved: true, ...decision });
+const current = (call: AgentToolCallRow) => store.getToolCall(call.runId, call.callId) as AgentToolCallRow;
+const stored = () => [
+  store.listToolCalls(runId),
+  store.listApprovals(runId),
+  store.listPermissionGrants(runId),
+  store.listEvents(runId),
+];
+
+test('a call that waits runs once after a yes, and never again', async () => {
+  const call = newCall();
+  expect(newCall({ arguments: { name: 'other' } })).toEqual(call);
+  expect(store.listApprovals()).toMatchObject([{ terminalId: 'second', status: 'pending', decidedAt: '' }]);
+  expect(await store.claimToolCall(call)).toBe(false);
+  expect(decide()).toEqual(current(call));
+  expect(() => decide()).toThrow('工具调用不在等待审批状态');
+  expect(await Promise.all([store.claimToolCall(call), store.claimToolCall(call)])).toEqual([true, false]);
+  // With a row from before the decision.
+  store.updateToolCall(call.id, { status: 'unknown', output: { ok: false }, error: 'lost', durationMs: 5 });
+  expect(current(call)).toMatchObject({ approval: 'approved', status: 'unknown', output: '{"ok":false}' });
+  expect(await store.claimToolCall(call)).toBe(false);
+  expect(store.listPermissionGrants()).toEqual([]);
+  expect(store.listEvents(runId).at(-1)).toMatchObject({
+    type: 'approval_granted',
+    state: 'waiting_approval',
+  });
+});
+
+test('a claim that might not outlast a power cut is taken back, and the call does not run', async () => {
+  const call = newCall({ approval: 'not_required' });
+  rmSync(join(handles.userData, 'db/agent.db-wal'));
+  await expect(store.claimToolCall(call)).rejects.toThrow('ENOENT');
+  expect(current(call)).toEqual(call);
+});
+
+test('an approval of more than one call lasts for a while, and the next one renews it', () => {
+  const minutes = [undefined, 5000, -10].map((expiresInMinutes, index) => {
+    const callId = `call ${index}`;
+    newCall({ callId });
+    decide({ scope: 'tool_run', expiresInMinutes }, callId);
+    const [grant, ...others] = store.listPermissionGrants(runId);
+    expect(others).toEqual([]);
+    expect(grant).toMatchObject({
+      terminalId: 'second',
+      targetRef: JSON.stringify(second),
+      argumentHash: '',
+    });
+    return Math.round((Date.parse(grant?.expiresAt ?? '') - Date.now()) / 60_000);
+  });
+  expect(minutes).toEqual([60, 1440, 1]);
+
+  const exact = newCall({ callId: 'exact' });
+  decide({ scope: 'call_signature' }, 'exact');
+  const [grant] = store.listPermissionGrants(runId);
+  expect(grant).toMatchObject({
+    scope: 'call_signature',
+    argumentHash: exact.argumentHash,
+    status: 'active',
+  });
+  expect(store.revokePermissionGrant(grant?.id ?? '')).toMatchObject({ status: 'revoked' });
+  expect(() => store.revokePermissionGrant('x')).toThrow('Agent 授权不存在');
+});
+
+test('a decision that fails leaves the call waiting', () => {
+  newCall();
+  newCall({ callId: 'write', risk: 'write' });
+  const before = stored();
+  const gone = () => {
+    throw new Error('the page has gone');
+  };
+  const refusals: [Partial<AgentDecision>, string, string][] = [
+    [{ assertCurrent: gone }, 'call', 'the page has gone'],
+    [{}, 'other', '工具调用不存在'],
+    [{ scope: 'ever' as AgentGrantScope }, 'call', '授权范围错误'],
+    [{ scope: 'tool_run' }, 'write', '此工具只能按本次或相同参数授权'],
+    [{ scope: 'tool_run', approved: false }, 'write', '此工具只能按本次或相同参数授权'],
+  ];
+  for (const [decision, callId, reason] of refusals) expect(() => decide(decision, callId)).toThrow(reason);
+  expect(stored()).toEqual(before);
+  expect(decide({ approved: false })).toMatchObject({ approval: 'denied', status: 'denied' });
+  expect(store.listApprovals(runId).at(-1)).toMatchObject({ status: 'denied', grantScope: 'once' });
+});
+
+const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
+const target = { kind: 'local' as const, deviceId: id(2), environmentId: id(3) };
+
+test('of a change on this machine only a summary is kept, and a yes is for exactly that change', () => {
+  const normalizedArguments = { cwd: '/home/me', path: '/etc/hosts', content: 'the whole body' };
+  const tool = {
+    name: 'local_file_write_atomic',
+    version: '3.0.0',
+    executionClass: 'bounded_mutation',
+  } as const;
+  const call: LocalAgentResolvedCall = {
+    runId,
+    callId: 'call',
+    sessionId: id(1),
+    target,
+    environmentRevision: 2,
+    authorizationEpoch: 3,
+    permissionMode: 'confirm',
+    pathStyle: 'posix',
+    tool,
+    normalizedArguments,
+  };
+  const authority = (now: LocalAgentResolvedCall): LocalAgentFacts => ({
+    ...now,
+    runActive: true,
+    sessionReady: true,
+    environmentAvailable: true,
+    capabilityAvailable: true,
+    hardConstraintsValid: true,
+  });
+  const fields = {
+    toolName: tool.name,
+    toolVersion: tool.version,
+    targetRef: target,
+    risk: 'write',
+  } as const;
+  expect(() => newCall({ ...fields, arguments: normalizedArguments })).toThrow('本机工具缺少精确参数摘要');
+  const argumentHash = hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(call, authority));
+  newCall({ ...fields, arguments: normalizedArguments, argumentHash });
+  expect(readFileSync(join(handles.userData, 'db/agent.db-wal')).includes('the whole body')).toBe(false);
+
+  const before = stored();
+  expect(() => decide()).toThrow('本机审批缺少可信执行上下文');
+  const other = { ...call, normalizedArguments: { ...normalizedArguments, content: 'another body' } };
+  expect(() => decide({ local: { call: other, authority } })).toThrow('本机审批参数冲突');
+  expect(stored()).toEqual(before);
+  expect(decide({ local: { call, authority } })).toMatchObject({ approval: 'approved', status: 'pending' });
+});
+
+test('a run that ends leaves nothing open on this machine, and of what had begun nobody claims to know the end', async () => {
+  const local = { targetRef: target, argumentHash: '0'.repeat(64) };
+  const begun = newCall({ ...local, callId: 'begun', approval: 'not_required' });
+  await store.claimToolCall(begun);
+  newCall({ ...local, callId: 'waiting' });
+  newCall({ callId: 'remote' });
+  const statuses = () => store.listToolCalls(runId).map(({ status, error }) => [status, error]);
+  store.settleLocalToolCalls(runId);
+  const unknown = ['unknown', 'LOCAL_AGENT_RESULT_UNKNOWN'];
+  expect(statuses()).toEqual([unknown, ['waiting_approval', ''], ['waiting_approval', '']]);
+  store.finish(runId, 'cancelled');
+  expect(statuses()).toEqual([unknown, ['cancelled', 'LOCAL_AGENT_CANCELLED'], ['waiting_approval', '']]);
+});
+
+test('what waits in a run and what it may do are taken back together', () => {
+  newCall({ callId: 'granted' });
+  decide({ scope: 'tool_run' }, 'granted');
+  newCall();
+  const otherRun = store.createRun({ conversationId: 'talk', task: '' }).id;
+  newCall({ runId: otherRun });
+  store.invalidateLocalApprovals(runId);
+  const after = stored();
+  expect(after).toMatchObject([
+    [{ status: 'pending' }, { status: 'cancelled', approval: 'denied' }],
+    [{ status: 'denied' }, { status: 'approved' }],
+    [{ status: 'revoked' }],
+    [{}, {}],
+  ]);
+  store.invalidateLocalApprovals(runId);
+  expect(stored()).toEqual(after);
+  expect(store.getToolCall(otherRun, 'call')?.status).toBe('waiting_approval');
+});

@@ -1,0 +1,178 @@
+import { and, desc, eq, type SQL, sql } from 'drizzle-orm';
+import { newId } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { AgentApproval, AgentPermissionGrant, AgentToolCall } from '../../../entity/agent_tool_call';
+import type { AgentGrantScope } from '../../../rules/agent_permissions';
+import type { Transaction } from '../../database/open';
+import { findRow, insertRow, updateRow } from '../../database/rows';
+import { parseJson } from '../../parse_json';
+import {
+  createLocalAgentPermissionBinding,
+  hashLocalAgentPermissionBinding,
+  type LocalAgentAuthority,
+  type LocalAgentResolvedCall,
+  validateLocalAgentApproval,
+} from '../policy/local_binding';
+import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
+import { assertAgentGrantScope } from '../policy/tool_permissions';
+import { boundedCount } from './bounded_count';
+import { agentDatabase, withAgentTransaction } from './database';
+import { type AgentToolCallRow, AgentToolCallStore } from './tool_call_store';
+
+export type AgentApprovalRow = typeof AgentApproval.$inferSelect;
+export type AgentPermissionGrantRow = typeof AgentPermissionGrant.$inferSelect;
+
+export interface AgentDecision {
+  approved: boolean;
+  scope?: AgentGrantScope | undefined;
+  /** How long later calls may do without asking. */
+  expiresInMinutes?: number | undefined;
+  /** Throws when it can't be decided any more. */
+  assertCurrent?: (() => void) | undefined;
+  /** Of a call on this machine: exactly what would be carried out. */
+  local?: { call: LocalAgentResolvedCall; authority: LocalAgentAuthority } | undefined;
+}
+
+const USUAL_MINUTES = 60;
+const MOST_MINUTES = 24 * 60;
+
+const now = () => new Date().toISOString();
+
+/** What the person decided, and what may be done without asking once more. */
+export class AgentApprovalStore extends AgentToolCallStore {
+  /** Records the decision on a call that waits for it. When it fails, the call still waits. */
+  decideToolCall(runId: string, callId: string, decision: AgentDecision): AgentToolCallRow {
+    const { approved, scope = 'once' } = decision;
+    const outcome = approved ? 'approved' : 'denied';
+    const grantScope = approved ? scope : 'once';
+    return withAgentTransaction((tx) => {
+      decision.assertCurrent?.();
+      const call = this.getToolCall(runId, callId);
+      if (!call) throw new Refusal('工具调用不存在');
+      if (call.approval !== 'pending') throw new Refusal('工具调用不在等待审批状态');
+      if (call.status !== 'waiting_approval') throw new Refusal('工具调用已被处理');
+      assertDecision(call, decision);
+
+      const approval = tx
+        .select()
+        .from(AgentApproval)
+        .where(and(eq(AgentApproval.runId, runId), eq(AgentApproval.toolCallId, callId)))
+        .get();
+      if (!approval) throw new Refusal('Agent 审批记录不存在');
+      const isSameCall =
+        approval.argumentHash === call.argumentHash &&
+        approval.targetRef === call.targetRef &&
+        approval.toolVersion === call.toolVersion;
+      if (approval.status !== 'pending' || !isSameCall) throw new Refusal('Agent 审批已失效');
+
+      updateRow(tx, AgentApproval, approval.id, { status: outcome, grantScope, decidedAt: now() });
+      const status = approved ? 'pending' : 'denied';
+      tx.update(AgentToolCall).set({ approval: outcome, status }).where(eq(AgentToolCall.id, call.id)).run();
+      if (grantScope !== 'once') {
+        const minutes = boundedCount(decision.expiresInMinutes, USUAL_MINUTES, MOST_MINUTES);
+        grant(tx, approval, grantScope, new Date(Date.now() + minutes * 60_000).toISOString());
+      }
+      const { toolName, toolVersion } = call;
+      const event = approved ? 'approval_granted' : 'approval_denied';
+      this.append(runId, event, 'waiting_approval', { callId, toolName, toolVersion, grantScope });
+      return { ...call, approval: outcome, status };
+    });
+  }
+
+  /** Of one run, or of all; newest first. */
+  listApprovals(runId = ''): AgentApprovalRow[] {
+    return agentDatabase()
+      .select()
+      .from(AgentApproval)
+      .where(runId ? eq(AgentApproval.runId, runId) : undefined)
+      .orderBy(desc(AgentApproval.createdTime), desc(sql`${AgentApproval}.rowid`))
+      .all();
+  }
+
+  listPermissionGrants(runId = ''): AgentPermissionGrantRow[] {
+    return agentDatabase()
+      .select()
+      .from(AgentPermissionGrant)
+      .where(runId ? eq(AgentPermissionGrant.runId, runId) : undefined)
+      .orderBy(desc(AgentPermissionGrant.createdTime), desc(sql`${AgentPermissionGrant}.rowid`))
+      .all();
+  }
+
+  revokePermissionGrant(id: string): AgentPermissionGrantRow {
+    return withAgentTransaction((tx) => {
+      updateRow(tx, AgentPermissionGrant, id, { status: 'revoked', revokedAt: now() });
+      const revoked = findRow(tx, AgentPermissionGrant, id);
+      if (!revoked) throw new Refusal('Agent 授权不存在');
+      return revoked;
+    });
+  }
+
+  /** Denies what still waits in a run, and takes back what it may do without asking. */
+  invalidateLocalApprovals(runId: string): void {
+    withAgentTransaction((tx) => {
+      tx.update(AgentApproval)
+        .set({ status: 'denied', decidedAt: now() })
+        .where(and(eq(AgentApproval.runId, runId), eq(AgentApproval.status, 'pending')))
+        .run();
+      tx.update(AgentToolCall)
+        .set({ approval: 'denied', status: 'cancelled' })
+        .where(
+          and(
+            eq(AgentToolCall.runId, runId),
+            eq(AgentToolCall.approval, 'pending'),
+            eq(AgentToolCall.status, 'waiting_approval'),
+          ),
+        )
+        .run();
+      tx.update(AgentPermissionGrant)
+        .set({ status: 'revoked', revokedAt: now() })
+        .where(and(eq(AgentPermissionGrant.runId, runId), eq(AgentPermissionGrant.status, 'active')))
+        .run();
+    });
+  }
+}
+
+/** Throws for a decision that the call can't have. */
+function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', local }: AgentDecision): void {
+  const { runId, callId, status, approval } = row;
+  if (parseOptionalStoredAgentResourceRef(row.targetRef)?.kind !== 'local') {
+    assertAgentGrantScope(row.risk, scope, row.toolName, parseJson(row.arguments));
+    return;
+  }
+  if (!approved) return;
+  if (!local) throw new Refusal('本机审批缺少可信执行上下文');
+  const binding = createLocalAgentPermissionBinding(local.call, local.authority);
+  if (hashLocalAgentPermissionBinding(binding) !== row.argumentHash) throw new Refusal('本机审批参数冲突');
+  const pending = { runId, callId, status, approval, previewAvailable: true, scope };
+  validateLocalAgentApproval(binding, local.call, local.authority, pending);
+}
+
+/** One that is there already gets the new end. */
+function grant(
+  tx: Transaction,
+  approval: AgentApprovalRow,
+  scope: Exclude<AgentGrantScope, 'once'>,
+  expiresAt: string,
+): void {
+  const { runId, terminalId, targetRef, toolName, toolVersion, risk } = approval;
+  const argumentHash = scope === 'call_signature' ? approval.argumentHash : '';
+  const key = {
+    runId,
+    terminalId,
+    targetRef,
+    toolName,
+    toolVersion,
+    argumentHash,
+    status: 'active' as const,
+  };
+  const isSame = Object.entries(key).map(
+    ([name, value]): SQL => eq(AgentPermissionGrant[name as keyof typeof key], value),
+  );
+  const found = tx
+    .select()
+    .from(AgentPermissionGrant)
+    .where(and(...isSame))
+    .get();
+  if (found) updateRow(tx, AgentPermissionGrant, found.id, { expiresAt });
+  else insertRow(tx, AgentPermissionGrant, { ...key, id: newId(), risk, scope, expiresAt });
+}

@@ -1,0 +1,168 @@
+import { and, asc, eq, inArray, sql } from 'drizzle-orm';
+import { newId } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { AgentRun } from '../../../entity/agent_conversation';
+import { AgentApproval, AgentToolCall } from '../../../entity/agent_tool_call';
+import type { AgentToolRisk } from '../../../rules/agent_permissions';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
+import { findRow, insertRow, updateRow } from '../../database/rows';
+import { parseJson } from '../../parse_json';
+import { isLocalAgentMutation, localAgentArgumentSummary } from '../policy/local_audit';
+import { redactStoredText, storedAgentJson } from '../policy/stored_redaction';
+import { hashAgentPermissionArguments } from '../policy/tool_permissions';
+import { agentDatabase, withAgentTransaction } from './database';
+import { AgentEventLog } from './event_log';
+import { flushAgentDatabase } from './flush';
+
+export type AgentToolCallRow = typeof AgentToolCall.$inferSelect;
+
+export interface NewAgentToolCall {
+  runId: string;
+  callId: string;
+  toolName: string;
+  toolVersion: string;
+  arguments: Record<string, unknown>;
+  risk: AgentToolRisk;
+  approval: 'pending' | 'denied' | 'not_required';
+  targetRef?: AgentResourceRef | undefined;
+  /** Of the exact arguments. A call on this machine must have one. */
+  argumentHash?: string | undefined;
+}
+
+export interface AgentToolCallEnd {
+  status: AgentToolCallStatus;
+  output?: unknown;
+  error?: string;
+  durationMs?: number;
+}
+
+const STATUS_AT_FIRST = { pending: 'waiting_approval', denied: 'denied', not_required: 'pending' } as const;
+
+/** What a claim is for. Of a call that has become another one nothing is carried out. */
+const IDENTITY = ['id', 'runId', 'callId', 'toolName', 'toolVersion', 'argumentHash', 'targetRef'] as const;
+
+/** What the model asked for, and what came of it. */
+export class AgentToolCallStore extends AgentEventLog {
+  /** A call that is there already stays as it is. */
+  createToolCall(call: NewAgentToolCall): AgentToolCallRow {
+    const { runId, callId, toolName, toolVersion, risk, approval, targetRef } = call;
+    const known = this.getToolCall(runId, callId);
+    if (known) return known;
+    const isLocal = targetRef?.kind === 'local';
+    if ((isLocal || isLocalAgentMutation(toolName)) && !/^[0-9a-f]{64}$/.test(call.argumentHash ?? ''))
+      throw new Refusal('本机工具缺少精确参数摘要');
+    const kept =
+      call.arguments.bodyOmitted === true
+        ? call.arguments
+        : localAgentArgumentSummary(toolName, call.arguments, isLocal);
+    const shared = {
+      runId,
+      toolName,
+      toolVersion,
+      targetRef: targetRef ? JSON.stringify(targetRef) : '',
+      arguments: storedAgentJson(kept, 0),
+      argumentHash: call.argumentHash ?? hashAgentPermissionArguments(toolName, call.arguments),
+      risk,
+    };
+    return withAgentTransaction((tx) => {
+      const id = newId();
+      insertRow(tx, AgentToolCall, { ...shared, id, callId, approval, status: STATUS_AT_FIRST[approval] });
+      if (approval === 'pending') {
+        const run = findRow(tx, AgentRun, runId);
+        if (!run) throw new Refusal('Agent 运行不存在');
+        const terminalId = targetRef?.kind === 'terminal' ? targetRef.connectionId : run.terminalId;
+        insertRow(tx, AgentApproval, { ...shared, id: newId(), toolCallId: callId, terminalId });
+      }
+      return findRow(tx, AgentToolCall, id) as AgentToolCallRow;
+    });
+  }
+
+  getToolCall(runId: string, callId: string): AgentToolCallRow | undefined {
+    return agentDatabase()
+      .select()
+      .from(AgentToolCall)
+      .where(and(eq(AgentToolCall.runId, runId), eq(AgentToolCall.callId, callId)))
+      .get();
+  }
+
+  /** In the order in which they came. */
+  listToolCalls(runId: string): AgentToolCallRow[] {
+    return agentDatabase()
+      .select()
+      .from(AgentToolCall)
+      .where(eq(AgentToolCall.runId, runId))
+      .orderBy(asc(AgentToolCall.createdTime), asc(sql`${AgentToolCall}.rowid`))
+      .all();
+  }
+
+  /**
+   * Belongs right before a call is carried out. Only one caller ever gets true, and not before the claim outlasts a
+   * power cut: whatever happens then, nobody carries the call out again.
+   */
+  async claimToolCall(call: AgentToolCallRow): Promise<boolean> {
+    if (!this.moveClaim(call, 'pending', 'running')) return false;
+    try {
+      await flushAgentDatabase();
+    } catch (error) {
+      this.moveClaim(call, 'running', 'pending');
+      throw error;
+    }
+    return true;
+  }
+
+  private moveClaim(call: AgentToolCallRow, from: AgentToolCallStatus, to: AgentToolCallStatus): boolean {
+    const isThisCall = IDENTITY.map((name) => eq(AgentToolCall[name], call[name]));
+    const isAllowed = inArray(AgentToolCall.approval, ['approved', 'not_required']);
+    const { changes } = withAgentTransaction((tx) =>
+      tx
+        .update(AgentToolCall)
+        .set({ status: to })
+        .where(and(...isThisCall, eq(AgentToolCall.status, from), isAllowed))
+        .run(),
+    );
+    return changes === 1;
+  }
+
+  /** Writes how the call ended and nothing else: the caller's row may be older than a decision on it. */
+  updateToolCall(id: string, { status, output, error = '', durationMs = 0 }: AgentToolCallEnd): void {
+    const end = {
+      status,
+      output: output === undefined ? '' : storedAgentJson(output),
+      error: redactStoredText(error),
+      durationMs,
+    };
+    withAgentTransaction((tx) => updateRow(tx, AgentToolCall, id, end));
+  }
+
+  /**
+   * Ends the calls on this machine that a run leaves open. Nobody knows how one ended that had begun; those that
+   * had not get `pendingStatus`, or stay as they are without it.
+   */
+  settleLocalToolCalls(runId: string, pendingStatus?: 'cancelled' | 'failed'): void {
+    withAgentTransaction(() => {
+      for (const call of this.listToolCalls(runId)) {
+        const isOpen = call.status === 'pending' || call.status === 'waiting_approval';
+        const status = call.status === 'running' ? 'unknown' : isOpen && pendingStatus;
+        const target = parseJson(call.targetRef) as { kind?: unknown } | undefined;
+        const isLocal = target?.kind === 'local';
+        if (!status || !(isLocal || isLocalAgentMutation(call.toolName))) continue;
+        const code = (isLocal ? LOCAL_CODES : RETIRED_CODES)[status];
+        const output = { ok: false, data: { status, code }, metadata: { localWorkspace: true } };
+        this.updateToolCall(call.id, { status, output, error: code, durationMs: call.durationMs });
+      }
+    });
+  }
+}
+
+const LOCAL_CODES = {
+  unknown: 'LOCAL_AGENT_RESULT_UNKNOWN',
+  cancelled: 'LOCAL_AGENT_CANCELLED',
+  failed: 'LOCAL_AGENT_INTERNAL_ERROR',
+};
+/** Of calls that an earlier version made on this machine as if it were a server. */
+const RETIRED_CODES = {
+  unknown: 'LOCAL_OPERATION_OUTCOME_UNKNOWN',
+  cancelled: 'LOCAL_OPERATION_CANCELED',
+  failed: 'LOCAL_REQUEST_INVALID',
+};
