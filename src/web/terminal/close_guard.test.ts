@@ -22,11 +22,7 @@ beforeEach(() => {
   Object.assign(answers, { prepare: true, disconnect: true });
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const others = ['listTransferSources', 'controlTransfer', 'removeTransfer', 'prepareTransferRetry'];
-  others.push('retryTransfer', 'openTransferLocal', 'getTransferRemoteLocation');
-  others.push('checkDownloadConflictForPaths');
-  const rest = Object.fromEntries(others.map((name) => [name, () => {}]));
-  vi.stubGlobal('window', { sftp: { ...rest, ...sftp }, sftp_transfer_callbacks: {} });
+  vi.stubGlobal('window', { sftp });
   vi.stubGlobal('document', { body: {} });
   sftp.resolveTransferSource.mockResolvedValue({ ok: true, data: { sourceId: 's' } });
   sftp.listTransferTasks.mockResolvedValue({
@@ -89,14 +85,6 @@ test.each<[string, () => unknown, boolean, string[], string[], string[]]>([
   ],
   ['history unreadable', failList('SFTP_TRANSFER_STATE_INVALID'), true, all, ['closeUncertainMessage'], []],
   ['another failure', failList('SOMETHING'), false, ['prepare', 'release'], [], ['closeConnectionError']],
-  [
-    'no transfers in this program',
-    () => vi.stubGlobal('window', {}),
-    true,
-    all,
-    ['closeUnavailableMessage'],
-    [],
-  ],
   [
     'a session that does not end',
     () => Object.assign(answers, { disconnect: new Error('stuck') }),

@@ -1,5 +1,4 @@
 import type { ServiceFailure } from '../../types/service_result';
-import { transferCalls } from '../files/transfers/transfer_calls';
 import { t } from '../locales';
 
 const UNFINISHED = ['queued', 'running', 'paused'];
@@ -11,12 +10,10 @@ export async function transferQuestion(
   connectionKey: string,
   termIds: string[],
 ): Promise<string | undefined> {
-  const calls = transferCalls();
-  if (!calls) return t('sftpTransfer.closeUnavailableMessage');
-  const source = await calls.resolveTransferSource({ connectionKey });
+  const source = await window.sftp.resolveTransferSource({ connectionKey });
   if (!source.ok) return uncertain(source);
   if (!source.data) return undefined;
-  const list = await calls.listTransferTasks({ sourceId: source.data.sourceId });
+  const list = await window.sftp.listTransferTasks({ sourceId: source.data.sourceId });
   if (!list.ok) return uncertain(list);
   const count = list.data.tasks.filter(
     ({ termId, state }) => termId && termIds.includes(termId) && UNFINISHED.includes(state),

@@ -10,10 +10,8 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
   /** The newest event of each task that has come before the first list. */
   private readonly early = new Map<string, TaskEvent>();
 
-  protected listen(): (() => void) | undefined {
-    const { localTransfer, local_transfer_callbacks: events }: Partial<Window> = window;
-    if (!localTransfer || !events) return undefined;
-    const stop = events.on((event) => this.receive(event));
+  protected listen(): () => void {
+    const stop = window.local_transfer_callbacks.on((event) => this.receive(event));
     return () => {
       stop();
       this.early.clear();

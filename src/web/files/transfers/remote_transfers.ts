@@ -5,7 +5,6 @@ import type {
   TransferTaskDto,
 } from '../../../class/transfer/types';
 import type { ServiceResult } from '../../../types/service_result';
-import { transferCalls } from './transfer_calls';
 import { type TransferActionKey, TransferClient } from './transfer_client';
 
 /** The server that a page has open, or one that this device once moved files to or from. */
@@ -45,8 +44,8 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
     this.onIdle();
   }
 
-  protected listen(): (() => void) | undefined {
-    return transferCalls() && window.sftp_transfer_callbacks.on((event) => this.receive(event));
+  protected listen(): () => void {
+    return window.sftp_transfer_callbacks.on((event) => this.receive(event));
   }
 
   private receive(event: TransferEvent): void {

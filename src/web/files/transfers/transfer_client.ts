@@ -84,8 +84,8 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
 
   /** Stands for failures that have no code of their own. */
   protected abstract readonly generalCode: string;
-  /** Listens to the news and gives the way to stop; nothing when the program lacks the service. */
-  protected abstract listen(): (() => void) | undefined;
+  /** Listens to the news and gives the way to stop. */
+  protected abstract listen(): () => void;
   /** Fetches and takes a list. A failed result is shown. */
   protected abstract load(signal: AbortSignal): Promise<ServiceResult<unknown>>;
   /** Whether an action is offered, whatever else goes on with the task. */
@@ -135,10 +135,6 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     }
     // Before the list is asked for, so that nothing falls between the two.
     this.stopListening ??= this.listen();
-    if (!this.stopListening) {
-      this.state.error = 'serviceUnavailable';
-      return;
-    }
     this.state.loading = true;
     do {
       this.isOutdated = false;

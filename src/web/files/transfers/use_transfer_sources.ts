@@ -1,6 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { TransferSourceView } from '../../../class/transfer/types';
-import { transferCalls } from './transfer_calls';
 
 /** The servers that this device has moved files to or from, of which one is chosen. They load when first shown. */
 export function useTransferSources(isShown: () => boolean) {
@@ -13,14 +12,9 @@ export function useTransferSources(isShown: () => boolean) {
   async function load(): Promise<void> {
     const signal = shown;
     if (loading.value || signal.aborted) return;
-    const calls = transferCalls();
-    if (!calls) {
-      errorCode.value = 'serviceUnavailable';
-      return;
-    }
     loading.value = true;
     errorCode.value = undefined;
-    const list = await calls.listTransferSources();
+    const list = await window.sftp.listTransferSources();
     if (signal.aborted) return;
     loading.value = false;
     if (!list.ok) {

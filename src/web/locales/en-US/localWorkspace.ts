@@ -140,8 +140,6 @@ export default {
         'This operation does not support the link. Select the actual file or folder.',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED:
         'The file clipboard changed or the cut was already used. Copy or cut the files again.',
-      serviceUnavailable:
-        'The transfer service is unavailable. Fully quit and restart the client, then try again.',
       LOCAL_INTERNAL_ERROR: 'The task operation failed. Refresh or try again.',
       LOCAL_REQUEST_INVALID: 'The task request or settings are invalid. Check the input and retry.',
       LOCAL_CALLER_FORBIDDEN: 'This window cannot access local tasks. Reopen the main window.',

@@ -22,8 +22,6 @@ export default {
   closeConnectionTitle: 'Close the connection and stop transfers?',
   closeUncertainMessage:
     'Transfer history is temporarily unavailable, so the current task state cannot be confirmed. Disconnecting may stop transfers that are still running. Continue closing?',
-  closeUnavailableMessage:
-    'This client cannot query transfer status. Disconnecting may stop running transfers. Continue disconnecting?',
   closeConnectionMessage:
     'This connection has {count} unfinished transfers. Closing it will stop them and retain the saved history.',
   closeConnectionConfirm: 'Stop transfers and close',
@@ -40,7 +38,6 @@ export default {
     finished: 'Finished',
   },
   errors: {
-    serviceUnavailable: 'The transfer service is unavailable. Fully quit and restart the client.',
     SFTP_TRANSFER_INVALID: 'The transfer request is invalid. Refresh and try again.',
     SFTP_TRANSFER_NOT_FOUND: 'This task record no longer exists. Refresh the list.',
     SFTP_TRANSFER_SOURCE_MISMATCH:

@@ -126,7 +126,6 @@ export default {
       LOCAL_TRANSFER_SOURCE_CHANGED: '来源文件已变化，请重新选择并核对文件。',
       LOCAL_TRANSFER_LINK_UNSUPPORTED: '该操作不支持此链接，请选择实际文件或目录。',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED: '文件剪贴板已变化或剪切已使用，请重新复制或剪切。',
-      serviceUnavailable: '传输服务尚未加载，请完全退出并重新启动客户端后重试。',
       LOCAL_INTERNAL_ERROR: '任务操作失败，请刷新或重试。',
       LOCAL_REQUEST_INVALID: '任务请求或设置无效，请检查输入后重试。',
       LOCAL_CALLER_FORBIDDEN: '当前窗口无权访问本机任务，请重新打开主窗口。',

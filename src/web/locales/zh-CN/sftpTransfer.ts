@@ -17,7 +17,6 @@ export default {
   closeConnectionTitle: '关闭连接并停止传输？',
   closeUncertainMessage:
     '传输历史暂时无法读取，当前任务状态无法确认。断开连接可能中止仍在进行的任务，确定继续关闭吗？',
-  closeUnavailableMessage: '当前客户端无法查询传输状态。断开连接可能中止正在进行的任务，确定继续断开吗？',
   closeConnectionMessage:
     '当前连接仍有 {count} 个未结束的传输任务。关闭将停止这些任务，并保留已保存的历史记录。',
   closeConnectionConfirm: '停止传输并关闭',
@@ -33,7 +32,6 @@ export default {
     finished: '已结束',
   },
   errors: {
-    serviceUnavailable: '上传下载服务尚未加载，请完全退出并重新启动客户端。',
     SFTP_TRANSFER_INVALID: '传输请求无效，请刷新后重试。',
     SFTP_TRANSFER_NOT_FOUND: '任务记录已不存在，请刷新列表。',
     SFTP_TRANSFER_SOURCE_MISMATCH: '连接与任务来源不一致，不能在其他服务器执行此操作。',

@@ -126,7 +126,6 @@ export default {
       LOCAL_TRANSFER_SOURCE_CHANGED: '來源檔案已變化，請重新選擇並核對檔案。',
       LOCAL_TRANSFER_LINK_UNSUPPORTED: '該操作不支援此連結，請選擇實際檔案或目錄。',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED: '檔案剪貼簿已變化或剪下已使用，請重新複製或剪下。',
-      serviceUnavailable: '傳輸服務尚未載入，請完全退出並重新啟動用戶端後重試。',
       LOCAL_INTERNAL_ERROR: '任務操作失敗，請重新整理或重試。',
       LOCAL_REQUEST_INVALID: '任務請求或設定無效，請檢查輸入後重試。',
       LOCAL_CALLER_FORBIDDEN: '目前視窗無權存取本機任務，請重新開啟主視窗。',

@@ -17,7 +17,6 @@ export default {
   closeConnectionTitle: '關閉連線並停止傳輸？',
   closeUncertainMessage:
     '傳輸歷史暫時無法讀取，目前任務狀態無法確認。斷開連線可能中止仍在進行的任務，確定繼續關閉嗎？',
-  closeUnavailableMessage: '目前用戶端無法查詢傳輸狀態。斷開連線可能中止正在進行的任務，確定繼續斷開嗎？',
   closeConnectionMessage:
     '目前連線仍有 {count} 個未結束的傳輸任務。關閉將停止這些任務，並保留已儲存的歷史記錄。',
   closeConnectionConfirm: '停止傳輸並關閉',
@@ -33,7 +32,6 @@ export default {
     finished: '已結束',
   },
   errors: {
-    serviceUnavailable: '上傳下載服務尚未載入，請完全退出並重新啟動用戶端。',
     SFTP_TRANSFER_INVALID: '傳輸請求無效，請重新整理後重試。',
     SFTP_TRANSFER_NOT_FOUND: '任務記錄已不存在，請重新整理列表。',
     SFTP_TRANSFER_SOURCE_MISMATCH: '連線與任務來源不一致，不能在其他伺服器執行此操作。',
