@@ -75,6 +75,15 @@ test('the keys go on from the next file when one is deleted, and stay in a list 
   expect(await page.evaluate(() => document.activeElement?.role)).toBe('grid');
 });
 
+test('the head of a column sorts the files, at first with those that have no value in front', async () => {
+  const first = () => pane().locator('[data-row-key]').first().textContent();
+  const size = pane().getByRole('columnheader', { name: '大小' });
+  await size.click();
+  await expect.poll(first).toContain('nginx');
+  await size.click();
+  await expect.poll(first).toContain('服务器清单');
+});
+
 test('what is typed as a path leads there by Enter, and is dropped or taken when the field is left', async () => {
   const address = pane().getByRole('button', { name: '文件路径' });
   const text = pane().getByRole('textbox', { name: '文件路径' });
@@ -115,13 +124,7 @@ test('a narrow toolbar folds into its menu, shows the list, and unfolds again', 
   await widen(230);
   await pane().getByRole('grid').waitFor();
   await more.click();
-  expect(await pane().getByRole('menuitem').allTextContents()).toEqual([
-    '复制',
-    '粘贴',
-    '删除',
-    '上传',
-    '下载',
-  ]);
+  expect(await pane().getByRole('menuitem').allTextContents()).toEqual(['复制', '粘贴', '删除']);
   await pane().getByRole('menuitem', { name: '删除' }).click();
   await row('logo.png').waitFor({ state: 'detached' });
   await widen(900);

@@ -143,16 +143,6 @@ test('a side pane follows the pointer within its limits', async () => {
   await expect.poll(width).toBe(600);
 });
 
-test('a table of many rows scrolls, and sorts rows without a value first', async () => {
-  const files = page.locator('#files');
-  await files.getByRole('columnheader', { name: '大小' }).click();
-  await expect.poll(() => files.getByRole('row').nth(1).textContent()).toContain('directory-0');
-  await files.getByRole('columnheader', { name: '大小' }).click();
-  await expect.poll(() => files.getByRole('row').nth(1).textContent()).toContain('27.1 MB');
-  await files.evaluate((table) => table.scrollTo(0, table.scrollHeight));
-  await expect.poll(() => files.locator('.item').last().textContent()).toContain('directory-');
-});
-
 test('mouse and keys select among fifty thousand rows, most of which have no element', async () => {
   await page.click('#open-list');
   const list = page.locator('#long [role=grid]');

@@ -3,7 +3,7 @@ import type { MenuItem } from '../widgets/menu_items';
 export type FileAction = 'create' | 'upload' | 'cut' | 'copy' | 'paste' | 'delete';
 
 /** A part of the toolbar that moves into its "more" menu when there is no room. */
-export type ToolbarPart = FileAction | 'view' | 'uploadList' | 'downloadList';
+export type ToolbarPart = FileAction | 'view';
 
 export const CREATE_MENU: MenuItem[] = [
   { value: 'newDirectory', labelKey: 'fileToolbar.addDir', image: 'dir.svg' },
@@ -48,8 +48,6 @@ export function moreMenu(state: ToolbarState): MenuItem[] {
     ...entries('copy', [{ value: 'copyFile', labelKey: 'rightClick.copy', image: 'icon-copy.png' }]),
     ...entries('paste', [{ value: 'copyPaste', labelKey: 'rightClick.paste', image: 'icon-paste.png' }]),
     ...entries('delete', [{ value: 'delete', label: state.deleteLabel, image: 'icon-del.png' }]),
-    ...entries('uploadList', [{ value: 'openUploadList', labelKey: 'terminal.uploadingList.tit' }]),
-    ...entries('downloadList', [{ value: 'openDownloadList', labelKey: 'terminal.downloadList.tit' }]),
     ...(compact ? viewItems(state) : []),
   ];
 }

@@ -1,5 +1,5 @@
 import { computed, type Ref } from 'vue';
-import { keyOf, type RowKey, type SortField, sortRows, type TableSort, valueAt } from './table_columns';
+import { fieldOf, keyOf, type RowKey } from './table_columns';
 
 /** Pixels for each level of a tree, as wide as the control that unfolds it. */
 const INDENT = 16;
@@ -15,24 +15,21 @@ interface TableLine<Row> {
 interface Table<Row> {
   rows(): Row[];
   rowKey(): RowKey<Row>;
-  sort: Readonly<Ref<TableSort | undefined>>;
-  sortFields(): Record<string, SortField>;
   expandedKeys: Ref<string[]>;
 }
 
-/** A table's rows as they stand below each other: sorted, and with the `children` of those that are unfolded. */
-export function useTableLines<Row>({ rows, rowKey, sort, sortFields, expandedKeys }: Table<Row>) {
+/** A table's rows as they stand below each other, with the `children` of those that are unfolded. */
+export function useTableLines<Row>({ rows, rowKey, expandedKeys }: Table<Row>) {
   const lines = computed(() => {
     const expanded = new Set(expandedKeys.value);
-    const field = sort.value && sortFields()[sort.value.key];
     const unfolded: TableLine<Row>[] = [];
     const key = rowKey();
 
     function unfold(siblings: Row[], depth: number): void {
-      for (const row of sort.value && field ? sortRows(siblings, sort.value, field) : siblings) {
+      for (const row of siblings) {
         const line: TableLine<Row> = { row, key: keyOf(row, key), depth };
         unfolded.push(line);
-        const children = valueAt(row, 'children');
+        const children = fieldOf(row, 'children');
         if (!Array.isArray(children)) continue;
         line.expanded = expanded.has(line.key);
         if (line.expanded) unfold(children, depth + 1);

@@ -1,7 +1,5 @@
 export default {
   transfer: {
-    embeddedTitle: 'Local tasks',
-    embeddedRunningTitle: 'Local tasks ({count} running)',
     affectedFiles: 'View affected files',
     retainedFile: 'Incomplete file',
     previousPartialFile: 'Incomplete file from an earlier attempt. Please check it.',

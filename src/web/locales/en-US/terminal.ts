@@ -222,14 +222,10 @@ export default {
     },
   },
   downloadList: {
-    tit: 'Downloads',
     subtitle: 'Manage downloads from the current server',
-    noData: 'No downloads',
   },
   uploadingList: {
-    tit: 'Uploads',
     subtitle: 'Manage uploads to the current server',
-    noData: 'No uploads',
   },
   tabs: {
     backToMenu: 'Back to tab actions',
@@ -247,7 +243,6 @@ export default {
     execute: 'Execute (Ctrl+Enter)',
     file: 'Files',
     quickCommand: 'Quick commands',
-    tasks: 'Tasks',
     commonCommand: 'Common commands',
     loadFailed: 'Could not load common commands',
     retry: 'Retry',

@@ -1,7 +1,5 @@
 export default {
   transfer: {
-    embeddedTitle: '本机任务',
-    embeddedRunningTitle: '本机任务（进行中 {count}）',
     affectedFiles: '查看受影响文件',
     retainedFile: '未完成文件',
     previousPartialFile: '此前记录的未完成文件，请核查',

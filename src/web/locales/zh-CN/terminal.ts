@@ -222,14 +222,10 @@ export default {
     },
   },
   downloadList: {
-    tit: '下载',
     subtitle: '管理当前服务器的下载任务',
-    noData: '暂无下载任务',
   },
   uploadingList: {
-    tit: '上传',
     subtitle: '管理当前服务器的上传任务',
-    noData: '暂无上传任务',
   },
   tabs: {
     backToMenu: '返回标签操作',
@@ -247,7 +243,6 @@ export default {
     execute: '执行（Ctrl+Enter)',
     file: '文件',
     quickCommand: '快捷命令',
-    tasks: '任务',
     commonCommand: '常用命令',
     loadFailed: '常用命令加载失败',
     retry: '重试',

@@ -1,7 +1,5 @@
 export default {
   transfer: {
-    embeddedTitle: '本機任務',
-    embeddedRunningTitle: '本機任務（進行中 {count}）',
     affectedFiles: '檢視受影響檔案',
     retainedFile: '未完成檔案',
     previousPartialFile: '此前記錄的未完成檔案，請核查',

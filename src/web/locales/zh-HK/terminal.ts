@@ -222,14 +222,10 @@ export default {
     },
   },
   downloadList: {
-    tit: '下載',
     subtitle: '管理目前伺服器的下載任務',
-    noData: '暫無下載任務',
   },
   uploadingList: {
-    tit: '上傳',
     subtitle: '管理目前伺服器的上傳任務',
-    noData: '暫無上傳任務',
   },
   tabs: {
     backToMenu: '返回標籤操作',
@@ -247,7 +243,6 @@ export default {
     execute: '執行（Ctrl+Enter)',
     file: '檔案',
     quickCommand: '快捷命令',
-    tasks: '任務',
     commonCommand: '常用命令',
     loadFailed: '常用命令載入失敗',
     retry: '重試',
