@@ -13,6 +13,7 @@ export default defineConfig({
         certificate_thread: 'src/shell/browser/certificate_thread.ts',
         file_thread: 'src/class/file_thread/main.ts',
         key_thread: 'src/class/ssh/key_thread.ts',
+        page_thread: 'src/class/agent/web/page_thread.ts',
       },
       output: {
         format: 'cjs',

@@ -15,6 +15,10 @@ export const buildSettings = {
   panelSharedWord: 'kelvo panel request, first edition',
   /** Any public page that answers with status 200: a proxy works when it reaches it. */
   proxyTestPage: 'https://www.example.com/',
+  /** Where the agent searches the web, and what the addresses of its results are written below. */
+  webSearch: { host: 'www.bing.com', domain: 'bing.com' },
+  /** Our own page: the web servers that the agent reads from are told whose program asks. */
+  website: 'https://www.kelvo.invalid',
   /** Where each vendor of AI models answers. */
   aiVendors: {
     deepseek: 'https://api.deepseek.com',

@@ -1,0 +1,66 @@
+import { Refusal } from '../../../common/errors';
+import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
+import type { AgentToolContext } from '../tools/tool';
+
+export interface AgentWebSearchRequest {
+  query: string;
+  /** In lower case; none means all. */
+  allowedDomains: string[];
+  recencyDays?: number;
+  maxResults: number;
+}
+
+export interface AgentWebSearchResult {
+  title: string;
+  url: string;
+  /** May be empty. */
+  snippet: string;
+  /** The host. */
+  source: string;
+}
+
+export interface AgentWebPage {
+  /** After all redirects. */
+  url: string;
+  title: string;
+  contentType: string;
+  text: string;
+  /** ISO 8601, UTC. */
+  fetchedAt: string;
+}
+
+/** One way to the web, which may only search or only fetch. */
+export interface AgentKnowledgeProvider {
+  id: string;
+  capabilities: readonly AgentPlatformCapability[];
+  search?(request: AgentWebSearchRequest, signal: AbortSignal): Promise<AgentWebSearchResult[]>;
+  fetch?(url: string, signal: AbortSignal): Promise<AgentWebPage>;
+}
+
+type Caller = Pick<AgentToolContext, 'platformCapabilities' | 'signal'>;
+
+/** Lets a run reach the web as far as the person has allowed it. */
+export class AgentKnowledgeRouter {
+  constructor(private readonly providers: readonly AgentKnowledgeProvider[] = []) {}
+
+  async search(caller: Caller, request: AgentWebSearchRequest): Promise<AgentWebSearchResult[]> {
+    const able = this.providersFor(caller, 'knowledge.web.search').find((one) => one.search);
+    return (able?.search ?? missing('knowledge.web.search')).call(able, request, caller.signal);
+  }
+
+  async fetch(caller: Caller, url: string): Promise<AgentWebPage> {
+    const able = this.providersFor(caller, 'knowledge.web.fetch').find((one) => one.fetch);
+    return (able?.fetch ?? missing('knowledge.web.fetch')).call(able, url, caller.signal);
+  }
+
+  private providersFor({ platformCapabilities }: Caller, capability: AgentPlatformCapability) {
+    if (!platformCapabilities.includes(capability)) {
+      throw new Refusal(`Agent Run 未启用平台能力：${capability}`);
+    }
+    return this.providers.filter(({ capabilities }) => capabilities.includes(capability));
+  }
+}
+
+function missing(capability: AgentPlatformCapability): never {
+  throw new Refusal(`没有可执行 ${capability} 的知识提供器`);
+}

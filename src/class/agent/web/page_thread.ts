@@ -1,0 +1,58 @@
+/** Reads one page, which can take a second, and ends. */
+import { parentPort, workerData } from 'node:worker_threads';
+import { type CheerioAPI, loadBuffer } from 'cheerio';
+import type { PageContent, PageWork, SearchHit } from './page_reader';
+
+const MAX_TEXT_LENGTH = 500_000;
+const MAX_TITLE_LENGTH = 500;
+const MAX_HIT_TITLE_LENGTH = 300;
+const MAX_SNIPPET_LENGTH = 800;
+
+const UNREADABLE = 'script, style, noscript, iframe, form, svg, canvas, template';
+const LINES = 'br, dd, div, dt, h1, h2, h3, h4, h5, h6, li, p, pre, section, tr';
+const CELLS = 'td, th';
+
+const { page, isSearch }: PageWork = workerData;
+parentPort?.postMessage(isSearch ? readHits(parse()) : readContent());
+
+/** Many a page still says only inside that it isn't written in UTF-8. */
+function parse(): CheerioAPI {
+  const named = page.charset && { transportLayerEncodingLabel: page.charset };
+  return loadBuffer(Buffer.from(page.body), { encoding: { defaultEncoding: 'utf-8', ...named } });
+}
+
+function readContent(): PageContent {
+  if (!page.contentType.includes('html')) {
+    return { title: '', text: cleanText(new TextDecoder().decode(page.body), MAX_TEXT_LENGTH) };
+  }
+  const $ = parse();
+  const title = cleanText($('title').first().text(), MAX_TITLE_LENGTH);
+  $(UNREADABLE).remove();
+  // Else the last word of one would run into the first of the next.
+  $(LINES).after('\n');
+  $(CELLS).after(' ');
+  const root = ['article', 'main', 'body'].map((name) => $(name).first()).find((found) => found.length > 0);
+  return { title, text: cleanText(root?.text() ?? '', MAX_TEXT_LENGTH) };
+}
+
+function readHits($: CheerioAPI): SearchHit[] {
+  return $('li.b_algo')
+    .toArray()
+    .map((item) => {
+      const link = $(item).find('h2 a').first();
+      return {
+        title: cleanText(link.text(), MAX_HIT_TITLE_LENGTH),
+        link: link.attr('href') ?? '',
+        snippet: cleanText($(item).find('.b_caption p').first().text(), MAX_SNIPPET_LENGTH),
+      };
+    });
+}
+
+function cleanText(text: string, length: number): string {
+  return text
+    .replaceAll('\u00a0', ' ')
+    .replace(/[ \t]+/g, ' ')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+    .slice(0, length);
+}
