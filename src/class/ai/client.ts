@@ -70,14 +70,15 @@ export class AiClient {
 
   /** The whole answer as a JSON value, or as text when it is none. */
   async read(asked: AiRequest): Promise<unknown> {
-    const answer = await this.stream(asked, ({ body }) => readWhole(body));
+    const answer = await this.stream(asked, ({ body }) => readText(body));
     return parseJson(answer) ?? answer;
   }
 
   /** Hands a good answer to `take`, which may stop reading when it has enough. */
   async stream<Result>(asked: AiRequest, take: (answer: AiAnswer) => Promise<Result>): Promise<Result> {
     const answer = await this.send(asked);
-    const body = unpack(answer);
+    // Whoever reads hears of a failure; once nobody does, it is none of the program's.
+    const body = unpack(answer).on('error', () => {});
     try {
       if (answer.statusCode < 200 || answer.statusCode >= 300) {
         throw await orStopped(refused(asked, answer, body), asked.signal);
@@ -177,10 +178,7 @@ function unpack({ headers, body }: Dispatcher.ResponseData): Readable {
 
 function letEnd(body: Readable): void {
   const limit = setTimeout(() => body.destroy(), END_LIMIT_MS).unref();
-  body
-    .on('error', () => {})
-    .once('close', () => clearTimeout(limit))
-    .resume();
+  body.once('close', () => clearTimeout(limit)).resume();
 }
 
 async function refused(
@@ -203,7 +201,8 @@ async function refused(
   });
 }
 
-export async function readWhole(body: AsyncIterable<Buffer>): Promise<string> {
+/** Up to a length that no answer in one piece has. */
+export async function readText(body: AsyncIterable<Buffer>): Promise<string> {
   const parts: Buffer[] = [];
   let length = 0;
   for await (const part of body) {

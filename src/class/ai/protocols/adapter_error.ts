@@ -15,6 +15,10 @@ export class AiAdapterError extends CodedError<string> {
   }
 }
 
+/** A setting is wrong: no other try would help. */
+export const configError = (code: string, message: string, raw?: Record<string, unknown>, status = 0) =>
+  new AiAdapterError({ status, code, type: 'config_error', message, raw });
+
 /** The service has said that its answer stopped short: half a file or half a tool call is worse than none. */
 export const incompleteResponse = (isTooLong: boolean, raw: Record<string, unknown>) =>
   new AiAdapterError({

@@ -1,7 +1,7 @@
 /** Where requests go, from what a person has entered. */
 import { resolveAiEndpoint } from '../endpoints';
 import type { AgentProviderConfig } from './adapter';
-import { AiAdapterError } from './adapter_error';
+import { configError } from './adapter_error';
 
 type Addresses = Pick<AgentProviderConfig, 'baseUrl' | 'chatCompletionsUrl' | 'fullUrl'>;
 
@@ -21,7 +21,3 @@ export function requireHttp(
   if (/^https?:\/\//i.test(address)) return address;
   throw configError('invalid_base_url', message, { [field]: address });
 }
-
-/** Nothing has been sent, and no other try would help. */
-const configError = (code: string, message: string, raw?: Record<string, unknown>) =>
-  new AiAdapterError({ status: 0, code, type: 'config_error', message, raw });

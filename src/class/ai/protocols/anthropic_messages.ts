@@ -13,9 +13,9 @@ export class AnthropicMessagesAdapter extends PostedAdapter {
     return endpointOf(this.config, 'messages');
   }
 
-  protected headersFor({ model }: AiAdapterRequest): Record<string, string> {
+  protected headersFor({ model }: AiAdapterRequest, key: string): Record<string, string> {
     return {
-      'x-api-key': this.config.apiKey,
+      'x-api-key': key,
       'anthropic-version': '2023-06-01',
       ...(ANTHROPIC_INTERLEAVED_THINKING_MODELS.includes(model) && {
         'anthropic-beta': 'interleaved-thinking-2025-05-14',

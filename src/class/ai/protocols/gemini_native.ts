@@ -31,8 +31,8 @@ export class GeminiNativeAdapter extends PostedAdapter {
     return changePath(url, (path) => `${path.replace(/\/models$/i, '')}/models/${model}${operation}`);
   }
 
-  protected headersFor(): Record<string, string> {
-    return { 'x-goog-api-key': this.config.apiKey };
+  protected headersFor(_request: AiAdapterRequest, key: string): Record<string, string> {
+    return { 'x-goog-api-key': key };
   }
 
   protected bodyFor(

@@ -2,7 +2,7 @@ import { common } from '../../../common/common';
 import { messageOf } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
-import { type AiAnswer, type AiRequest, AiRequestError } from '../client';
+import { type AiAnswer, type AiRequest, AiRequestError, readText } from '../client';
 import { normalizeAiError, safeProviderUrl } from '../provider_error';
 import type {
   AgentProviderConfig,
@@ -11,7 +11,7 @@ import type {
   AiStreamEvent,
   ProtocolAdapter,
 } from './adapter';
-import { AiAdapterError } from './adapter_error';
+import { AiAdapterError, configError } from './adapter_error';
 import { dataOf, readEventStream } from './event_stream';
 import { recordOf } from './messages';
 
@@ -31,7 +31,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
   constructor(protected readonly config: AgentProviderConfig) {}
 
   protected abstract urlFor(request: AiAdapterRequest, isStream: boolean): string;
-  protected abstract headersFor(request: AiAdapterRequest): Record<string, string>;
+  protected abstract headersFor(request: AiAdapterRequest, credential: string): Record<string, string>;
   /** `extraBody` is what the person has added; most of it holds over what the protocol says itself. */
   protected abstract bodyFor(
     request: AiAdapterRequest,
@@ -45,10 +45,18 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     onEvent: (event: AiStreamEvent) => void,
   ): Promise<AiAdapterResult>;
 
+  /** Refuses an answer that can't be the service's, before any of it is read. */
+  protected check(_answer: AiAnswer, _call: AiCall): void {}
+
+  protected nameRefusal(refusal: AiRequestError): AiAdapterError {
+    return new AiAdapterError(normalizeAiError(refusal), { cause: refusal });
+  }
+
   chat(request: AiAdapterRequest, signal?: AbortSignal): Promise<AiAdapterResult> {
-    return this.run(request, false, signal, async (call) =>
-      this.readWhole(await this.config.client.read(this.write(call)), call),
-    );
+    return this.run(request, false, signal, async (answer, call) => {
+      const text = await readText(answer.body);
+      return this.readWhole(parseJson(text) ?? text, call);
+    });
   }
 
   streamChat(
@@ -56,10 +64,8 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     onEvent: (event: AiStreamEvent) => void,
     signal?: AbortSignal,
   ): Promise<AiAdapterResult> {
-    return this.run(request, true, signal, async (call) => {
-      const result = await this.config.client.stream(this.write(call), (answer) =>
-        this.readStream(answer, call, onEvent),
-      );
+    return this.run(request, true, signal, async (answer, call) => {
+      const result = await this.readStream(answer, call, onEvent);
       onEvent({ type: 'done', result });
       return result;
     });
@@ -69,46 +75,67 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     request: AiAdapterRequest,
     isStream: boolean,
     signal: AbortSignal | undefined,
-    send: (call: AiCall) => Promise<AiAdapterResult>,
+    read: (answer: AiAnswer, call: AiCall) => Promise<AiAdapterResult>,
   ): Promise<AiAdapterResult> {
-    let url = '';
+    const call: AiCall = { request, isStream, signal, url: '' };
+    const post = async (isRefused: boolean) =>
+      this.config.client.stream(await this.write(call, isRefused), (answer) => {
+        this.check(answer, call);
+        return read(answer, call);
+      });
     try {
-      url = this.urlFor(request, isStream);
-      this.log('log', 'request', { url, request, isStream });
-      return await send({ request, isStream, signal, url });
+      call.url = this.urlFor(request, isStream);
+      this.log('log', 'request', call);
+      return await post(false).catch((error) => {
+        // An account's token may have run out; a key stays what it is.
+        const mayHelp = this.config.accessTokenResolver && error instanceof AiRequestError;
+        if (mayHelp && error.status === 401) return post(true);
+        throw error;
+      });
     } catch (error) {
-      const named = toAdapterError(error);
-      this.log(
-        'error',
-        'adapter error',
-        { url, request, isStream },
-        { normalized: named.data, original: error },
-      );
+      const named = this.nameFailure(error);
+      this.log('error', 'adapter error', call, { normalized: named.data, original: error });
       throw named;
     }
   }
 
-  private write({ request, isStream, signal, url }: AiCall): AiRequest {
-    const { apiKey, extraHeaders, extraBody } = this.config;
+  private async write({ request, isStream, signal, url }: AiCall, isRefused: boolean): Promise<AiRequest> {
+    const { extraHeaders, extraBody } = this.config;
     const added = Object.entries(parseExtra(extraHeaders)).map(([name, value]) => [name, String(value)]);
+    const body = JSON.stringify(this.bodyFor(request, isStream, parseExtra(extraBody)));
+    const secret = await this.credential(isRefused);
+    const headers = { 'content-type': 'application/json', ...this.headersFor(request, secret) };
+    // The client lets the later of two names hold, whatever their case.
     return {
       url,
-      headers: {
-        'content-type': 'application/json',
-        ...this.headersFor(request),
-        ...Object.fromEntries(added),
-      },
-      secret: apiKey,
-      body: JSON.stringify(this.bodyFor(request, isStream, parseExtra(extraBody))),
+      headers: { ...headers, ...Object.fromEntries(added) },
+      secret,
+      body,
       ...(signal && { signal }),
     };
+  }
+
+  private async credential(isRefused: boolean): Promise<string> {
+    const { apiKey, accessTokenResolver } = this.config;
+    const credential = accessTokenResolver ? await accessTokenResolver(isRefused) : apiKey;
+    if (credential) return credential;
+    throw accessTokenResolver
+      ? configError('account_not_signed_in', '当前账户登录状态已失效，请重新登录后再使用。', undefined, 401)
+      : configError('missing_api_key', 'AI 服务商 API Key 不可用', undefined, 401);
+  }
+
+  private nameFailure(error: unknown): AiAdapterError {
+    if (error instanceof AiAdapterError) return error;
+    if (error instanceof AiRequestError) return this.nameRefusal(error);
+    const message = messageOf(error);
+    return new AiAdapterError({ status: 0, code: '', type: '', message, raw: error }, { cause: error });
   }
 
   /** Only for whoever develops the program. Neither keys nor what was said stand in it. */
   private log(
     level: 'log' | 'error',
     event: string,
-    { url, request, isStream }: Omit<AiCall, 'signal'>,
+    { url, request, isStream }: AiCall,
     details: Record<string, unknown> = {},
   ): void {
     if (common.shell?.facts.packaged !== false) return;
@@ -139,13 +166,6 @@ export async function readEvents(
   const rest = await readEventStream(body, (data) => data !== DONE && take(recordOf(JSON.parse(data))));
   const last = rest && parseJson(dataOf(rest.lastLine) ?? rest.plainText);
   if (isPlainRecord(last)) take(last);
-}
-
-function toAdapterError(error: unknown): AiAdapterError {
-  if (error instanceof AiAdapterError) return error;
-  if (error instanceof AiRequestError) return new AiAdapterError(normalizeAiError(error), { cause: error });
-  const message = messageOf(error);
-  return new AiAdapterError({ status: 0, code: '', type: '', message, raw: error }, { cause: error });
 }
 
 /** What a person has added to all requests, as JSON. */

@@ -1,0 +1,200 @@
+import tls from 'node:tls';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { type ModelAnswer, ModelService } from '../../../../test/peers/model_service';
+import { startHttpProxy, startHttpsProxy, startSocksProxy } from '../../../../test/peers/proxies';
+import { addProxy } from '../../proxy/saved_proxies';
+import { AiClient } from '../client';
+import type {
+  AgentProviderConfig,
+  AiAdapterResult,
+  AiMessage,
+  AiStreamEvent,
+  ProtocolAdapter,
+} from './adapter';
+import { AnthropicMessagesAdapter } from './anthropic_messages';
+import { GeminiNativeAdapter } from './gemini_native';
+import { OpenAiCompatibleAdapter } from './openai_compatible';
+
+const ADAPTERS: [protocol: string, adapter: new (config: AgentProviderConfig) => ProtocolAdapter][] = [
+  ['chat completions', OpenAiCompatibleAdapter],
+  ['anthropic messages', AnthropicMessagesAdapter],
+  ['gemini', GeminiNativeAdapter],
+];
+
+const direct = { source: 'relay', vendor: 'openai', proxyType: 0, proxyId: '' } as const;
+const tools = ['inspect_host', 'read_file'].map(
+  (name) => ({ type: 'function', function: { name } }) as const,
+);
+
+let data: Handles;
+let service: ModelService;
+let config: AgentProviderConfig;
+
+beforeEach(async () => {
+  data = openHandles();
+  service = new ModelService();
+  config = {
+    ...{ name: 'Scripted', vendor: 'openai', baseUrl: `http://127.0.0.1:${await service.listen()}` },
+    ...{ fullUrl: 0, chatCompletionsUrl: '', apiKey: 'key', organization: '', project: '' },
+    ...{ extraHeaders: '', extraBody: '', client: new AiClient(direct) },
+  };
+});
+afterEach(async () => {
+  await config.client.close();
+  service.close();
+  data.close();
+});
+
+const question: AiMessage = { role: 'user', content: '看看这台服务器' };
+
+/** Asks, hands the tools' results over, and notes every event. */
+async function doTask(adapter: ProtocolAdapter, delivery: ModelAnswer) {
+  const usage = { input: 120, output: 34 };
+  service.script.push(
+    {
+      ...{ reasoning: '先看主机，再看文件 🤔', text: '好的，我来看看：é', usage, ...delivery },
+      toolCalls: [
+        { name: 'inspect_host', arguments: { 主机: '甲 😀' } },
+        { name: 'read_file', arguments: { path: '/etc/hosts' } },
+      ],
+    },
+    { text: '一切正常。', ...delivery },
+  );
+  const events: AiStreamEvent[] = [];
+  const ask = (messages: AiMessage[]) =>
+    adapter.streamChat({ model: 'm', messages, tools }, (event) => events.push(event));
+  const first = await ask([question]);
+  const turn: AiMessage = {
+    ...{ role: 'assistant', content: first.content, tool_calls: first.toolCalls },
+    providerState: first.providerState,
+  };
+  const results = first.toolCalls.map(
+    ({ id }): AiMessage => ({ role: 'tool', tool_call_id: id, content: '{"ok":true}' }),
+  );
+  return { first, second: await ask([question, turn, ...results]), events };
+}
+
+function expectTaskDone({ first, second, events }: Awaited<ReturnType<typeof doTask>>): void {
+  expect(first).toMatchObject({
+    content: '好的，我来看看：é',
+    reasoning: '先看主机，再看文件 🤔',
+    usage: { promptTokens: 120, completionTokens: 34, totalTokens: 154 },
+  });
+  const calls = first.toolCalls.map(({ function: { name, arguments: text } }) => [name, JSON.parse(text)]);
+  expect(calls).toEqual([
+    ['inspect_host', { 主机: '甲 😀' }],
+    ['read_file', { path: '/etc/hosts' }],
+  ]);
+  expect(new Set(first.toolCalls.map(({ id }) => id)).size).toBe(2);
+  expect(second).toMatchObject({ content: '一切正常。', toolCalls: [] });
+  expect(service.questions.at(-1)).toMatchObject({
+    from: 'tool',
+    text: expect.stringContaining('{"ok":true}'),
+  });
+
+  const ends = events.flatMap((event, at) => (event.type === 'done' ? at : []));
+  expect(ends.map((at) => events[at])).toEqual([
+    { type: 'done', result: first },
+    { type: 'done', result: second },
+  ]);
+  const heard = (result: AiAdapterResult, from: number, to: number) => {
+    const pieces = events.slice(from, to);
+    expect(pieces.map((event) => (event.type === 'delta' ? event.content : '')).join('')).toBe(
+      result.content,
+    );
+    const thoughts = pieces.map((event) => (event.type === 'reasoning_delta' ? event.reasoning : ''));
+    expect(thoughts.join('')).toBe(result.reasoning);
+    for (const [index, call] of result.toolCalls.entries()) {
+      const last = pieces.findLast(
+        (event) => event.type === 'tool_call_delta' && event.toolCall.index === index,
+      );
+      expect(last).toEqual({ type: 'tool_call_delta', toolCall: { ...call, index } });
+    }
+  };
+  heard(first, 0, ends[0] ?? 0);
+  heard(second, ends[0] ?? 0, ends[1] ?? 0);
+}
+
+test.each(ADAPTERS)(
+  '%s: a task with two tool calls arrives whole, in pieces of any size',
+  async (_, Adapter) => {
+    for (const pieceBytes of [1, 2, 3, 7, undefined]) {
+      expectTaskDone(await doTask(new Adapter(config), pieceBytes ? { pieceBytes } : {}));
+    }
+    expectTaskDone(await doTask(new Adapter(config), { packing: 'gzip', pieceBytes: 7 }));
+  },
+);
+
+test('a task goes through a proxy of each kind', async () => {
+  const secure = await startHttpsProxy();
+  const connect = tls.connect;
+  vi.spyOn(tls, 'connect').mockImplementation(((settings: tls.ConnectionOptions, opened?: () => void) =>
+    connect({ ...settings, ca: secure.certificate }, opened)) as typeof connect);
+  const proxies = [await startHttpProxy(), secure, await startSocksProxy()];
+  for (const [protocol, { host, port, targets, close }] of proxies.entries()) {
+    const proxyId = `proxy-${protocol}`;
+    addProxy({ name: 'p', host, port, protocol, user: '', pass: '' }, proxyId);
+    const client = new AiClient({ ...direct, proxyType: 1, proxyId });
+    for (const [, Adapter] of ADAPTERS) {
+      expectTaskDone(await doTask(new Adapter({ ...config, client }), { pieceBytes: 7 }));
+    }
+    expect(new Set(targets)).toEqual(new Set([new URL(config.baseUrl).host]));
+    await client.close();
+    await close();
+  }
+  vi.restoreAllMocks();
+});
+
+const long = { text: '中'.repeat(1000), eventCharacters: 1000 };
+
+test.each(ADAPTERS)('%s: half an answer is none', async (_, Adapter) => {
+  const limited = { message: '慢一点', code: 'rate_limit_exceeded', type: 'rate_limit_error' };
+  const cases: [answer: ModelAnswer, error: object][] = [
+    [
+      { text: '半', ending: 'limit' },
+      { code: 'incomplete_response', type: 'provider_error' },
+    ],
+    [
+      { text: '半', ending: 'missing' },
+      { code: 'incomplete_stream', type: 'network_error' },
+    ],
+    [{ ending: 'missing' }, { code: 'incomplete_stream', type: 'network_error' }],
+    [{ text: '半', ending: limited }, limited],
+    // In the middle of a character, of whichever the protocol's own words leave.
+    ...[1500, 1501, 1502].map((breakAfter): [ModelAnswer, object] => [
+      { ...long, breakAfter },
+      { code: 'econnreset', type: 'network_error' },
+    ]),
+  ];
+  for (const [answer, error] of cases) {
+    service.script.push(answer);
+    const events: AiStreamEvent[] = [];
+    const asked = new Adapter(config).streamChat({ model: 'm', messages: [question] }, (event) =>
+      events.push(event),
+    );
+    await expect(asked).rejects.toMatchObject({ data: error });
+    expect(events.filter(({ type }) => type === 'done')).toEqual([]);
+  }
+});
+
+test.each(ADAPTERS)('%s: a stop ends an answer at once', async (_, Adapter) => {
+  const stop = new AbortController();
+  const events: AiStreamEvent[] = [];
+  service.script.push({
+    text: '一二三四五六七八九十',
+    eventCharacters: 1,
+    pieceBytes: 700,
+    pauseMs: 100_000,
+  });
+  const asked = new Adapter(config).streamChat(
+    { model: 'm', messages: [question] },
+    (event) => {
+      events.push(event);
+      stop.abort();
+    },
+    stop.signal,
+  );
+  await expect(asked).rejects.toMatchObject({ cause: { name: 'AbortError' } });
+  expect(events.filter(({ type }) => type === 'done')).toEqual([]);
+});
