@@ -1,0 +1,19 @@
+import { common } from '../../../common/common';
+import { type AgentHistoryPolicy, DEFAULT_AGENT_HISTORY } from '../../../rules/agent_history';
+import { isPlainRecord } from '../../../rules/records';
+import { SETTING_RULES } from '../../../rules/settings';
+
+export const AGENT_HISTORY_SETTING = 'app.agent.history';
+
+/** Null for one that is incomplete or out of bounds: what it doesn't say, nobody may guess before deleting. */
+export function parseAgentHistoryPolicy(value: unknown): AgentHistoryPolicy | null {
+  if (!isPlainRecord(value)) return null;
+  const fields = Object.keys(DEFAULT_AGENT_HISTORY).map((name) => [name, value[name]] as const);
+  const isComplete = fields.every(([name, field]) =>
+    SETTING_RULES.get(`${AGENT_HISTORY_SETTING}.${name}`)?.accepts(field),
+  );
+  return isComplete ? (Object.fromEntries(fields) as unknown as AgentHistoryPolicy) : null;
+}
+
+export const readAgentHistoryPolicy = (): AgentHistoryPolicy | null =>
+  parseAgentHistoryPolicy(common.store?.get(AGENT_HISTORY_SETTING));

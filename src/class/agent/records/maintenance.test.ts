@@ -1,0 +1,189 @@
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { common, requireHandle } from '../../../common/common';
+import { localTime } from '../../../common/local_time';
+import { AgentArtifact } from '../../../entity/agent_artifact';
+import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agent_conversation';
+import { AgentMemory } from '../../../entity/agent_memory';
+import type { AgentRunStatus } from '../../../rules/agent_run_states';
+import { insertRow } from '../../database/rows';
+import { agentDatabase, withAgentTransaction } from './database';
+import { parseAgentHistoryPolicy } from './history_policy';
+import { AgentMaintenance } from './maintenance';
+import { AgentMaintenanceScheduler } from './maintenance_scheduler';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const POLICY = { retentionMode: 'count', maxConversations: 2, eventRetentionDays: 30, artifactTtlDays: 7 };
+
+const memories = { expireDue: vi.fn(() => 1), detachDeletedRuns: vi.fn() };
+const maintenance = new AgentMaintenance(memories);
+
+let handles: Handles;
+beforeEach(() => {
+  handles = openHandles();
+  requireHandle('store').set('app.agent.history', POLICY);
+  vi.clearAllMocks();
+});
+afterEach(() => handles.close());
+
+const daysAgo = (days: number) => new Date(Date.now() - days * DAY_MS);
+
+/** A run of that age, with as many events and an artifact that has expired. */
+function addRun(
+  id: string,
+  status: AgentRunStatus,
+  ageInDays: number,
+  events: number,
+  conversationId = '',
+): void {
+  const createdTime = localTime(daysAgo(ageInDays));
+  withAgentTransaction((tx) => {
+    insertRow(tx, AgentRun, { id, status, conversationId, result: 'kept' });
+    for (let sequence = 1; sequence <= events; sequence++)
+      insertRow(tx, AgentRunEvent, { id: `${id}-${sequence}`, runId: id, sequence });
+    insertRow(tx, AgentArtifact, { id, runId: id, sizeBytes: 25, expiresAt: daysAgo(0.1).toISOString() });
+    tx.update(AgentRunEvent).set({ createdTime }).where(eq(AgentRunEvent.runId, id)).run();
+  });
+}
+
+function addConversation(
+  id: string,
+  lastMessageAt: string,
+  fields: { pinned?: number; archived?: number; status?: AgentRunStatus } = {},
+): void {
+  const { status = 'completed', ...marks } = fields;
+  withAgentTransaction((tx) => insertRow(tx, AgentConversation, { id, lastMessageAt, ...marks }));
+  addRun(`run-${id}`, status, 0, 1, id);
+}
+
+const idsOf = (
+  entity: typeof AgentRunEvent | typeof AgentArtifact | typeof AgentConversation | typeof AgentMemory,
+) =>
+  agentDatabase()
+    .select({ id: entity.id })
+    .from(entity)
+    .all()
+    .map(({ id }) => id)
+    .sort();
+
+test('old events and expired artifacts of ended runs go, and nothing of the others', async () => {
+  addRun('ended', 'completed', 31, 3);
+  addRun('waiting', 'waiting_approval', 60, 2);
+  addRun('interrupted', 'interrupted', 60, 1);
+  addRun('active', 'failed', 60, 1);
+  addRun('recent', 'completed', 29, 1);
+  const report = await maintenance.run({ activeRunIds: ['active'] });
+  expect(report).toMatchObject({
+    purgedEvents: 3,
+    purgedArtifacts: 2,
+    purgedArtifactBytes: 50,
+    expiredMemories: 1,
+  });
+  expect(idsOf(AgentRunEvent)).toEqual(['active-1', 'interrupted-1', 'recent-1', 'waiting-1', 'waiting-2']);
+  expect(idsOf(AgentArtifact)).toEqual(['active', 'interrupted', 'waiting']);
+  expect(agentDatabase().select().from(AgentRun).all()).toHaveLength(5);
+});
+
+test('a deleted memory can be had back for a while', async () => {
+  withAgentTransaction((tx) => {
+    for (const [id, status, age] of [
+      ['old', 'deleted', 31],
+      ['expired', 'expired', 31],
+      ['recent', 'deleted', 29],
+      ['used', 'active', 31],
+    ] as const) {
+      insertRow(tx, AgentMemory, { id, status, fingerprint: id });
+      tx.update(AgentMemory)
+        .set({ updatedTime: localTime(daysAgo(age)) })
+        .where(eq(AgentMemory.id, id))
+        .run();
+    }
+  });
+  expect(await maintenance.run()).toMatchObject({ purgedMemories: 2 });
+  expect(idsOf(AgentMemory)).toEqual(['recent', 'used']);
+});
+
+test('of too many conversations the oldest go, archived ones first, but none that is pinned or busy', async () => {
+  addConversation('pinned', '2020', { pinned: 1 });
+  addConversation('archived', '2021', { archived: 1 });
+  addConversation('oldest', '');
+  addConversation('busy', '2022', { status: 'waiting_approval' });
+  addConversation('newest', '2023');
+  expect(await maintenance.run()).toMatchObject({ evictedConversations: 2, evictedRuns: 2 });
+  expect(idsOf(AgentConversation)).toEqual(['busy', 'newest', 'pinned']);
+  expect(idsOf(AgentRunEvent)).toEqual(['run-busy-1', 'run-newest-1', 'run-pinned-1']);
+  expect(memories.detachDeletedRuns.mock.calls).toEqual([[['run-archived']], [['run-oldest']]]);
+
+  requireHandle('store').set('app.agent.history.maxConversations', 1);
+  expect(await maintenance.run()).toMatchObject({ evictedConversations: 0 });
+  expect(idsOf(AgentConversation)).toHaveLength(3);
+});
+
+test('"forever" keeps everything, expired artifacts included', async () => {
+  for (const id of ['a', 'b', 'c']) addConversation(id, id);
+  addRun('old', 'completed', 400, 2);
+  const historyPolicy = { ...POLICY, retentionMode: 'forever', maxConversations: 1 };
+  expect(await maintenance.run({ historyPolicy })).toMatchObject({ purgedEvents: 0, purgedArtifacts: 0 });
+  expect(idsOf(AgentConversation)).toHaveLength(3);
+  expect(await maintenance.run()).toMatchObject({
+    purgedEvents: 2,
+    purgedArtifacts: 4,
+    evictedConversations: 1,
+  });
+});
+
+test('without a whole and valid policy nothing is touched', async () => {
+  for (const id of ['a', 'b', 'c']) addConversation(id, id);
+  const { artifactTtlDays, ...incomplete } = POLICY;
+  const invalid = [
+    incomplete,
+    { ...POLICY, maxConversations: 0 },
+    { ...POLICY, eventRetentionDays: '30' },
+    null,
+  ];
+  for (const historyPolicy of invalid)
+    await expect(maintenance.run({ historyPolicy })).rejects.toThrow('Agent历史保留策略不可用，已跳过清理');
+  requireHandle('store').set('app.agent.history', incomplete);
+  await expect(maintenance.run()).rejects.toThrow('Agent历史保留策略不可用，已跳过清理');
+  common.store = null;
+  await expect(maintenance.run()).rejects.toThrow('Agent历史保留策略不可用，已跳过清理');
+  expect(idsOf(AgentConversation)).toHaveLength(3);
+  expect(memories.expireDue).not.toHaveBeenCalled();
+  expect(parseAgentHistoryPolicy({ ...POLICY, other: 1 })).toEqual(POLICY);
+});
+
+test('a request goes on while there is more, up to 20 passes, and takes the rest a minute later', async () => {
+  addRun('old', 'completed', 60, 25);
+  const scheduler = new AgentMaintenanceScheduler(maintenance);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    expect(await scheduler.request({ batchLimit: 1 })).toMatchObject({
+      purgedEvents: 20,
+      purgedArtifacts: 1,
+    });
+    vi.advanceTimersByTime(60_000);
+    expect(await scheduler.request()).toMatchObject({ purgedEvents: 5 });
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(idsOf(AgentRunEvent)).toEqual([]);
+});
+
+test('requests that come meanwhile join, and what they protect adds up', async () => {
+  const run = vi.spyOn(maintenance, 'run');
+  const scheduler = new AgentMaintenanceScheduler(maintenance);
+  const first = scheduler.request({ activeRunIds: ['a'] });
+  expect(scheduler.request({ activeRunIds: ['b'], batchLimit: 7 })).toBe(first);
+  expect(scheduler.request({ activeRunIds: ['c'] })).toBe(first);
+  expect(await first).toMatchObject({ expiredMemories: 2 });
+  expect(run.mock.calls).toEqual([[{ activeRunIds: ['a'] }], [{ activeRunIds: ['b', 'c'], batchLimit: 7 }]]);
+
+  run.mockRejectedValueOnce(new Error('disk'));
+  const failing = scheduler.request();
+  expect(scheduler.request({ activeRunIds: ['d'] })).toBe(failing);
+  await expect(failing).rejects.toThrow('disk');
+  await scheduler.request({ activeRunIds: ['e'] });
+  expect(run).toHaveBeenLastCalledWith({ activeRunIds: ['d', 'e'] });
+  run.mockRestore();
+});

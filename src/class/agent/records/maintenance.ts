@@ -1,0 +1,168 @@
+/** Keeps the agent's records as small as the person wants them, a batch at a time. */
+import { and, asc, count, desc, eq, inArray, ne, type SQL } from 'drizzle-orm';
+import { Refusal } from '../../../common/errors';
+import { localTime } from '../../../common/local_time';
+import { AgentArtifact } from '../../../entity/agent_artifact';
+import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agent_conversation';
+import { AgentMemory } from '../../../entity/agent_memory';
+import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
+import { type Entity, findRow } from '../../database/rows';
+import { boundedCount } from './bounded_count';
+import { AgentPersistence, agentDatabase, withAgentTransaction } from './database';
+import { parseAgentHistoryPolicy, readAgentHistoryPolicy } from './history_policy';
+import { workWithTexts } from './long_texts';
+import { deleteConversationRow, deleteRunsCascade } from './run_deletion';
+import { inSlices } from './slices';
+
+export interface AgentMaintenanceOptions {
+  /** In place of the one that the person has set. */
+  historyPolicy?: unknown;
+  /** The most that goes of each kind in one pass. */
+  batchLimit?: number;
+  /** How long a memory can be had back that was deleted or has expired. */
+  memoryGraceDays?: number;
+  /** Runs that are being carried out: nothing of them goes. */
+  activeRunIds?: Iterable<string>;
+}
+
+export interface AgentMaintenanceReport {
+  expiredMemories: number;
+  purgedMemories: number;
+  purgedArtifacts: number;
+  purgedArtifactBytes: number;
+  purgedEvents: number;
+  evictedConversations: number;
+  evictedRuns: number;
+}
+
+export const emptyReport = (): AgentMaintenanceReport => ({
+  expiredMemories: 0,
+  purgedMemories: 0,
+  purgedArtifacts: 0,
+  purgedArtifactBytes: 0,
+  purgedEvents: 0,
+  evictedConversations: 0,
+  evictedRuns: 0,
+});
+
+/** What the memories do of it themselves. */
+export interface MemoryUpkeep {
+  /** Gives how many it were. */
+  expireDue(): number | Promise<number>;
+  detachDeletedRuns(runIds: string[]): unknown;
+}
+
+export const batchLimitOf = ({ batchLimit }: AgentMaintenanceOptions): number =>
+  boundedCount(batchLimit, 100, 500);
+
+export class AgentMaintenance {
+  constructor(private readonly memories: MemoryUpkeep) {}
+
+  /** One pass. What it has deleted before a failure is gone. */
+  async run(options: AgentMaintenanceOptions = {}): Promise<AgentMaintenanceReport> {
+    AgentPersistence.assertReady();
+    const policy =
+      options.historyPolicy === undefined
+        ? readAgentHistoryPolicy()
+        : parseAgentHistoryPolicy(options.historyPolicy);
+    if (!policy) throw new Refusal('Agent历史保留策略不可用，已跳过清理');
+    const limit = batchLimitOf(options);
+    const active = new Set(options.activeRunIds);
+    const report = emptyReport();
+    report.expiredMemories = await this.memories.expireDue();
+    const graceDays = boundedCount(options.memoryGraceDays, 30, 365);
+    const memories = await workWithTexts('findOldMemories', daysAgo(graceDays), limit);
+    report.purgedMemories = await deleteRows(
+      AgentMemory,
+      idsOf(memories),
+      20,
+      ne(AgentMemory.status, 'active'),
+    );
+    if (policy.retentionMode === 'forever') return report;
+
+    const isIdle = ({ runId }: { runId: string }) => !active.has(runId);
+    const now = new Date().toISOString();
+    const artifacts = (await workWithTexts('findOldArtifacts', now, limit)).filter(isIdle);
+    // Each can be megabytes long.
+    report.purgedArtifacts = await deleteRows(AgentArtifact, idsOf(artifacts), 1);
+    report.purgedArtifactBytes = artifacts.reduce((bytes, { sizeBytes }) => bytes + sizeBytes, 0);
+    const events = await workWithTexts('findOldEvents', daysAgo(policy.eventRetentionDays), limit);
+    report.purgedEvents = await deleteRows(AgentRunEvent, idsOf(events.filter(isIdle)), 50);
+    await this.evictConversations(policy.maxConversations, limit, active, report);
+    return report;
+  }
+
+  /** One in which something is going on stays, and none goes in its place. */
+  private async evictConversations(
+    kept: number,
+    limit: number,
+    active: ReadonlySet<string>,
+    report: AgentMaintenanceReport,
+  ): Promise<void> {
+    const excess = Math.min(countUnpinned() - kept, limit);
+    for (const id of excess > 0 ? findOldestConversations(excess) : []) {
+      // The person may have deleted or pinned some since. From here to the deletion nothing can come between.
+      if (countUnpinned() <= kept) return;
+      const runIds = findIdleRuns(id, active);
+      if (!runIds || findRow(agentDatabase(), AgentConversation, id)?.pinned !== 0) continue;
+      report.evictedRuns += (await deleteRunsCascade(runIds, () => deleteConversationRow(id))).runs;
+      report.evictedConversations++;
+      await this.memories.detachDeletedRuns(runIds);
+    }
+  }
+}
+
+const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id);
+
+function daysAgo(days: number): string {
+  const date = new Date();
+  date.setDate(date.getDate() - days);
+  return localTime(date);
+}
+
+function countUnpinned(): number {
+  const counted = agentDatabase().select({ rows: count() }).from(AgentConversation);
+  return counted.where(eq(AgentConversation.pinned, 0)).get()?.rows ?? 0;
+}
+
+/** Archived ones first, then those in which nothing has happened for the longest time. */
+function findOldestConversations(most: number): string[] {
+  const { id, pinned, archived, lastMessageAt, createdTime } = AgentConversation;
+  const oldest = [desc(archived), asc(lastMessageAt), asc(createdTime)];
+  return idsOf(
+    agentDatabase()
+      .select({ id })
+      .from(AgentConversation)
+      .where(eq(pinned, 0))
+      .orderBy(...oldest)
+      .limit(most)
+      .all(),
+  );
+}
+
+/** All runs of a conversation, or nothing when one of them is still to go on. */
+function findIdleRuns(conversationId: string, active: ReadonlySet<string>): string[] | undefined {
+  const { id, status } = AgentRun;
+  const runs = agentDatabase()
+    .select({ id, status })
+    .from(AgentRun)
+    .where(eq(AgentRun.conversationId, conversationId))
+    .all();
+  const ended: readonly string[] = AGENT_TERMINAL_STATUSES;
+  const isIdle = runs.every((run) => ended.includes(run.status) && !active.has(run.id));
+  return isIdle ? idsOf(runs) : undefined;
+}
+
+/** Gives how many went. `isStillOld` asks again: the rows were found a while ago. */
+async function deleteRows(entity: Entity, ids: string[], atOnce: number, isStillOld?: SQL): Promise<number> {
+  const left = [...ids];
+  let deleted = 0;
+  await inSlices(() => {
+    const some = left.splice(0, atOnce);
+    if (some.length === 0) return false;
+    const isFound = and(inArray(entity.id, some), isStillOld);
+    deleted += withAgentTransaction((tx) => tx.delete(entity).where(isFound).run()).changes;
+    return true;
+  });
+  return deleted;
+}
