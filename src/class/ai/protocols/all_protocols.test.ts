@@ -15,9 +15,11 @@ import type {
 import { AnthropicMessagesAdapter } from './anthropic_messages';
 import { GeminiNativeAdapter } from './gemini_native';
 import { OpenAiCompatibleAdapter } from './openai_compatible';
+import { OpenAiResponsesAdapter } from './openai_responses';
 
 const ADAPTERS: [protocol: string, adapter: new (config: AgentProviderConfig) => ProtocolAdapter][] = [
   ['chat completions', OpenAiCompatibleAdapter],
+  ['responses', OpenAiResponsesAdapter],
   ['anthropic messages', AnthropicMessagesAdapter],
   ['gemini', GeminiNativeAdapter],
 ];

@@ -44,7 +44,8 @@ export class ChatStream {
     private readonly onEvent: (event: AiStreamEvent) => void,
   ) {}
 
-  take(piece: Record<string, unknown>): void {
+  /** None of them is the last: that one is no JSON. */
+  take(piece: Record<string, unknown>): boolean {
     if (piece.error) throw errorInStream(piece);
     this.id = textOf(piece.id) || this.id;
     if (piece.usage) this.usage = mergeUsage(this.usage, piece.usage);
@@ -65,6 +66,7 @@ export class ChatStream {
     for (const call of calls) {
       this.onEvent({ type: 'tool_call_delta', toolCall: this.toolCalls.merge(call) });
     }
+    return false;
   }
 
   /** The finish reason or the protocol's last event: services leave out the one or the other. */

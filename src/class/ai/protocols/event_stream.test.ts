@@ -13,7 +13,7 @@ test.each([1, 2, 3, 7, 1000])('each event stands alone, in pieces of %i bytes', 
   const events: string[] = [];
   const rest = await readEventStream(cut(STREAM, size), (data) => events.push(data) === 4);
   expect(events).toEqual(['{"text":"你好，é 😀"}', 'second', 'last']);
-  expect(rest).toEqual({ lastLine: 'data: late', plainText: '', receivedCharacters: STREAM.length });
+  expect(rest).toEqual({ lastLine: 'data: late', plainText: '' });
 
   const first: string[] = [];
   expect(await readEventStream(cut(STREAM, size), (data) => first.push(data) === 2)).toBeUndefined();

@@ -7,7 +7,6 @@ export interface EventStreamRest {
   lastLine: string;
   /** Everything, when no line was an event: some services answer in one piece, whatever they are asked. */
   plainText: string;
-  receivedCharacters: number;
 }
 
 /** What a line carries; undefined for comments, names of events and whatever else says nothing. */
@@ -25,12 +24,11 @@ export async function readEventStream(
   onData: (data: string) => boolean,
 ): Promise<EventStreamRest | undefined> {
   const decoder = new TextDecoder();
-  const rest: EventStreamRest = { lastLine: '', plainText: '', receivedCharacters: 0 };
+  const rest: EventStreamRest = { lastLine: '', plainText: '' };
   let hasData = false;
 
   /** Searches only what is new: an event can be long, and its pieces short. */
   const take = (text: string): boolean => {
-    rest.receivedCharacters += text.length;
     let start = 0;
     for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
       const data = dataOf(rest.lastLine + text.slice(start, end));

@@ -13,6 +13,14 @@ const DONE = '[DONE]';
 /** The stream broke off before it said anything. */
 const SIGN_OF_EVENTS = /^(:|event:)/;
 
+/** What its events have told so far. */
+export interface StreamedAnswer {
+  /** Tells whether this was the last event. */
+  take(event: Record<string, unknown>): boolean;
+  /** Fails when the answer isn't whole. `hasLastEvent`: the stream said itself that it was over. */
+  result(hasLastEvent: boolean): AiAdapterResult;
+}
+
 /** Chat completions, which most services speak; vendors that say more in a request change its body. */
 export class OpenAiCompatibleAdapter extends PostedAdapter {
   protected readonly protocol: string = 'chat_completions';
@@ -58,52 +66,37 @@ export class OpenAiCompatibleAdapter extends PostedAdapter {
     };
   }
 
+  protected readAnswer(answer: unknown): AiAdapterResult {
+    return readChatAnswer(answer);
+  }
+
+  protected openStream(model: string, onEvent: (event: AiStreamEvent) => void): StreamedAnswer {
+    return new ChatStream(model, onEvent);
+  }
+
   protected readWhole(answer: unknown, { url }: AiCall): AiAdapterResult {
-    return readChatAnswer(typeof answer === 'string' ? parseAnswerText(answer, url) : answer);
+    return this.readAnswer(typeof answer === 'string' ? parseAnswerText(answer, url) : answer);
   }
 
   protected async readStream(
-    answer: AiAnswer,
-    call: AiCall,
+    { body }: AiAnswer,
+    { request, url }: AiCall,
     onEvent: (event: AiStreamEvent) => void,
   ): Promise<AiAdapterResult> {
-    const stream = new ChatStream(call.request.model, onEvent);
-    const end = await this.readEvents(answer, call, (piece) => {
-      stream.take(piece);
-      return false;
-    });
-    return end.whole === undefined ? stream.result(end.isDone) : this.readAtOnce(end.whole, call, onEvent);
-  }
-
-  /**
-   * Reads until `take` has its last event, or to the end. Some services send no events although they are asked
-   * to: their whole answer is given back.
-   */
-  protected async readEvents(
-    { body }: AiAnswer,
-    { url }: AiCall,
-    take: (event: Record<string, unknown>) => boolean,
-  ): Promise<{ isDone: boolean; whole?: unknown }> {
-    let isDone = false;
-    const takeData = (data: string) => {
-      isDone = data === DONE;
-      return isDone || take(recordOf(parseAnswerText(data, url)));
+    const stream = this.openStream(request.model, onEvent);
+    let hasLastEvent = false;
+    const take = (data: string) => {
+      hasLastEvent = data === DONE;
+      return hasLastEvent || stream.take(recordOf(parseAnswerText(data, url)));
     };
-    const rest = await readEventStream(body, takeData);
+    const rest = await readEventStream(body, take);
     const last = rest && dataOf(rest.lastLine);
     // What came whole counts without its line feed too.
-    if (last !== undefined && (last === DONE || parseJson(last))) takeData(last);
+    if (last !== undefined && (last === DONE || parseJson(last))) take(last);
     const text = last === undefined ? rest?.plainText.trim() : '';
-    return text && !SIGN_OF_EVENTS.test(text) ? { isDone, whole: parseAnswerText(text, url) } : { isDone };
-  }
-
-  /** An answer in one piece, for which events were expected. */
-  protected readAtOnce(
-    whole: unknown,
-    call: AiCall,
-    onEvent: (event: AiStreamEvent) => void,
-  ): AiAdapterResult {
-    const result = this.readWhole(whole, call);
+    if (!text || SIGN_OF_EVENTS.test(text)) return stream.result(hasLastEvent);
+    // Some services answer in one piece although they are asked for events.
+    const result = this.readAnswer(parseAnswerText(text, url));
     if (result.content) onEvent({ type: 'delta', content: result.content });
     return result;
   }
