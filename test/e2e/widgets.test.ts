@@ -143,6 +143,28 @@ test('a side pane follows the pointer within its limits', async () => {
   await expect.poll(width).toBe(600);
 });
 
+test('a button in a row of a tree has its keys and clicks for itself', async () => {
+  const tree = page.getByRole('tree', { name: 'Targets' });
+  const done = () => page.textContent('#tree-done');
+  const isTicked = (name: string) => tree.getByRole('treeitem', { name }).getAttribute('aria-checked');
+  await tree.getByRole('treeitem', { name: 'front' }).click();
+  expect(await isTicked('front')).toBe('false');
+  await tree.getByRole('button', { name: '检测' }).click();
+  await press('Enter', 'Space');
+  await expect.poll(done).toBe('detect detect detect');
+  expect(await tree.getByRole('treeitem', { name: '本地终端' }).getAttribute('aria-expanded')).toBe('true');
+
+  // What is disabled takes neither a click nor the tick of its group.
+  await tree.getByRole('treeitem', { name: 'lost' }).click({ force: true });
+  await press('Space', 'ArrowUp', 'ArrowUp', 'Space');
+  expect(await Promise.all(['SSH', 'front', 'lost', 'db-01'].map(isTicked))).toEqual([
+    'true',
+    'true',
+    'false',
+    'true',
+  ]);
+});
+
 test('mouse and keys select among fifty thousand rows, most of which have no element', async () => {
   await page.click('#open-list');
   const list = page.locator('#long [role=grid]');
