@@ -61,10 +61,10 @@ export async function hungFolder(): Promise<{ path: string; end(): void }> {
   };
 }
 
-/** It holds a few small files. */
-export function smallDisk(): { path: string; end(): void } {
+/** It holds a few small files, unless it is made larger. */
+export function smallDisk(size = '32k'): { path: string; end(): void } {
   const path = mkdtempSync(join(tmpdir(), 'kv-small-'));
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=32k', 'small', path]);
+  execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'small', path]);
   return {
     path,
     end() {

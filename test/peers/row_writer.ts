@@ -1,6 +1,7 @@
 /** Changes a transfer queue as fast as it can, and says each revision that is stored, until it is killed. */
 import { join } from 'node:path';
-import { emptyLog, transferDatabase } from '../../src/class/database/transfers';
+import { emptyLog } from '../../src/class/database/log';
+import { transferDatabase } from '../../src/class/database/transfers';
 import { JsonStore } from '../../src/class/storage/json_store';
 import { openQueue } from '../../src/class/storage/task_rows';
 import { common } from '../../src/common/common';

@@ -2,6 +2,7 @@ import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { isDiskFull } from '../../common/errors';
+import { useWriteAheadLog } from './log';
 import { keepSchema } from './schema';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Sqlite.Database };
@@ -38,15 +39,6 @@ function openInMemory(content: Buffer, entities: SQLiteTable[]): Sqlite.Database
   const client = new Sqlite(content);
   keepSchema(client, entities);
   return client;
-}
-
-/**
- * For what changes many times a second: a commit waits for no disk, so that a power cut may take the last ones,
- * and a killed program none.
- */
-export function useWriteAheadLog(client: Sqlite.Database): void {
-  client.pragma('journal_mode = WAL');
-  client.pragma('synchronous = NORMAL');
 }
 
 export function openFile(file: string): Sqlite.Database {

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { common, requireHandle } from '../../common/common';
-import { emptyLog, transferDatabase } from '../database/transfers';
+import { emptyLog } from '../database/log';
+import { transferDatabase } from '../database/transfers';
 import { openQueue, QUEUE_BYTES, type QueueFormat, QueueLimitError } from './task_rows';
 
 interface Task {

@@ -1,12 +1,14 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '../../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { common } from '../../../common/common';
 import { AgentRun } from '../../../entity/agent_conversation';
 import { AgentSchemaMigration } from '../../../entity/agent_schema_migration';
+import type { Shell } from '../../../shell/types';
 import { insertRow } from '../../database/rows';
 import { AgentPersistence, afterAgentDatabaseAccess, agentDatabase, withAgentTransaction } from './database';
 
@@ -22,7 +24,7 @@ afterEach(() => {
 });
 
 function close(): void {
-  agentDatabase().$client.close();
+  common.agentDataSource?.$client.close();
   common.agentDataSource = null;
 }
 
@@ -104,6 +106,33 @@ test.each([
     'agent.db',
   ]);
 });
+
+test.runIf(canMount())(
+  'on a full disk nothing is lost, every change fails with the reason, and later it works',
+  async () => {
+    const disk = smallDisk('1m');
+    common.shell = { facts: { userData: disk.path } } as Shell;
+    mkdirSync(join(disk.path, 'db'));
+    const filler = join(disk.path, 'filler');
+    const fill = () => expect(() => writeFileSync(filler, Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
+    const full = /^Agent 持久化.*失败：.*full/;
+    try {
+      fill();
+      expect(() => storeRun('first')).toThrow(full);
+      rmSync(filler);
+      storeRun('first');
+      fill();
+      expect(() => withAgentTransaction(() => storeRun('x'.repeat(100_000)))).toThrow(full);
+      expect(storedRuns()).toEqual([{ id: 'first' }]);
+      rmSync(filler);
+      storeRun('second');
+      expect(storedRuns()).toHaveLength(2);
+    } finally {
+      close();
+      disk.end();
+    }
+  },
+);
 
 test('news of a change are told in order once everything is stored, and never when it was taken back', () => {
   const told: unknown[] = [];

@@ -1,18 +1,18 @@
 import { join } from 'node:path';
-import type { Database } from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { common, requireHandle } from '../../../common/common';
 import { messageOf, Refusal } from '../../../common/errors';
 import { AGENT_ENTITIES } from '../../../entity';
-import { type AppDatabase, named, openFile, type Transaction, useWriteAheadLog } from '../../database/open';
+import { emptyLog, pagesInLog, useWriteAheadLog } from '../../database/log';
+import { type AppDatabase, named, openFile, type Transaction } from '../../database/open';
 import { keepSchema } from '../../database/schema';
-import { emptyLog } from '../../database/transfers';
 import { AGENT_SCHEMA_VERSION, migrate, pendingMigrations } from './migrations';
 
 /** In pages of 4 KB. Above that the log is emptied into the file, by a thread, since that waits for the disk. */
 const EMPTY_ABOVE = 4000;
-/** Should the thread fail, the log must not grow for ever. */
-const EMPTY_HERE_ABOVE = 10 * EMPTY_ABOVE;
+
+/** What a full or failing disk makes of a change. Whatever else SQLite complains about is a mistake of ours. */
+const STORAGE_FAILURE = /^SQLITE_(BUSY|CANTOPEN|CORRUPT|FULL|IOERR|NOTADB|READONLY)/;
 
 /** Why the latest try to open the database has failed. */
 let failure = '';
@@ -39,7 +39,7 @@ function openAgentDatabase(file: string): AppDatabase {
     const database = drizzle({ client });
     // Before anything is written, the kind of journal included.
     const pending = pendingMigrations(client);
-    keepLog(client);
+    useWriteAheadLog(client);
     keepSchema(client, AGENT_ENTITIES);
     for (const migration of pending) migrate(database, migration);
     return database;
@@ -52,13 +52,8 @@ function openAgentDatabase(file: string): AppDatabase {
 /** One more connection to a database that `agentDatabase` has opened, for another thread. */
 export function connectAgentDatabase(file: string): AppDatabase {
   const client = openFile(file);
-  keepLog(client);
-  return drizzle({ client });
-}
-
-function keepLog(client: Database): void {
   useWriteAheadLog(client);
-  client.pragma(`wal_autocheckpoint = ${EMPTY_HERE_ABOVE}`);
+  return drizzle({ client });
 }
 
 /** Whether the agent can write down what it does. */
@@ -96,7 +91,9 @@ export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
     result = database.transaction(work, { behavior: 'immediate' });
   } catch (error) {
     waiting = [];
-    throw error;
+    throw STORAGE_FAILURE.test((error as { code?: string }).code ?? '')
+      ? new Refusal(`Agent 持久化写入失败：${messageOf(error)}`, { cause: error })
+      : error;
   }
   const notifications = waiting;
   waiting = [];
@@ -133,9 +130,7 @@ function notifyInOrder(notifications: Notification[]): void {
 let isEmptying = false;
 
 function keepLogShort({ $client }: AppDatabase): void {
-  if (isEmptying) return;
-  const [log] = $client.pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }];
-  if (log.log - log.checkpointed < EMPTY_ABOVE) return;
+  if (isEmptying || pagesInLog($client) < EMPTY_ABOVE) return;
   isEmptying = true;
   void emptyLog($client.name)
     .catch((error) => console.error('agent log error:', error))

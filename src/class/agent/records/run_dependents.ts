@@ -5,7 +5,7 @@ import { AgentApproval, AgentPermissionGrant, AgentToolCall } from '../../../ent
 
 /** What hangs on a run, and how many rows of it are deleted at a time: an artifact can be megabytes long. */
 export const RUN_DEPENDENTS = [
-  { name: 'events', entity: AgentRunEvent, atOnce: 50 },
+  { name: 'events', entity: AgentRunEvent, atOnce: 20 },
   { name: 'toolCalls', entity: AgentToolCall, atOnce: 20 },
   { name: 'approvals', entity: AgentApproval, atOnce: 20 },
   { name: 'permissionGrants', entity: AgentPermissionGrant, atOnce: 50 },
