@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { dirname, extname, join, relative } from 'node:path';
@@ -14,6 +15,23 @@ const TYPES: Partial<Record<string, string>> = {
   '.svg': 'image/svg+xml',
   '.png': 'image/png',
 };
+/**
+ * The page can read every password that is saved, and shows texts that strangers have written. So it runs nothing
+ * but its own scripts, and no address of a picture, font or frame leads out of this machine.
+ */
+const POLICY = {
+  'default-src': "'self'",
+  'script-src': "'self'",
+  'style-src': "'self' 'unsafe-inline'",
+  'img-src': "'self' data: blob: kv-local-preview:",
+  'font-src': "'self' data:",
+  'connect-src': "'self' data: ws://127.0.0.1:*",
+  'frame-src': "'none'",
+  'object-src': "'none'",
+  'base-uri': "'none'",
+  'form-action': "'none'",
+};
+const INLINE_SCRIPT = /(?<=<script>).*?(?=<\/script>)/gs;
 /** How often the system may offer a port that somebody holds on the other address family. */
 const ATTEMPTS = 20;
 
@@ -82,7 +100,21 @@ async function readPage(folder: string, address: string) {
   const file = inside && (await isFile(path)) ? path : join(folder, INDEX);
   const type = TYPES[extname(file)] ?? 'text/plain';
   const isAsset = dirname(file) === join(folder, ASSETS);
-  return { body: await readFile(file), headers: { 'Content-Type': type, ...(isAsset && KEEP) } };
+  const body = await readFile(file);
+  const headers = {
+    'Content-Type': type,
+    ...(isAsset && KEEP),
+    ...(type === TYPES['.html'] && { 'Content-Security-Policy': policyFor(String(body)) }),
+  };
+  return { body, headers };
+}
+
+function policyFor(html: string): string {
+  const digest = (script: string) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`;
+  const scripts = [POLICY['script-src'], ...(html.match(INLINE_SCRIPT) ?? []).map(digest)].join(' ');
+  return Object.entries({ ...POLICY, 'script-src': scripts })
+    .map((rule) => rule.join(' '))
+    .join('; ');
 }
 
 function decodePath(address: string): string {

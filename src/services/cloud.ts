@@ -20,6 +20,10 @@ export class Cloud extends ServiceBase {
     return answer(() => cloudAccount().read<CloudUser>('/api/getUserInfo'));
   }
 
+  static avatar() {
+    return answer(() => cloudAccount().picture());
+  }
+
   static getSub() {
     return answer(() => cloudAccount().read<CloudSubscription[]>('/cloud/sub'));
   }

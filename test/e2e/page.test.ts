@@ -1,7 +1,10 @@
+import { once } from 'node:events';
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type SessionBus, startColourScheme, startSessionBus } from '../peers/session_bus';
 import { type Program, startProgram } from './program';
 
@@ -64,6 +67,45 @@ test('other addresses open in the system browser, whatever way the page takes', 
   });
   expect(await mark()).toBe('same document');
   expect(page.context().pages()).toHaveLength(1);
+});
+
+test('no address that gets into the page carries out what the page has read', async () => {
+  const { page, refused } = program;
+  const received = vi.fn();
+  const stranger = createServer(received).listen(0, '127.0.0.1');
+  await once(stranger, 'listening');
+  const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/?password=secret`;
+  const ways = [
+    ['frame-src', `<iframe src="${address}"></iframe>`],
+    ['img-src', `<img src="${address}">`],
+    ['img-src', `<p style="background: url('${address}')">text</p>`],
+    ['media-src', `<video src="${address}"></video>`],
+    ['object-src', `<object data="${address}"></object>`],
+    ['script-src-attr', `<img src="data:," onerror="new Image().src = '${address}'">`],
+    ['style-src-elem', `<link rel="stylesheet" href="${address}">`],
+    ['style-src-elem', `<style>@import url("${address}")</style>`],
+  ] as const;
+  const held = await page.evaluate(
+    async (texts) => {
+      const rules: string[] = [];
+      const place = document.createElement('div');
+      document.body.append(place);
+      await new Promise<void>((done) => {
+        addEventListener('securitypolicyviolation', ({ effectiveDirective }) => {
+          if (rules.push(effectiveDirective) === texts.length) done();
+        });
+        place.innerHTML = texts.join('');
+      });
+      place.remove();
+      return rules.sort();
+    },
+    ways.map(([, text]) => text),
+  );
+  // They were meant.
+  refused.length = 0;
+  expect(held).toEqual(ways.map(([rule]) => rule));
+  expect(received).not.toHaveBeenCalled();
+  stranger.close();
 });
 
 test('a dropped file or folder tells its path, and beside every drop zone does nothing', async () => {

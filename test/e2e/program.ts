@@ -80,6 +80,8 @@ export interface Program {
   display: Display;
   /** The status with which the program has ended by itself; null after a signal. */
   ended: Promise<number | null>;
+  /** What the page's policy has kept it from. A test that means to try takes it out again. */
+  refused: string[];
   /** Everything the program has written to its console. */
   output(): string;
   /** Ends the program, whatever state it is in, and removes its folders. */
@@ -122,6 +124,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
 
   const ended = new Promise<number | null>((done) => program.once('exit', done));
 
+  const refused: string[] = [];
   const stop = async () => {
     program.kill('SIGKILL');
     await ended;
@@ -133,6 +136,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     }
     if (!options.display) display.close();
     if (!options.home) removeHome(home);
+    if (refused.length > 0) throw new Error(`The page tried what it may not:\n${refused.join('\n')}`);
   };
 
   try {
@@ -140,7 +144,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       connect(port),
       ended.then((status) => Promise.reject(new Error(`It ended with status ${status}.`))),
     ]);
-    const page = await programPage(browser);
+    const page = await programPage(browser, refused);
     // Keys go to whoever has the focus, which a window gets some time after it has appeared.
     // Another program on the same display has a window of the same name.
     const focused = async () => {
@@ -162,6 +166,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       inspectPort: port,
       process: program,
       ended,
+      refused,
       home,
       dataDir,
       display,
@@ -200,10 +205,13 @@ async function connect(port: number): Promise<Browser> {
 }
 
 /** The window's page, once it has its objects. */
-async function programPage(browser: Browser): Promise<Page> {
+async function programPage(browser: Browser, refused: string[]): Promise<Page> {
   const context = browser.contexts()[0];
   const page = context?.pages()[0] ?? (await context?.waitForEvent('page'));
   if (!page) throw new Error('The browser has no window.');
+  page.on('console', (message) => {
+    if (message.text().includes('Content Security Policy')) refused.push(message.text());
+  });
   await page.waitForFunction(() => 'utils' in window && document.readyState === 'complete');
   // Whoever looks at colours or places must not meet them half way.
   await page.emulateMedia({ reducedMotion: 'reduce' });

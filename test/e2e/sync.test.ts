@@ -2,8 +2,9 @@ import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { CloudService } from '../peers/cloud_service';
+import { CloudService, PORTRAIT_WIDTH } from '../peers/cloud_service';
 import { PASSWORD, type Script, startScriptedServer } from '../peers/scripted_ssh';
+import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
@@ -177,6 +178,10 @@ test('worked from the screen, two programs have the same hosts though a sync was
   try {
     await addHosts(office, 'night', 6);
     for (const program of [office, laptop]) await openAccount(program);
+    const portrait = office.page.locator('.settings-modal').getByAltText('Kelvo账号');
+    await until(async () =>
+      expect(await portrait.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(PORTRAIT_WIDTH),
+    );
     let sent = 0;
     service.fault = (path) => (path === '/cloud/sync/push' && ++sent > 3 ? 'cut' : undefined);
     await button(office, '手动同步').click();

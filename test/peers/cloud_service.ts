@@ -9,6 +9,9 @@ import { text } from 'node:stream/consumers';
 
 const SUCCESS = 1000;
 const SIGNED_OUT = 1004;
+/** Every account's, and nobody else's: it is so many pixels wide. */
+export const PORTRAIT_WIDTH = 37;
+const PORTRAIT = `<svg xmlns="http://www.w3.org/2000/svg" width="${PORTRAIT_WIDTH}" height="37"><path d="M0 0h37v37H0z"/></svg>`;
 
 /** `lost`: the service does its work, but its answer never arrives. `silent`: it says nothing at all. */
 export type Fault = 'refuse' | 'unauthorized' | 'cut' | 'lost' | 'silent';
@@ -77,6 +80,7 @@ export class CloudService {
     const path = request.url ?? '/';
     const body: Body = JSON.parse((await text(request)) || '{}');
     this.requests.push(path);
+    if (path === '/portrait') return void response.setHeader('Content-Type', 'image/svg+xml').end(PORTRAIT);
     const fault = this.fault(path, body);
     if (fault === 'silent') return;
     if (fault === 'cut') return void request.socket.destroy();
@@ -107,14 +111,18 @@ export class CloudService {
         return success(null);
     }
     const account = this.tokens.get(String(request.headers.authorization).replace('Bearer ', ''));
-    return account ? this.accountReply(path, body, account) : refusal(SIGNED_OUT, '请先登录');
+    return account ? this.accountReply(path, body, account, request) : refusal(SIGNED_OUT, '请先登录');
   }
 
-  private accountReply(path: string, body: Body, account: string): object {
+  private accountReply(path: string, body: Body, account: string, { headers }: IncomingMessage): object {
     if (path.startsWith('/kvai/v1/models')) return this.aiModels;
     switch (path) {
       case '/api/getUserInfo':
-        return success({ phone: '', mail: `${account}@example.com`, avatar: '' });
+        return success({
+          phone: '',
+          mail: `${account}@example.com`,
+          avatar: `http://${headers.host}/portrait`,
+        });
       case '/cloud/sub':
         return success([]);
       case '/api/aiPay/credit':

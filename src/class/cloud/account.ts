@@ -6,6 +6,7 @@ import type { CloudUser } from '../../types/cloud_account';
 import { Aes } from '../aes';
 import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
+import { loadPicture } from './picture';
 import { CloudCode, type CloudReply, isUnauthorized, requestCloud } from './request';
 
 interface TokenPair {
@@ -76,6 +77,12 @@ export class CloudAccount {
       this.name = { session, text: createHash('sha256').update(text).digest('hex').slice(0, 32) };
     }
     return this.name.text;
+  }
+
+  /** The person's picture, for a page that loads nothing from elsewhere itself; empty when there is none. */
+  async picture(): Promise<string> {
+    const user = await this.read<CloudUser | null>('/api/getUserInfo');
+    return user?.avatar ? loadPicture(user.avatar) : '';
   }
 
   /** What the account's own AI provider signs with; empty when nobody is signed in. */

@@ -2,11 +2,14 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useCloudAccountStore } from './cloud_account';
 
-const cloud = { userInfo: vi.fn(), getSub: vi.fn(), getCredit: vi.fn(), logout: vi.fn() };
+const cloud = { userInfo: vi.fn(), avatar: vi.fn(), getSub: vi.fn(), getCredit: vi.fn(), logout: vi.fn() };
 const openUrl = vi.fn();
 let focused: boolean;
 
-const SIGNED_IN = { ok: true, data: { phone: '13812345678', mail: '', avatar: ' a.png ' } };
+const SIGNED_IN = {
+  ok: true,
+  data: { phone: '13812345678', mail: '', avatar: 'https://cloud.example/a.png' },
+};
 const SIGNED_OUT = { ok: false, error: '请先登录', code: 1004 };
 
 beforeEach(() => {
@@ -15,6 +18,7 @@ beforeEach(() => {
   focused = true;
   for (const call of Object.values(cloud)) call.mockReset();
   cloud.userInfo.mockResolvedValue(SIGNED_IN);
+  cloud.avatar.mockResolvedValue({ ok: true, data: 'data:image/png;base64,' });
   cloud.getSub.mockResolvedValue({ ok: true, data: [{ id: 1 }] });
   openUrl.mockReset().mockResolvedValue({ ok: true });
   const page = new EventTarget();
@@ -29,7 +33,11 @@ afterEach(() => vi.useRealTimers());
 test('only a clear "signed out" takes a known account away', async () => {
   const account = useCloudAccountStore();
   expect(await account.refreshAccount()).toBe(true);
-  expect(account).toMatchObject({ loginState: true, nickname: '138****5678', avatar: 'a.png' });
+  expect(account).toMatchObject({
+    loginState: true,
+    nickname: '138****5678',
+    avatar: 'data:image/png;base64,',
+  });
 
   cloud.userInfo.mockResolvedValueOnce({ ok: false, error: 'server down', code: 500 });
   expect(await account.refreshAccount()).toBe(false);

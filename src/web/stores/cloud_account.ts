@@ -32,6 +32,8 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   const credit = ref<number>();
   const creditLoading = ref(false);
 
+  /** Where the service has the picture; `avatar` holds it whole. */
+  let avatarAddress = '';
   let accountGeneration = 0;
   let creditGeneration = 0;
   let refreshing: Promise<boolean> | undefined;
@@ -70,8 +72,16 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
 
   function showUser(user: CloudUser): void {
     nickname.value = maskAccountName(user.phone ?? '', user.mail ?? '');
-    avatar.value = typeof user.avatar === 'string' ? user.avatar.trim() : '';
     loginState.value = true;
+    void showAvatar(typeof user.avatar === 'string' ? user.avatar.trim() : '');
+  }
+
+  /** One that can't be had is asked for again when the account has another. */
+  async function showAvatar(address: string): Promise<void> {
+    if (address === avatarAddress) return;
+    avatarAddress = address;
+    const answer = address ? await window.cloud.avatar() : undefined;
+    if (address === avatarAddress) avatar.value = answer?.ok ? answer.data : '';
   }
 
   async function readSubscriptions(generation: number): Promise<boolean> {
@@ -85,6 +95,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     loginState.value = false;
     nickname.value = '';
     avatar.value = '';
+    avatarAddress = '';
     subscriptionList.value = [];
     credit.value = undefined;
     accountStateResolved.value = true;

@@ -37,6 +37,8 @@ export class CodeEditor {
 
   private constructor({ element, label, theme, onChange }: CodeEditorOptions, mode: string) {
     this.editor = ace.edit(element, {
+      // Ahead of the mode, which would start one.
+      useWorker: false,
       mode: `ace/mode/${mode}`,
       theme: themeName(theme),
       newLineMode: 'unix',
@@ -44,7 +46,6 @@ export class CodeEditor {
       fontSize: 14,
       tabSize: 1,
       readOnly: true,
-      useWorker: false,
       showPrintMargin: false,
       highlightSelectedWord: true,
       enableBasicAutocompletion: true,

@@ -1,0 +1,28 @@
+import { messageOf, Refusal } from '../../common/errors';
+
+/** Far more than a portrait needs, and little enough for the page to keep. */
+const MOST_BYTES = 4 * 1024 * 1024;
+const LIMIT_MS = 30_000;
+
+/** A picture somewhere on the web, as an address that holds it whole. */
+export async function loadPicture(address: string): Promise<string> {
+  try {
+    const response = await fetch(address, { signal: AbortSignal.timeout(LIMIT_MS) });
+    // What is no picture after all is found out by whoever draws it.
+    const type = /^image\/[\w.+-]+/.exec(response.headers.get('content-type') ?? '')?.[0] ?? 'image/png';
+    return `data:${type};base64,${(await readAll(response)).toString('base64')}`;
+  } catch (error) {
+    throw new Refusal(`无法读取图片：${messageOf((error as Error).cause ?? error)}`, { cause: error });
+  }
+}
+
+async function readAll({ body }: Response): Promise<Buffer> {
+  const parts: Uint8Array[] = [];
+  let length = 0;
+  for await (const part of body ?? []) {
+    length += part.length;
+    if (length > MOST_BYTES) throw new Error('文件过大');
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
