@@ -3,18 +3,28 @@ import { CloudService } from '../peers/cloud_service';
 import { findBarriers } from './accessibility';
 import { type Program, startProgram } from './program';
 
-const CHANGELOG = `
-## New
-- **Faster** sync, see [the notes](/notes) <img src="none" alt="none" onerror="window.harmed = true">
-<form action="/notes"><button>Read on</button></form>
-`;
+/** What each says, what is read of it, and where its links lead. */
+const CHANGELOGS: [markdown: string, text: string, ...links: (string | null)[]][] = [
+  ['**Faster** sync, see [the notes](/notes)', 'Faster sync, see the notes', '/notes'],
+  ['|a|\n|-|\n|one<br>two|', 'a\none\ntwo'],
+  ['![a picture](https://stranger.invalid/?who)', 'a picture', 'https://stranger.invalid/?who'],
+  ['[![built](https://stranger.invalid/a.svg)](https://b.invalid/)', 'built', 'https://b.invalid/'],
+  ['[run](javascript:alert()) [read](file:///etc/passwd)', 'run read', null, null],
+  ...[
+    '<style>button { display: none }</style>',
+    '<div class="el-overlay"><button>允许一次</button></div>',
+    'one <img src="none" onerror="window.harmed = true"> two',
+    '<code><img/src="none"/onerror="window.harmed=true">',
+    '>'.repeat(20_000),
+  ].map((text): [string, string] => [text, text]),
+];
 
 const service = new CloudService();
 let program: Program;
 beforeAll(async () => {
   service.releases = [
-    { version: '9.0.0', createdAt: 1_767_000_000, changelog: CHANGELOG },
-    { version: '3.2.0', createdAt: 1_757_000_000, changelog: 'The first one' },
+    { version: '9.0.0', createdAt: 1_767_000_000, changelog: 'The newest one' },
+    ...CHANGELOGS.map(([changelog]) => ({ version: '3.2.0', createdAt: 1_757_000_000, changelog })),
   ];
   program = await startProgram({ env: { KV_TERM_CLOUD: await service.listen() } });
 });
@@ -30,9 +40,13 @@ test('a newer version is shown with what it changes, and a failed update says wh
   await button('设置').click();
   await page.getByRole('button', { name: '版本更新' }).click();
   await page.getByText('有新版本可用 9.0.0').waitFor();
-  // Nothing in a changelog leads the window away.
+  const notes = page.locator('.selectable').filter({ has: page.locator('p, table') });
+  const texts = CHANGELOGS.map(([, text]) => text);
+  expect((await notes.allInnerTexts()).map((text) => text.trim()).slice(1)).toEqual(texts);
+  const links = await notes.locator('a').evaluateAll((all) => all.map((link) => link.getAttribute('href')));
+  expect(links).toEqual(CHANGELOGS.flatMap(([, , ...addresses]) => addresses));
+  // Nothing in them leads the window away.
   await page.getByRole('link', { name: 'the notes' }).click();
-  await button('Read on').click();
   await page.getByRole('switch', { name: '更新提醒' }).press('Space');
   await expect
     .poll(() => page.evaluate(() => window.settings.get()))
