@@ -59,8 +59,9 @@ export const AgentRun = sqliteTable(
     startedAt: text('started_at').notNull().default(''),
     finishedAt: text('finished_at').notNull().default(''),
   },
-  // Deleting runs asks who continues or repeats them.
   (table) => [
+    index('agent_runs_created').on(table.createdTime),
+    // Deleting runs asks who continues or repeats them.
     index('agent_runs_parent').on(table.parentRunId),
     index('agent_runs_retry').on(table.retryOfRunId),
   ],

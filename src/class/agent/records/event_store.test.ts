@@ -98,6 +98,15 @@ test('no secret reaches the disk, wherever it stands, and what is stored can be 
   });
   await store.saveCheckpoint(runId, state);
   store.append(runId, 'tool_call_completed', 'observing', { output, nested: JSON.stringify({ output }) });
+  const command = `docker run -e TOKEN=${secret} nginx`;
+  const tool = {
+    toolName: 'terminal_exec',
+    toolVersion: '1.0.0',
+    risk: 'destructive',
+    approval: 'pending',
+  } as const;
+  const row = store.createToolCall({ runId, callId: 'call', ...tool, arguments: { command } });
+  store.updateToolCall(row.id, { status: 'failed', output: { output, command }, error: command });
   const failed = newRun();
   store.finish(failed, 'failed', `{"password": "${secret}"}`);
 

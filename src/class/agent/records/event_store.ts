@@ -189,7 +189,7 @@ export class AgentEventStore extends AgentApprovalStore {
   finish(runId: string, state: AgentTerminalStatus, content = ''): AgentRunEventRow | undefined {
     const text = redactStoredText(content);
     return withAgentTransaction(() => {
-      const hasEnded = this.change(runId, {
+      const endsNow = this.change(runId, {
         state,
         status: state,
         result: state === 'completed' ? text : '',
@@ -197,7 +197,7 @@ export class AgentEventStore extends AgentApprovalStore {
         checkpoint: '',
         finishedAt: new Date().toISOString(),
       });
-      if (!hasEnded) return undefined;
+      if (!endsNow) return undefined;
       this.settleLocalToolCalls(runId, state === 'cancelled' ? 'cancelled' : 'failed');
       return this.append(runId, `run_${state}`, state, { status: state, content });
     });

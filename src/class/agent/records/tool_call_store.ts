@@ -39,6 +39,8 @@ export interface AgentToolCallEnd {
 
 const STATUS_AT_FIRST = { pending: 'waiting_approval', denied: 'denied', not_required: 'pending' } as const;
 
+const OPEN: AgentToolCallStatus[] = ['running', 'pending', 'waiting_approval'];
+
 /** What a claim is for. Of a call that has become another one nothing is carried out. */
 const IDENTITY = ['id', 'runId', 'callId', 'toolName', 'toolVersion', 'argumentHash', 'targetRef'] as const;
 
@@ -140,16 +142,21 @@ export class AgentToolCallStore extends AgentEventLog {
    * had not get `pendingStatus`, or stay as they are without it.
    */
   settleLocalToolCalls(runId: string, pendingStatus?: 'cancelled' | 'failed'): void {
-    withAgentTransaction(() => {
-      for (const call of this.listToolCalls(runId)) {
-        const isOpen = call.status === 'pending' || call.status === 'waiting_approval';
-        const status = call.status === 'running' ? 'unknown' : isOpen && pendingStatus;
+    const { id, status, toolName, targetRef, durationMs } = AgentToolCall;
+    withAgentTransaction((tx) => {
+      const open = tx
+        .select({ id, status, toolName, targetRef, durationMs })
+        .from(AgentToolCall)
+        .where(and(eq(AgentToolCall.runId, runId), inArray(status, OPEN)))
+        .all();
+      for (const call of open) {
+        const end = call.status === 'running' ? 'unknown' : pendingStatus;
         const target = parseJson(call.targetRef) as { kind?: unknown } | undefined;
         const isLocal = target?.kind === 'local';
-        if (!status || !(isLocal || isLocalAgentMutation(call.toolName))) continue;
-        const code = (isLocal ? LOCAL_CODES : RETIRED_CODES)[status];
-        const output = { ok: false, data: { status, code }, metadata: { localWorkspace: true } };
-        this.updateToolCall(call.id, { status, output, error: code, durationMs: call.durationMs });
+        if (!end || !(isLocal || isLocalAgentMutation(call.toolName))) continue;
+        const code = (isLocal ? LOCAL_CODES : RETIRED_CODES)[end];
+        const output = { ok: false, data: { status: end, code }, metadata: { localWorkspace: true } };
+        this.updateToolCall(call.id, { status: end, output, error: code, durationMs: call.durationMs });
       }
     });
   }
