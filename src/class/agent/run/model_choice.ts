@@ -1,0 +1,91 @@
+import { requireHandle } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { AiModelEntity } from '../../../entity/ai_provider';
+import type { AiModelRecord, AiProviderRow } from '../../../types/ai_provider';
+import { Aes } from '../../aes';
+import { createAccountTokenResolver } from '../../ai/account_token';
+import { resolveProviderCapabilities } from '../../ai/capabilities';
+import { AiClient } from '../../ai/client';
+import { selectReasoningEffort } from '../../ai/lists';
+import { createAgentProtocolAdapter } from '../../ai/protocols/agent_adapters';
+import { getModelRetirementMessage } from '../../ai/retirement';
+import { allProviders, usableModels } from '../../ai/saved_rows';
+import { getAgentAdapterForProvider, getModelTemplate } from '../../ai/templates';
+import { migrateLegacyProviders } from '../../ai/upkeep';
+import { findRow } from '../../database/rows';
+import { AdapterLLMClient } from './model_client';
+
+/** How every run asks its model, apart from how hard it is to think. */
+const AGENT_MODEL_DEFAULTS = { systemPrompt: '', temperature: 0.7, topP: 1, maxOutputTokens: 0 };
+
+/** The model of one run. */
+export interface AgentModelSelection {
+  client: AdapterLLMClient;
+  /** As the provider calls it. */
+  model: string;
+  /** Of its saved record. */
+  modelId: string;
+  systemPrompt: string;
+  temperature: number;
+  topP: number;
+  /** 0: the run sets none. */
+  maxOutputTokens: number;
+  /** 0 when it isn't known. */
+  contextWindow: number;
+  reasoningEffort: string;
+  /** Ends its connections, with whatever is under way on them. */
+  close(): Promise<void>;
+}
+
+export class AgentLLMClientFactory {
+  /** Of the current provider: the given model, or else its default. Refuses in words for the person. */
+  create(modelId?: string): AgentModelSelection {
+    migrateLegacyProviders();
+    const provider = allProviders(requireHandle('dataSource')).find(({ enabled }) => enabled === 1);
+    if (!provider) throw new Refusal('未配置可用的 AI 服务商');
+    if (!getAgentAdapterForProvider(provider.vendor)) {
+      throw new Refusal(`当前服务商 ${provider.name} 没有可用的 Agent 推理适配器`);
+    }
+    const record = chooseModel(provider, modelId);
+    const retirement = getModelRetirementMessage(provider, record.model);
+    if (retirement) throw new Refusal(retirement);
+    const template = getModelTemplate(provider.vendor, record.model);
+    const contextWindow = record.contextWindow || template?.contextWindow || 0;
+    const maxOutputTokens = record.maxOutputTokens || template?.maxOutputTokens || 0;
+    const connection = new AiClient(provider);
+    const adapter = createAgentProtocolAdapter({
+      ...provider,
+      ...credentialOf(provider),
+      client: connection,
+    });
+    return {
+      ...AGENT_MODEL_DEFAULTS,
+      client: new AdapterLLMClient(adapter, { contextWindow, maxOutputTokens }),
+      model: record.model,
+      modelId: record.id,
+      contextWindow,
+      reasoningEffort:
+        selectReasoningEffort(template?.reasoningEfforts ?? record.reasoningEfforts) || 'medium',
+      close: () => connection.close(),
+    };
+  }
+}
+
+/** A model that was named is taken or refused; only the default gives way to another one. */
+function chooseModel({ id, defaultModelId }: AiProviderRow, modelId: string | undefined): AiModelRecord {
+  const database = requireHandle('dataSource');
+  const named = findRow(database, AiModelEntity, modelId || defaultModelId);
+  const isUsable = named?.enabled === 1 && named.providerId === id;
+  const model = isUsable ? named : !modelId && usableModels(database, id)[0];
+  if (!model) throw new Refusal('没有可用的 Agent 模型');
+  return model;
+}
+
+function credentialOf(provider: AiProviderRow) {
+  if (resolveProviderCapabilities(provider).authMode === 'account_token') {
+    return { apiKey: '', accessTokenResolver: createAccountTokenResolver() };
+  }
+  const apiKey = Aes.decrypt(provider.apiKey);
+  if (!apiKey) throw new Refusal('AI 服务商 API Key 不可用');
+  return { apiKey };
+}

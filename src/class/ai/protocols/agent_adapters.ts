@@ -1,0 +1,28 @@
+import { Refusal } from '../../../common/errors';
+import type { AiAgentAdapter } from '../../../types/ai_provider';
+import { getAgentAdapterForProvider } from '../templates';
+import type { AgentProviderConfig, ProtocolAdapter } from './adapter';
+import { AnthropicMessagesAdapter } from './anthropic_messages';
+import { GeminiNativeAdapter } from './gemini_native';
+import { OpenAiCompatibleAdapter } from './openai_compatible';
+import { OpenAiResponsesAdapter } from './openai_responses';
+import { DeepSeekChatAdapter, KimiChatAdapter, QwenChatAdapter, ZhipuChatAdapter } from './vendor_chat';
+
+const AGENT_ADAPTER_FACTORIES: Record<AiAgentAdapter, new (config: AgentProviderConfig) => ProtocolAdapter> =
+  {
+    openai_responses: OpenAiResponsesAdapter,
+    anthropic_messages: AnthropicMessagesAdapter,
+    gemini_native: GeminiNativeAdapter,
+    deepseek_chat: DeepSeekChatAdapter,
+    qwen_chat: QwenChatAdapter,
+    kimi_chat: KimiChatAdapter,
+    zhipu_chat: ZhipuChatAdapter,
+    kvai_chat: OpenAiCompatibleAdapter,
+  };
+
+/** The vendor alone decides: a gateway speaks like the one that it relays to. */
+export function createAgentProtocolAdapter(config: AgentProviderConfig): ProtocolAdapter {
+  const adapter = getAgentAdapterForProvider(config.vendor);
+  if (!adapter) throw new Refusal(`当前服务商 ${config.vendor || '未知'} 没有可用的 Agent 推理适配器`);
+  return new AGENT_ADAPTER_FACTORIES[adapter](config);
+}
