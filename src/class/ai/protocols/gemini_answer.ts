@@ -26,33 +26,40 @@ export class GeminiAnswer {
     this.finishReason =
       textOf(candidate.finishReason) || textOf(recordOf(promptFeedback).blockReason) || this.finishReason;
     const { parts } = recordOf(candidate.content);
-    this.read(Array.isArray(parts) ? parts.filter(isPlainRecord) : []);
-    const usage = recordOf(usageMetadata);
+    if (Array.isArray(parts)) this.read(parts.filter(isPlainRecord));
+    if (usageMetadata) this.count(recordOf(usageMetadata));
+  }
+
+  private count(usage: Record<string, unknown>): void {
     this.usage.promptTokens = countOf(usage.promptTokenCount) || this.usage.promptTokens;
     this.usage.completionTokens = countOf(usage.candidatesTokenCount) || this.usage.completionTokens;
     this.usage.totalTokens = countOf(usage.totalTokenCount) || this.usage.totalTokens;
   }
 
   private read(parts: Record<string, unknown>[]): void {
-    this.parts.push(...parts);
-    const textsOf = (isThought: boolean) =>
-      parts.map(({ text, thought }) => ((thought === true) === isThought ? textOf(text) : '')).join('');
-    const [content, reasoning] = [textsOf(false), textsOf(true)];
+    let content = '';
+    let reasoning = '';
+    for (const part of parts) {
+      this.parts.push(part);
+      if (part.thought === true) reasoning += textOf(part.text);
+      else content += textOf(part.text);
+    }
     this.content += content;
     this.reasoning += reasoning;
     if (content) this.onEvent({ type: 'delta', content });
     if (reasoning) this.onEvent({ type: 'reasoning_delta', reasoning });
-    for (const { functionCall } of parts) {
-      if (!isPlainRecord(functionCall)) continue;
-      const index = this.toolCalls.length;
-      const toolCall: AiToolCall = {
-        id: textOf(functionCall.id) || `gemini-call-${index}`,
-        type: 'function',
-        function: { name: textOf(functionCall.name), arguments: JSON.stringify(functionCall.args ?? {}) },
-      };
-      this.toolCalls.push(toolCall);
-      this.onEvent({ type: 'tool_call_delta', toolCall: { ...toolCall, index } });
-    }
+    for (const { functionCall } of parts) if (isPlainRecord(functionCall)) this.call(functionCall);
+  }
+
+  private call({ id, name, args = {} }: Record<string, unknown>): void {
+    const index = this.toolCalls.length;
+    const toolCall: AiToolCall = {
+      id: textOf(id) || `gemini-call-${index}`,
+      type: 'function',
+      function: { name: textOf(name), arguments: JSON.stringify(args ?? {}) },
+    };
+    this.toolCalls.push(toolCall);
+    this.onEvent({ type: 'tool_call_delta', toolCall: { ...toolCall, index } });
   }
 
   result(model: string, raw: unknown): AiAdapterResult {

@@ -21,7 +21,11 @@ export function parseArguments(text: string): Record<string, unknown> {
   return isPlainRecord(value) ? value : {};
 }
 
+/** One for all: each of thousands of events leaves several out. */
+const NO_RECORD: Record<string, unknown> = Object.freeze({});
+
 /** For answers, which may say anything. */
-export const recordOf = (value: unknown): Record<string, unknown> => (isPlainRecord(value) ? value : {});
+export const recordOf = (value: unknown): Record<string, unknown> =>
+  isPlainRecord(value) ? value : NO_RECORD;
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 export const countOf = (value: unknown): number => (typeof value === 'number' ? value : 0);
