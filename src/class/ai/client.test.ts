@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { setTimeout } from 'node:timers/promises';
 import tls from 'node:tls';
 import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -165,6 +166,19 @@ test('whoever says nothing is given up, and a stop is heard meanwhile', async ()
     stop.abort('enough');
     await stopped;
   }
+  await client.close();
+});
+
+test('whoever keeps saying something is waited for, however slow', async () => {
+  const client = new AiClient(direct, { silenceMs: 1500 });
+  service.answer = async (_, response) => {
+    for (let said = 0; said < 30; said += 1) {
+      response.write('.');
+      await setTimeout(100);
+    }
+    response.end();
+  };
+  expect(await client.read({ ...asked, url: here() })).toBe('.'.repeat(30));
   await client.close();
 });
 

@@ -1,8 +1,9 @@
 import tls from 'node:tls';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
-import { type ModelAnswer, ModelService } from '../../../../test/peers/model_service';
+import { type ModelAnswer, ModelService, type ScriptedAnswer } from '../../../../test/peers/model_service';
 import { startHttpProxy, startHttpsProxy, startSocksProxy } from '../../../../test/peers/proxies';
+import { AdapterLLMClient } from '../../agent/run/model_client';
 import { addProxy } from '../../proxy/saved_proxies';
 import { AiClient } from '../client';
 import type {
@@ -200,3 +201,34 @@ test.each(ADAPTERS)('%s: a stop ends an answer at once', async (_, Adapter) => {
   await expect(asked).rejects.toMatchObject({ cause: { name: 'AbortError' } });
   expect(events.filter(({ type }) => type === 'done')).toEqual([]);
 });
+
+test.each(ADAPTERS)(
+  '%s: what passes is waited for, and half an answer asked for again',
+  async (_, Adapter) => {
+    const waits: number[] = [];
+    const client = new AdapterLLMClient(new Adapter(config), {}, async (delayMs) => void waits.push(delayMs));
+    const busy = { status: 429, headers: { 'retry-after': '3' }, body: { error: { message: 'Slow down' } } };
+    const cases: [failures: ScriptedAnswer[], waits: number[]][] = [
+      [
+        [busy, busy, busy, busy],
+        [3000, 3000, 4000, 8000],
+      ],
+      [
+        [
+          { ...long, breakAfter: 1500 },
+          { text: '半', ending: 'missing' },
+        ],
+        [250, 750],
+      ],
+      [[{ ending: { message: 'Slow down', code: 'rate_limit_exceeded' } }], [1000]],
+    ];
+    for (const [failures, expected] of cases) {
+      service.script.push(...failures, { text: '好' });
+      waits.length = 0;
+      service.questions.length = 0;
+      expect(await client.complete({ model: 'm', messages: [question] })).toMatchObject({ content: '好' });
+      expect(service.questions).toHaveLength(failures.length + 1);
+      expect(waits).toEqual(expected);
+    }
+  },
+);
