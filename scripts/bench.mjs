@@ -1,10 +1,12 @@
 // npm run bench [name]: measures the program beside something outside, file by file.
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { prepare, root } from './setup.mjs';
 
 await prepare();
 const { runnerImport } = await import('vite');
+const [, build = ''] = readFileSync(join(root, 'dist/current'), 'utf8').split('\n');
+process.env.VITE_THREADS = join(root, 'dist', build, 'main');
 const wanted = process.argv.slice(2);
 for (const file of readdirSync(join(root, 'bench')).filter((name) => name.includes('.bench.'))) {
   if (wanted.length > 0 && !wanted.some((name) => file.startsWith(name))) continue;

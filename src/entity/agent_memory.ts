@@ -1,4 +1,5 @@
 import { index, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import type { AgentMemoryKind, AgentMemoryScope, AgentMemoryStatus } from '../rules/agent_memories';
 import { baseColumns } from './base';
 
 /** What the agent remembers from one conversation to the next. */
@@ -6,8 +7,8 @@ export const AgentMemory = sqliteTable(
   'agent_memories',
   {
     ...baseColumns,
-    kind: text('kind').$type<'episodic' | 'semantic' | 'preference'>().notNull().default('episodic'),
-    scope: text('scope').$type<'global' | 'terminal'>().notNull().default('global'),
+    kind: text('kind').$type<AgentMemoryKind>().notNull().default('episodic'),
+    scope: text('scope').$type<AgentMemoryScope>().notNull().default('global'),
     /** The saved host that it is about; empty for a global one. */
     terminalId: text('terminal_id').notNull().default(''),
     content: text('content').notNull().default(''),
@@ -19,12 +20,15 @@ export const AgentMemory = sqliteTable(
     confidence: real('confidence').notNull().default(1),
     /** ISO 8601, UTC; empty when it never expires. */
     expiresAt: text('expires_at').notNull().default(''),
-    status: text('status').$type<'active' | 'expired' | 'deleted'>().notNull().default('active'),
+    status: text('status').$type<AgentMemoryStatus>().notNull().default('active'),
     /** The same for memories that say the same. */
     fingerprint: text('fingerprint').notNull().default(''),
   },
   (table) => [
     uniqueIndex('agent_memories_fingerprint').on(table.fingerprint),
-    index('agent_memories_place').on(table.status, table.scope, table.terminalId),
+    // The newest of a place are looked for without reading any text.
+    index('agent_memories_newest').on(table.status, table.scope, table.terminalId, table.updatedTime),
+    // Deleting runs asks what came from them.
+    index('agent_memories_source_run').on(table.sourceRunId),
   ],
 );

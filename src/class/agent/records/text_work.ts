@@ -5,6 +5,7 @@ import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { artifactTexts } from './artifact_texts';
 import { agentDatabase, withAgentTransaction } from './database';
+import { memoryWork } from './memory/work';
 import { oldRows } from './old_rows';
 import { RUN_DEPENDENTS } from './run_dependents';
 
@@ -13,7 +14,14 @@ import { RUN_DEPENDENTS } from './run_dependents';
  * them. All of it runs in a thread, one after the other, since every terminal's keys would wait for it. Nothing here
  * may use a handle of the program but the database, so a new id comes with the call.
  */
-export const textWork = { ...artifactTexts, ...oldRows, saveCheckpoint, readCheckpoint, findDeletedRuns };
+export const textWork = {
+  ...artifactTexts,
+  ...memoryWork,
+  ...oldRows,
+  saveCheckpoint,
+  readCheckpoint,
+  findDeletedRuns,
+};
 export type TextWork = typeof textWork;
 
 /** A run that has ended meanwhile needs none any more. */

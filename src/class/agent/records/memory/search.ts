@@ -1,0 +1,105 @@
+import { and, desc, eq, inArray, or, type SQL, sql } from 'drizzle-orm';
+import { Refusal } from '../../../../common/errors';
+import { AgentMemory } from '../../../../entity/agent_memory';
+import type { AgentMemoryKind, AgentMemoryScope } from '../../../../rules/agent_memories';
+import { boundedCount } from '../bounded_count';
+import { agentDatabase } from '../database';
+import { findInIndex } from './index_table';
+import { requireKind, requireScope } from './input';
+import { expireMemories } from './rows';
+import { agentMemorySearchTerms, firstTerms, normalizeText } from './terms';
+import { type AgentMemoryRow, type FoundAgentMemory, memoryView, storedTags } from './view';
+
+const MAX_QUERY_CHARS = 20_000;
+/** Older ones are out of date more often than not. */
+const MAX_CANDIDATES = 300;
+/** After so long a memory has lost about two thirds of what its age can add. */
+const FADES_IN_MS = 90 * 24 * 60 * 60 * 1000;
+
+/** What each sign of a good memory adds to its score; together they make 1. */
+const WEIGHT = { words: 0.55, indexed: 0.2, confidence: 0.15, recency: 0.08, sameHost: 0.02 };
+
+export interface AgentMemorySearchOptions {
+  query: unknown;
+  scope?: unknown;
+  terminalId?: unknown;
+  kinds?: unknown[];
+  limit?: unknown;
+}
+
+/** Best first. A memory that has no word in common with the query is never found. */
+export function searchMemories(options: AgentMemorySearchOptions): FoundAgentMemory[] {
+  const query = normalizeText(options.query);
+  if (!query) return [];
+  if (query.length > MAX_QUERY_CHARS) throw new Refusal('Agent 记忆搜索内容过长');
+  const terminalId = normalizeText(options.terminalId);
+  const scope = options.scope ? requireScope(options.scope) : undefined;
+  const kinds = (options.kinds ?? []).map(requireKind);
+  const limit = boundedCount(options.limit, 8, 50);
+  expireMemories();
+
+  const candidates = findCandidates(placeOf(scope, terminalId), kinds);
+  const firstRow = candidates.reduce((first, { row }) => Math.min(first, row), Number.MAX_SAFE_INTEGER);
+  const indexed = findInIndex(query, firstRow);
+  const terms = agentMemorySearchTerms(query);
+  const rated = candidates.map(({ row, memory }) => {
+    const words = wordsInCommon(terms, memory);
+    const isIndexed = indexed.has(row);
+    const score =
+      WEIGHT.words * words +
+      (isIndexed ? WEIGHT.indexed : 0) +
+      WEIGHT.confidence * memory.confidence +
+      WEIGHT.recency * recencyOf(memory) +
+      (terminalId && memory.scope === 'terminal' ? WEIGHT.sameHost : 0);
+    return { isFound: words > 0 || isIndexed, score, memory };
+  });
+  return rated
+    .filter(({ isFound }) => isFound)
+    .sort((a, b) => b.score - a.score || b.memory.updatedTime.localeCompare(a.memory.updatedTime))
+    .slice(0, limit)
+    .map(({ memory, score }) => ({ ...memoryView(memory), score }));
+}
+
+/** What is remembered of one host is found for that host alone. */
+function placeOf(scope: AgentMemoryScope | undefined, terminalId: string): SQL | undefined {
+  const global = and(eq(AgentMemory.scope, 'global'), eq(AgentMemory.terminalId, ''));
+  const ofHost = and(
+    eq(AgentMemory.scope, 'terminal'),
+    terminalId ? eq(AgentMemory.terminalId, terminalId) : undefined,
+  );
+  if (scope) return scope === 'global' ? global : ofHost;
+  return terminalId ? or(global, ofHost) : global;
+}
+
+/** The newest ones. */
+function findCandidates(
+  place: SQL | undefined,
+  kinds: AgentMemoryKind[],
+): { row: number; memory: AgentMemoryRow }[] {
+  const isKind = kinds.length > 0 ? inArray(AgentMemory.kind, kinds) : undefined;
+  const row = sql<number>`${AgentMemory}.rowid`;
+  // Sorted without their texts, which would be moved about with them.
+  const newest = agentDatabase()
+    .select({ row })
+    .from(AgentMemory)
+    .where(and(eq(AgentMemory.status, 'active'), place, isKind))
+    .orderBy(desc(AgentMemory.updatedTime), desc(row))
+    .limit(MAX_CANDIDATES);
+  return agentDatabase()
+    .select({ row, memory: AgentMemory })
+    .from(AgentMemory)
+    .where(inArray(row, newest))
+    .all();
+}
+
+/** The part of the terms that the memory has, too. */
+function wordsInCommon(terms: string[], memory: AgentMemoryRow): number {
+  if (terms.length === 0) return 0;
+  const own = firstTerms(`${memory.content}\n${storedTags(memory).join(' ')}`);
+  return terms.filter((term) => own.has(term)).length / terms.length;
+}
+
+function recencyOf({ createdTime }: AgentMemoryRow): number {
+  const created = Date.parse(createdTime.replace(' ', 'T')) || 0;
+  return Math.exp(-Math.max(Date.now() - created, 0) / FADES_IN_MS);
+}

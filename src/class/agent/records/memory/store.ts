@@ -1,0 +1,75 @@
+import { setTimeout as rest } from 'node:timers/promises';
+import { newId } from '../../../../common/common';
+import { workWithTexts } from '../long_texts';
+import type { MemoryIndexReport } from './index_table';
+import type { AgentMemoryInput } from './input';
+import type { AgentMemoryListOptions, AgentMemoryPage, DetachedMemories, EpisodeRun } from './rows';
+import type { AgentMemorySearchOptions } from './search';
+import type { AgentMemoryView, FoundAgentMemory } from './view';
+
+/** Between two steps of the index's upkeep, for everybody else who writes or has long texts. */
+const REST_MS = 5;
+
+/** What the agent remembers beyond one run. Cheap to make, and without a state of its own. */
+export class DatabaseAgentMemoryStore {
+  get(id: string): Promise<AgentMemoryView> {
+    return workWithTexts('getMemory', id);
+  }
+
+  /** Gives the memory that says the same already, where there is one. */
+  async add(input: AgentMemoryInput): Promise<AgentMemoryView> {
+    return workWithTexts('addMemory', newId(), input);
+  }
+
+  /** Changes what is given. Where a memory comes from never changes. */
+  update(id: string, input: AgentMemoryInput): Promise<AgentMemoryView> {
+    return workWithTexts('updateMemory', id, input);
+  }
+
+  delete(id: string): Promise<AgentMemoryView> {
+    return workWithTexts('deleteMemory', id);
+  }
+
+  list(options: AgentMemoryListOptions = {}): Promise<AgentMemoryPage> {
+    return workWithTexts('listMemories', options);
+  }
+
+  search(options: AgentMemorySearchOptions): Promise<FoundAgentMemory[]> {
+    return workWithTexts('searchMemories', options);
+  }
+
+  async recordEpisode(run: EpisodeRun, answer: string): Promise<AgentMemoryView | undefined> {
+    const { id, task, terminalId } = run;
+    return workWithTexts('recordEpisode', newId(), { id, task, terminalId }, answer);
+  }
+
+  expireDue(): Promise<number> {
+    return workWithTexts('expireMemories');
+  }
+
+  /** Belongs after runs were deleted. */
+  detachDeletedRuns(runIds: string[]): Promise<DetachedMemories> {
+    return workWithTexts('detachMemories', runIds);
+  }
+
+  /** Checks the index little by little, once a start. Searches work meanwhile, and without it. */
+  async initializeDerivedIndex(): Promise<MemoryIndexReport & { expiredMemories: number }> {
+    const expiredMemories = await this.expireDue();
+    return { ...(await checkIndex()), expiredMemories };
+  }
+
+  /** Makes a new one, also after a failure. */
+  async rebuildDerivedIndex(): Promise<MemoryIndexReport> {
+    await workWithTexts('resetMemoryIndex');
+    return checkIndex();
+  }
+}
+
+async function checkIndex(): Promise<MemoryIndexReport> {
+  let next: number | undefined = 0;
+  while (next !== undefined) {
+    next = await workWithTexts('checkMemoryIndex', next);
+    await rest(REST_MS, undefined, { ref: false });
+  }
+  return workWithTexts('memoryIndexReport');
+}

@@ -1,0 +1,28 @@
+import { checkMemoryIndex, memoryIndexReport, resetMemoryIndex } from './index_table';
+import {
+  addMemory,
+  deleteMemory,
+  detachMemories,
+  expireMemories,
+  getMemory,
+  listMemories,
+  recordEpisode,
+  updateMemory,
+} from './rows';
+import { searchMemories } from './search';
+
+/** What the thread for long texts does with memories: all of it, since they and their index are many texts. */
+export const memoryWork = {
+  getMemory,
+  addMemory,
+  updateMemory,
+  deleteMemory,
+  listMemories,
+  searchMemories,
+  recordEpisode,
+  expireMemories,
+  detachMemories,
+  memoryIndexReport,
+  checkMemoryIndex,
+  resetMemoryIndex,
+};
