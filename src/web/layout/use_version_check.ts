@@ -1,4 +1,5 @@
 import { ref } from 'vue';
+import { NO_ANSWER } from '../../types/service_result';
 import { t } from '../locales';
 import { useConfigStore } from '../stores/config';
 import { showErrorToast } from '../widgets/toasts';
@@ -12,20 +13,16 @@ export function useVersionCheck(signal: AbortSignal) {
 
   /** `announce` opens the notice when there is one. */
   async function check(announce: boolean): Promise<void> {
-    try {
-      await compare(announce);
-    } catch {
-      if (!signal.aborted) showErrorToast(t('setting.startupPage.updateFailed'));
-    }
-  }
-
-  async function compare(announce: boolean): Promise<void> {
     const running = await window.update.version();
-    if (signal.aborted || !running.ok) return;
-    currentVersion.value = running.data;
-    const releases = await window.update.versions();
-    const newest = releases.ok ? releases.data?.find((release) => release.is_latest) : undefined;
-    if (signal.aborted || !newest) return;
+    if (running.ok) currentVersion.value = running.data;
+    const releases = running.ok ? await window.update.versions() : running;
+    if (signal.aborted) return;
+    if (!releases.ok) {
+      if (releases.code === NO_ANSWER) showErrorToast(t('setting.startupPage.updateFailed'));
+      return;
+    }
+    const newest = releases.data?.find((release) => release.is_latest);
+    if (!newest) return;
     config.isVer = newest.version !== currentVersion.value;
     if (!config.isVer) return;
     config.verValue = newest.version;

@@ -1,4 +1,5 @@
 import type { HostAccess } from '../../../types/saved_host';
+import { NO_ANSWER } from '../../../types/service_result';
 import { type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
 import { t } from '../../locales';
 import { useTerminalStore } from '../../stores/terminal';
@@ -95,7 +96,8 @@ export class SshLink implements TerminalTransport {
   async input(text: string): Promise<void> {
     if (!this.isReady()) return;
     this.setConnecting(false);
-    await window.ssh.input(this.id, text);
+    const answer = await window.ssh.input(this.id, text);
+    if (!answer.ok && answer.code === NO_ANSWER) showErrorToast(answer.error);
   }
 
   async resize({ rows, cols, width, height }: TerminalSize): Promise<void> {
