@@ -91,6 +91,38 @@ test('panes are split, left, moved to another tab and closed by keys; each shell
   expect(alive([Number(first)])).toHaveLength(1);
 });
 
+test('edges follow the pointer and the terminal keeps the keys; the room of files is there again', async () => {
+  const { page } = program;
+  const widthOf = async (name: string) => (await page.locator(name).first().boundingBox())?.width ?? 0;
+  async function drag(name: string, by: number): Promise<void> {
+    const edge = await page.getByRole('separator', { name }).boundingBox();
+    if (!edge) throw new Error(`There is no edge ${name}.`);
+    await page.mouse.move(edge.x, edge.y + 100);
+    await page.mouse.down();
+    await page.mouse.move(edge.x + by, edge.y + 100, { steps: 3 });
+    await page.mouse.up();
+  }
+  await page.keyboard.press('Control+Shift+D');
+  await until(async () => expect(await panes().count()).toBe(2));
+  await read(/\$ |# /, panes().last());
+  const half = await widthOf('.local-terminal-pane:visible');
+  await drag('调整分屏大小', -200);
+  await until(async () => expect(await widthOf('.local-terminal-pane:visible')).toBeCloseTo(half - 200, -1));
+  await run('echo "cols=$COLUMNS. keys=$((40 + 2))"');
+  expect(Number(await read(/cols=(\d+)\. keys=42/, panes().last()))).toBeGreaterThan(half / 8);
+  await page.keyboard.press('Control+Shift+W');
+  await until(async () => expect(await panes().count()).toBe(1));
+
+  const files = '.file-side-panel:visible > .panel';
+  await page.getByRole('button', { name: '文件', exact: true }).click();
+  await until(async () => expect(await widthOf(files)).toBe(420));
+  await drag('调整文件面板大小', -120);
+  await until(async () => expect(await widthOf(files)).toBe(540));
+  const stored = () => page.evaluate(() => window.localFile.getLayoutPreferences());
+  await until(async () => expect(await stored()).toMatchObject({ data: { sideWidth: 540 } }));
+  await page.getByRole('button', { name: '文件', exact: true }).click();
+});
+
 test('closing asks before it ends what runs, and opens nothing by itself', async () => {
   const { page } = program;
   expect(await findBarriers(page)).toEqual([]);

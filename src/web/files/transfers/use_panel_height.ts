@@ -1,6 +1,6 @@
 import { useElementSize } from '@vueuse/core';
-import { computed } from 'vue';
-import { useSidePaneResize } from '../../widgets/use_side_pane_resize';
+import { ref } from 'vue';
+import { useEdge } from '../../widgets/use_edge';
 
 /** In pixels, like all that follow. */
 const FIRST_HEIGHT = 280;
@@ -10,30 +10,10 @@ const MIN_HEIGHT = 180;
 
 /** The height of a panel at the bottom of a screen, of which the screen's own height sets the bounds. */
 export function usePanelHeight(screen: () => HTMLElement | null | undefined) {
-  const { leftWidth: wanted, dragging, ...drag } = useSidePaneResize(FIRST_HEIGHT, 0, 'bottom', MAX_HEIGHT);
   const { height: room } = useElementSize(screen, { width: 0, height: window.innerHeight });
-
-  const max = computed(() => {
+  return useEdge(ref(FIRST_HEIGHT), () => {
     const free = room.value - Math.min(MIN_HEIGHT, room.value / 2);
-    return Math.floor(Math.max(0, Math.min(MAX_HEIGHT, free)));
+    const max = Math.floor(Math.max(0, Math.min(MAX_HEIGHT, free)));
+    return { min: Math.min(MIN_HEIGHT, max), max };
   });
-  const min = computed(() => Math.min(MIN_HEIGHT, max.value));
-  const height = computed({
-    get: () => Math.round(Math.min(max.value, Math.max(min.value, wanted.value))),
-    set(next) {
-      wanted.value = next;
-    },
-  });
-
-  return {
-    height,
-    min,
-    max,
-    dragging,
-    startDrag(event: MouseEvent): void {
-      wanted.value = height.value;
-      drag.startDrag(event);
-    },
-    stopDrag: drag.stopDrag,
-  };
 }

@@ -11,6 +11,10 @@ import {
 export const MIN_PANE_WIDTH_PX = 180;
 export const MIN_PANE_HEIGHT_PX = 120;
 
+export function leastSize(direction: SplitDirection): number {
+  return direction === 'row' ? MIN_PANE_WIDTH_PX : MIN_PANE_HEIGHT_PX;
+}
+
 /** Shares of a hundred don't add up exactly. */
 const TOLERANCE = 0.01;
 
@@ -95,7 +99,7 @@ export function moveDivider(
   const [before, after] = [weights[index], weights[index + 1]];
   if (before === undefined || after === undefined || extent <= 0) return weights;
   const unitsPerPixel = weights.reduce((sum, weight) => sum + weight, 0) / extent;
-  const least = (direction === 'row' ? MIN_PANE_WIDTH_PX : MIN_PANE_HEIGHT_PX) * unitsPerPixel;
+  const least = leastSize(direction) * unitsPerPixel;
   if (before + after < 2 * least) return weights;
   const change = Math.min(after - least, Math.max(least - before, pixels * unitsPerPixel));
   return weights.with(index, before + change).with(index + 1, after - change);

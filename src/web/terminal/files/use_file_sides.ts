@@ -1,10 +1,27 @@
-import { useSidePaneResize } from '../../widgets/use_side_pane_resize';
+import { useElementSize } from '@vueuse/core';
+import { computed, type Ref } from 'vue';
+import { boundsIn } from '../../widgets/use_edge';
 
-/** Where files can stand beside terminals, and the room that they take there, in pixels. */
-export function useFileSides() {
+export type FileSide = 'left' | 'right' | 'bottom';
+
+/** In pixels: what files need beside terminals, and what those keep. */
+const ABREAST = { min: 260, max: 760, rest: 222 };
+const BELOW = { min: 180, max: 600, rest: 182 };
+
+/** The room of files that stand on that side of terminals. */
+export function useFileRoom(root: Readonly<Ref<HTMLElement | null>>, side: () => FileSide) {
+  const { width, height } = useElementSize(root);
+  const isBelow = computed(() => side() === 'bottom');
+  const needs = computed(() => (isBelow.value ? BELOW : ABREAST));
+  const room = computed(() => (isBelow.value ? height.value : width.value));
   return {
-    left: { min: 260, max: 760, ...useSidePaneResize(420, 260, 'left', 760) },
-    right: { min: 260, max: 760, ...useSidePaneResize(420, 260, 'right', 760) },
-    bottom: { min: 180, max: 600, ...useSidePaneResize(280, 180, 'bottom', 600) },
+    isBelow,
+    bounds: () => boundsIn(room.value, needs.value, needs.value.rest),
+    /** Undefined while nothing of it is drawn. */
+    isTooNarrow: computed(() => {
+      if (room.value === 0) return undefined;
+      const isNarrow = width.value < ABREAST.min + ABREAST.rest;
+      return isNarrow || room.value < needs.value.min + needs.value.rest;
+    }),
   };
 }
