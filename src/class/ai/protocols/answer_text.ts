@@ -4,29 +4,36 @@ import { AiAdapterError } from './adapter_error';
 
 const MOST_PREVIEW_CHARACTERS = 300;
 
-export function parseAnswerText(text: string, url: string): unknown {
+/** Whose address a person should have entered. */
+export interface Endpoint {
+  vendor: string;
+  name: string;
+  example: string;
+}
+
+export function parseAnswerText(text: string, url: string, endpoint: Endpoint): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
     const preview = text.trim().replace(/\s+/g, ' ').slice(0, MOST_PREVIEW_CHARACTERS);
-    if (/^<(!doctype html|html[\s>])/i.test(preview)) throw htmlAnswer({ url, preview, reason: 'html_body' });
+    if (/^<(!doctype html|html[\s>])/i.test(preview))
+      throw htmlAnswer(endpoint, { url, preview, reason: 'html_body' });
     throw new AiAdapterError({
       status: 502,
       code: 'invalid_api_response',
       type: 'provider_error',
-      message: `大模型接口返回了无法解析的内容，请检查 Chat 地址是否为 OpenAI Chat Completions 接口：${messageOf(error)}`,
+      message: `大模型接口返回了无法解析的内容，请检查 Chat 地址是否为 ${endpoint.vendor} ${endpoint.name} 接口：${messageOf(error)}`,
       raw: { url, preview },
     });
   }
 }
 
 /** Counts as a gateway's failure, which often passes: its pages look the same as those of a wrong address. */
-export const htmlAnswer = (raw: Record<string, unknown>) =>
+export const htmlAnswer = ({ name, example }: Endpoint, raw: Record<string, unknown>) =>
   new AiAdapterError({
     status: 502,
     code: 'invalid_api_endpoint',
     type: 'config_error',
-    message:
-      'API地址返回了HTML页面，请确认 Chat 地址填写的是大模型 Chat Completions 接口，例如 https://api.example.com/v1/chat/completions',
+    message: `API地址返回了HTML页面，请确认 Chat 地址填写的是大模型 ${name} 接口，例如 ${example}`,
     raw,
   });

@@ -11,8 +11,8 @@ const TOO_LONG = ['max_tokens', 'model_context_window_exceeded'];
 const UNFINISHED = [...TOO_LONG, 'refusal'];
 
 /** A streamed answer is put together first, and then read the same way. */
-export function readAnthropicAnswer(answer: unknown, requestedModel: string): AiAdapterResult {
-  const message = isPlainRecord(answer) ? answer : {};
+export function readAnthropicAnswer(answer: unknown): AiAdapterResult {
+  const message = recordOf(answer);
   if (message.type === 'error') throw errorInStream(message);
   const finishReason = textOf(message.stop_reason);
   const id = textOf(message.id);
@@ -20,11 +20,11 @@ export function readAnthropicAnswer(answer: unknown, requestedModel: string): Ai
     throw incompleteResponse(TOO_LONG.includes(finishReason), { responseId: id, reason: finishReason });
   }
   const blocks = Array.isArray(message.content) ? message.content.filter(isPlainRecord) : [];
-  const usage = isPlainRecord(message.usage) ? message.usage : {};
+  const usage = recordOf(message.usage);
   const [promptTokens, completionTokens] = [countOf(usage.input_tokens), countOf(usage.output_tokens)];
   return {
     id,
-    model: textOf(message.model) || requestedModel,
+    model: textOf(message.model),
     role: 'assistant',
     content: blocks.map(({ type, text }) => (type === 'text' ? textOf(text) : '')).join(''),
     reasoning: blocks.map(({ type, thinking }) => (type === 'thinking' ? textOf(thinking) : '')).join(''),
@@ -79,7 +79,7 @@ export class AnthropicStream {
     }
     // Filtering closes the gaps of places that never came.
     const content = this.blocks.filter(Boolean);
-    const result = readAnthropicAnswer({ ...this.message, content }, this.model);
+    const result = readAnthropicAnswer({ ...this.message, content });
     return { ...result, model: this.model, toolCalls: [...this.calls.values()], raw: null };
   }
 

@@ -1,13 +1,18 @@
-import type { AiAnswer } from '../client';
-import type { AiAdapterRequest, AiAdapterResult, AiStreamEvent } from './adapter';
+import type { AiAdapterRequest, AiStreamEvent } from './adapter';
 import { endpointOf } from './addresses';
 import { AnthropicStream, readAnthropicAnswer } from './anthropic_answer';
 import { ANTHROPIC_INTERLEAVED_THINKING_MODELS, anthropicBody } from './anthropic_request';
-import { type AiCall, PostedAdapter, readEvents } from './posted_adapter';
+import { PostedAdapter, type StreamedAnswer } from './posted_adapter';
 
 export class AnthropicMessagesAdapter extends PostedAdapter {
   protected readonly protocol = 'anthropic_messages';
+  protected readonly endpoint = {
+    vendor: 'Anthropic',
+    name: 'Messages',
+    example: 'https://api.example.com/v1/messages',
+  };
   protected readonly bodyFor = anthropicBody;
+  protected readonly readAnswer = readAnthropicAnswer;
 
   protected urlFor(): string {
     return endpointOf(this.config, 'messages');
@@ -23,17 +28,7 @@ export class AnthropicMessagesAdapter extends PostedAdapter {
     };
   }
 
-  protected readWhole(answer: unknown, { request }: AiCall): AiAdapterResult {
-    return readAnthropicAnswer(answer, request.model);
-  }
-
-  protected async readStream(
-    { body }: AiAnswer,
-    { request }: AiCall,
-    onEvent: (event: AiStreamEvent) => void,
-  ): Promise<AiAdapterResult> {
-    const stream = new AnthropicStream(request.model, onEvent);
-    await readEvents(body, (event) => stream.take(event));
-    return stream.result();
+  protected openStream(model: string, onEvent: (event: AiStreamEvent) => void): StreamedAnswer {
+    return new AnthropicStream(model, onEvent);
   }
 }

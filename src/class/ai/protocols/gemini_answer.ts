@@ -4,7 +4,14 @@ import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
 import { errorInStream, incompleteResponse, incompleteStream } from './adapter_error';
 import { countOf, recordOf, textOf } from './messages';
 
-export class GeminiAnswer {
+export function readGeminiAnswer(answer: unknown): AiAdapterResult {
+  const record = recordOf(answer);
+  const whole = new GeminiStream(textOf(record.modelVersion), () => {});
+  whole.take(record);
+  return { ...whole.result(), raw: answer };
+}
+
+export class GeminiStream {
   private id = '';
   /** Comes with the last piece; there is no other sign of the end. */
   private finishReason = '';
@@ -15,19 +22,24 @@ export class GeminiAnswer {
   /** Never joined: each may have a signature, and some have nothing else. */
   private readonly parts: Record<string, unknown>[] = [];
 
-  constructor(private readonly onEvent: (event: AiStreamEvent) => void = () => {}) {}
+  constructor(
+    private readonly model: string,
+    private readonly onEvent: (event: AiStreamEvent) => void,
+  ) {}
 
-  take(piece: unknown): void {
-    const { error, responseId, candidates, promptFeedback, usageMetadata } = recordOf(piece);
+  /** The last piece may be followed by one that only counts, so the stream's own end is awaited. */
+  take(piece: Record<string, unknown>): boolean {
+    const { error, responseId, candidates, promptFeedback, usageMetadata } = piece;
     if (error) throw errorInStream({ error });
     const candidate = recordOf(Array.isArray(candidates) ? candidates[0] : undefined);
-    this.id = textOf(responseId) || this.id;
     // A request that is turned away gets no candidate at all.
-    this.finishReason =
-      textOf(candidate.finishReason) || textOf(recordOf(promptFeedback).blockReason) || this.finishReason;
+    const finishReason = candidate.finishReason ?? recordOf(promptFeedback).blockReason;
+    if (responseId) this.id = textOf(responseId);
+    if (finishReason) this.finishReason = textOf(finishReason);
     const { parts } = recordOf(candidate.content);
-    if (Array.isArray(parts)) this.read(parts.filter(isPlainRecord));
+    if (Array.isArray(parts)) this.read(parts);
     if (usageMetadata) this.count(recordOf(usageMetadata));
+    return false;
   }
 
   private count(usage: Record<string, unknown>): void {
@@ -36,19 +48,22 @@ export class GeminiAnswer {
     this.usage.totalTokens = countOf(usage.totalTokenCount) || this.usage.totalTokens;
   }
 
-  private read(parts: Record<string, unknown>[]): void {
+  private read(parts: unknown[]): void {
     let content = '';
     let reasoning = '';
+    const calls: Record<string, unknown>[] = [];
     for (const part of parts) {
+      if (!isPlainRecord(part)) continue;
       this.parts.push(part);
       if (part.thought === true) reasoning += textOf(part.text);
       else content += textOf(part.text);
+      if (part.functionCall) calls.push(recordOf(part.functionCall));
     }
     this.content += content;
     this.reasoning += reasoning;
     if (content) this.onEvent({ type: 'delta', content });
     if (reasoning) this.onEvent({ type: 'reasoning_delta', reasoning });
-    for (const { functionCall } of parts) if (isPlainRecord(functionCall)) this.call(functionCall);
+    for (const call of calls) this.call(call);
   }
 
   private call({ id, name, args = {} }: Record<string, unknown>): void {
@@ -62,8 +77,8 @@ export class GeminiAnswer {
     this.onEvent({ type: 'tool_call_delta', toolCall: { ...toolCall, index } });
   }
 
-  result(model: string, raw: unknown): AiAdapterResult {
-    const { id, finishReason, content, reasoning, toolCalls, usage, parts } = this;
+  result(): AiAdapterResult {
+    const { id, model, finishReason, content, reasoning, toolCalls, usage, parts } = this;
     if (!finishReason) throw incompleteStream({ responseId: id });
     if (finishReason !== 'STOP') {
       throw incompleteResponse(finishReason === 'MAX_TOKENS', { responseId: id, reason: finishReason });
@@ -78,7 +93,7 @@ export class GeminiAnswer {
       finishReason,
       toolCalls,
       usage,
-      raw,
+      raw: null,
       providerState,
     };
   }

@@ -1,16 +1,20 @@
-import type { AiAnswer } from '../client';
 import { changePath } from '../endpoints';
-import type { AiAdapterRequest, AiAdapterResult, AiStreamEvent } from './adapter';
+import type { AiAdapterRequest, AiStreamEvent } from './adapter';
 import { requireHttp } from './addresses';
-import { GeminiAnswer } from './gemini_answer';
+import { GeminiStream, readGeminiAnswer } from './gemini_answer';
 import { geminiBody } from './gemini_request';
-import { recordOf, textOf } from './messages';
-import { type AiCall, PostedAdapter, readEvents } from './posted_adapter';
+import { PostedAdapter, type StreamedAnswer } from './posted_adapter';
 
 const OPERATION = /:(generateContent|streamGenerateContent)(\?.*)?$/i;
 
 export class GeminiNativeAdapter extends PostedAdapter {
   protected readonly protocol = 'gemini_native';
+  protected readonly endpoint = {
+    vendor: 'Google',
+    name: 'Gemini',
+    example: 'https://api.example.com/v1beta',
+  };
+  protected readonly readAnswer = readGeminiAnswer;
 
   /** The address names the model, and whether its answer is streamed. */
   protected urlFor({ model }: AiAdapterRequest, isStream: boolean): string {
@@ -43,22 +47,7 @@ export class GeminiNativeAdapter extends PostedAdapter {
     return geminiBody(request, extraBody);
   }
 
-  protected readWhole(answer: unknown, { request }: AiCall): AiAdapterResult {
-    const whole = new GeminiAnswer();
-    whole.take(answer);
-    return whole.result(textOf(recordOf(answer).modelVersion) || request.model, answer);
-  }
-
-  protected async readStream(
-    { body }: AiAnswer,
-    { request }: AiCall,
-    onEvent: (event: AiStreamEvent) => void,
-  ): Promise<AiAdapterResult> {
-    const answer = new GeminiAnswer(onEvent);
-    await readEvents(body, (piece) => {
-      answer.take(piece);
-      return false;
-    });
-    return answer.result(request.model, null);
+  protected openStream(model: string, onEvent: (event: AiStreamEvent) => void): StreamedAnswer {
+    return new GeminiStream(model, onEvent);
   }
 }

@@ -1,7 +1,8 @@
 import { resolveAiEndpoint } from '../endpoints';
 import type { AiAdapterResult, AiStreamEvent } from './adapter';
 import { requireHttp } from './addresses';
-import { OpenAiCompatibleAdapter, type StreamedAnswer } from './openai_compatible';
+import { OpenAiCompatibleAdapter } from './openai_compatible';
+import type { StreamedAnswer } from './posted_adapter';
 import { ResponsesStream, readResponsesAnswer } from './responses_answer';
 import { responsesBody } from './responses_request';
 

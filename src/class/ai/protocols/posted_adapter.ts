@@ -12,11 +12,25 @@ import type {
   ProtocolAdapter,
 } from './adapter';
 import { AiAdapterError, configError } from './adapter_error';
+import { type Endpoint, htmlAnswer, parseAnswerText } from './answer_text';
 import { dataOf, readEventStream } from './event_stream';
 import { recordOf } from './messages';
 
+/** Services and gateways end streams like this, each protocol's own last event or not. */
+const DONE = '[DONE]';
+/** The stream broke off before it said anything. */
+const SIGN_OF_EVENTS = /^(:|event:)/;
+
+/** What the events of an answer have told so far. */
+export interface StreamedAnswer {
+  /** Tells whether this was the last event. */
+  take(event: Record<string, unknown>): boolean;
+  /** Fails when the answer isn't whole. `hasLastEvent`: the stream said itself that it was over. */
+  result(hasLastEvent: boolean): AiAdapterResult;
+}
+
 /** One request on its way. */
-export interface AiCall {
+interface AiCall {
   request: AiAdapterRequest;
   isStream: boolean;
   signal: AbortSignal | undefined;
@@ -27,6 +41,7 @@ export interface AiCall {
 export abstract class PostedAdapter implements ProtocolAdapter {
   /** For the log. */
   protected abstract readonly protocol: string;
+  protected abstract readonly endpoint: Endpoint;
 
   constructor(protected readonly config: AgentProviderConfig) {}
 
@@ -38,25 +53,14 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     isStream: boolean,
     extraBody: Record<string, unknown>,
   ): Record<string, unknown>;
-  protected abstract readWhole(answer: unknown, call: AiCall): AiAdapterResult;
-  protected abstract readStream(
-    answer: AiAnswer,
-    call: AiCall,
-    onEvent: (event: AiStreamEvent) => void,
-  ): Promise<AiAdapterResult>;
-
-  /** Refuses an answer that can't be the service's, before any of it is read. */
-  protected check(_answer: AiAnswer, _call: AiCall): void {}
-
-  protected nameRefusal(refusal: AiRequestError): AiAdapterError {
-    return new AiAdapterError(normalizeAiError(refusal), { cause: refusal });
-  }
+  /** An answer in one piece. */
+  protected abstract readAnswer(answer: unknown): AiAdapterResult;
+  protected abstract openStream(model: string, onEvent: (event: AiStreamEvent) => void): StreamedAnswer;
 
   chat(request: AiAdapterRequest, signal?: AbortSignal): Promise<AiAdapterResult> {
-    return this.run(request, false, signal, async (answer, call) => {
-      const text = await readText(answer.body);
-      return this.readWhole(parseJson(text) ?? text, call);
-    });
+    return this.run(request, false, signal, async ({ body }, call) =>
+      this.readWhole(await readText(body), call),
+    );
   }
 
   streamChat(
@@ -64,11 +68,46 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     onEvent: (event: AiStreamEvent) => void,
     signal?: AbortSignal,
   ): Promise<AiAdapterResult> {
-    return this.run(request, true, signal, async (answer, call) => {
-      const result = await this.readStream(answer, call, onEvent);
+    return this.run(request, true, signal, async ({ body }, call) => {
+      const result = await this.readStream(body, call, onEvent);
       onEvent({ type: 'done', result });
       return result;
     });
+  }
+
+  private readWhole(text: string, { url, request }: AiCall): AiAdapterResult {
+    const result = this.readAnswer(parseAnswerText(text, url, this.endpoint));
+    return { ...result, model: result.model || request.model };
+  }
+
+  private async readStream(
+    body: AiAnswer['body'],
+    call: AiCall,
+    onEvent: (event: AiStreamEvent) => void,
+  ): Promise<AiAdapterResult> {
+    const stream = this.openStream(call.request.model, onEvent);
+    let hasLastEvent = false;
+    const take = (data: string) => {
+      hasLastEvent = data === DONE;
+      return hasLastEvent || stream.take(recordOf(parseAnswerText(data, call.url, this.endpoint)));
+    };
+    const rest = await readEventStream(body, take);
+    const last = rest && dataOf(rest.lastLine);
+    // What came whole counts without its line feed too.
+    if (last !== undefined && (last === DONE || parseJson(last))) take(last);
+    const text = last === undefined ? rest?.plainText.trim() : '';
+    if (!text || SIGN_OF_EVENTS.test(text)) return stream.result(hasLastEvent);
+    // Some services answer in one piece although they are asked for events.
+    const result = this.readWhole(text, call);
+    if (result.content) onEvent({ type: 'delta', content: result.content });
+    return result;
+  }
+
+  /** Refuses a page before any of it is read. */
+  private refusePage({ headers }: AiAnswer, url: string): void {
+    const contentType = String(headers['content-type'] ?? '').toLowerCase();
+    if (!contentType.includes('text/html')) return;
+    throw htmlAnswer(this.endpoint, { url, contentType, reason: 'html_content_type' });
   }
 
   private async run(
@@ -80,7 +119,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     const call: AiCall = { request, isStream, signal, url: '' };
     const post = async (isRefused: boolean) =>
       this.config.client.stream(await this.write(call, isRefused), (answer) => {
-        this.check(answer, call);
+        this.refusePage(answer, call.url);
         return read(answer, call);
       });
     try {
@@ -93,7 +132,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
         throw error;
       });
     } catch (error) {
-      const named = this.nameFailure(error);
+      const named = nameFailure(error);
       this.log('error', 'adapter error', call, { normalized: named.data, original: error });
       throw named;
     }
@@ -124,13 +163,6 @@ export abstract class PostedAdapter implements ProtocolAdapter {
       : configError('missing_api_key', 'AI 服务商 API Key 不可用', undefined, 401);
   }
 
-  private nameFailure(error: unknown): AiAdapterError {
-    if (error instanceof AiAdapterError) return error;
-    if (error instanceof AiRequestError) return this.nameRefusal(error);
-    const message = messageOf(error);
-    return new AiAdapterError({ status: 0, code: '', type: '', message, raw: error }, { cause: error });
-  }
-
   /** Only for whoever develops the program. Neither keys nor what was said stand in it. */
   private log(
     level: 'log' | 'error',
@@ -152,20 +184,22 @@ export abstract class PostedAdapter implements ProtocolAdapter {
   }
 }
 
-/** Gateways end any stream like this, also where the protocol has no such event. */
-const DONE = '[DONE]';
+function nameFailure(error: unknown): AiAdapterError {
+  if (error instanceof AiAdapterError) return error;
+  if (error instanceof AiRequestError) return nameRefusal(error);
+  const message = messageOf(error);
+  return new AiAdapterError({ status: 0, code: '', type: '', message, raw: error }, { cause: error });
+}
 
-/**
- * Reads until `take` has the last event, or to the end. A last line without its line feed counts when it came
- * whole, and so does an answer in one piece: it may be an error.
- */
-export async function readEvents(
-  body: AsyncIterable<Uint8Array>,
-  take: (event: Record<string, unknown>) => boolean,
-): Promise<void> {
-  const rest = await readEventStream(body, (data) => data !== DONE && take(recordOf(JSON.parse(data))));
-  const last = rest && parseJson(dataOf(rest.lastLine) ?? rest.plainText);
-  if (isPlainRecord(last)) take(last);
+/** The key is for this address only, so nobody follows to another. */
+function nameRefusal(refusal: AiRequestError): AiAdapterError {
+  const { status = 0, headers = {} } = refusal;
+  if (status < 300 || status >= 400) return new AiAdapterError(normalizeAiError(refusal), { cause: refusal });
+  const location = String(headers.location ?? '');
+  const advice = location
+    ? `请将服务商地址改为重定向后的地址：${location}`
+    : '请检查服务商地址是否为大模型API地址';
+  return configError('redirect', `API地址发生重定向，${advice}`, { location }, status);
 }
 
 /** What a person has added to all requests, as JSON. */
