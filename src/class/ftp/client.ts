@@ -1,15 +1,34 @@
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
+import { requireHandle } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
 import { proofOf } from '../../common/tls_host';
+import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
+import { untilAborted } from '../local/deadline';
+import type { ProxyServer } from '../proxy/proxy_socket';
+import { readProxy, toServer } from '../proxy/saved_proxies';
+import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
 import { ControlConnection, type FtpServer, type LineEnd } from './control_connection';
 
-export interface FtpLoginOptions extends FtpServer {
+/** For whoever leaves it out. */
+const USUAL_TIMEOUT_S = 15;
+/** What servers expect of somebody without a password. */
+const COURTESY_PASSWORD = 'guest';
+
+const SECURITY = {
+  [FtpSecurity.plain]: 'none',
+  [FtpSecurity.explicitTls]: 'explicit TLS',
+  [FtpSecurity.implicitTls]: 'implicit TLS',
+} as const;
+
+const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.ipv6]: 6 };
+
+interface FtpLoginOptions extends FtpServer {
   user: string;
   password: string;
-  security: 'none' | 'explicit TLS' | 'implicit TLS';
+  security: (typeof SECURITY)[keyof typeof SECURITY];
   timeoutMs: number;
   /** After so much silence the system asks whether the server is still there; undefined never asks. */
   keepAliveMs?: number | undefined;
@@ -26,6 +45,28 @@ export class FtpRefusal extends Refusal {
   }
 }
 
+/** As a connection says, saved or not. The signal ends the session at any time, and whatever is running over it. */
+export async function logInToFtp(access: FtpAccess, signal?: AbortSignal): Promise<FtpClient> {
+  checkAccess(access);
+  const { host, port, anonymous, secure, keepAlive, keepAliveInterval, ipProtocol } = access;
+  const login =
+    anonymous === FtpLogin.anonymous
+      ? { user: 'anonymous', password: COURTESY_PASSWORD }
+      : { user: access.user, password: access.pass };
+  const options: FtpLoginOptions = {
+    ...{ host, port, ...login, proxy: proxyOf(access), family: FAMILIES[ipProtocol] },
+    security: SECURITY[secure as keyof typeof SECURITY],
+    timeoutMs: (access.timeout || USUAL_TIMEOUT_S) * 1000,
+    keepAliveMs: keepAlive === 1 ? keepAliveInterval * 1000 : undefined,
+  };
+  return FtpClient.open(options, signal);
+}
+
+function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
+  if (proxyType !== FtpRoute.proxy) return undefined;
+  return toServer(readProxy(requireHandle('dataSource'), proxyId ?? ''));
+}
+
 /** A session with an FTP server, which does one thing at a time. */
 export class FtpClient {
   private readonly commands: FtpCommands;
@@ -35,17 +76,12 @@ export class FtpClient {
     this.commands = new FtpCommands(control);
   }
 
-  static async open(options: FtpLoginOptions): Promise<FtpClient> {
+  static async open(options: FtpLoginOptions, signal = new AbortController().signal): Promise<FtpClient> {
+    signal.throwIfAborted();
     const client = new FtpClient(new ControlConnection(options, options.timeoutMs));
-    try {
-      await client.connect(options);
-      await client.commands.logIn(options.user, options.password);
-      client.control.socket.setKeepAlive(options.keepAliveMs !== undefined, options.keepAliveMs);
-      return client;
-    } catch (error) {
-      client.close();
-      throw told(error);
-    }
+    signal.addEventListener('abort', () => client.close());
+    await untilAborted(signal, client.logIn(options));
+    return client;
   }
 
   /** Hears why the connection has ended; of its own `close` too. */
@@ -71,10 +107,23 @@ export class FtpClient {
     this.control.close();
   }
 
+  private async logIn(options: FtpLoginOptions): Promise<void> {
+    try {
+      await this.connect(options);
+      await this.commands.logIn(options.user, options.password);
+      this.control.socket.setKeepAlive(options.keepAliveMs !== undefined, options.keepAliveMs);
+    } catch (error) {
+      this.close();
+      throw told(error);
+    }
+  }
+
   private async connect(options: FtpLoginOptions): Promise<void> {
     const { host, security, timeoutMs } = options;
     const stream = await openControlStream(options, timeoutMs);
     const { control } = this;
+    // Nobody closes what a line gets after its end.
+    if (control.hasEnded) stream.destroy();
     const proof = proofOf(host);
     if (security === 'implicit TLS') {
       control.socket = await upgradeSocket(stream, proof, timeoutMs);

@@ -29,6 +29,11 @@ export interface TransferOptions {
   progress?: TransferProgress | undefined;
 }
 
+interface DownloadOptions extends TransferOptions {
+  /** Where in the file to begin. */
+  offset?: number;
+}
+
 /** An upload has failed after the server took it on, so that a part of the file may be there. */
 export class CutUpload extends Error {
   constructor(readonly reason: unknown) {
@@ -91,18 +96,21 @@ export class FtpCommands {
     }
   }
 
-  /** Gives the whole file, or refuses one that is larger. */
-  async read(path: string, maxBytes: number, refusal: string): Promise<Buffer> {
+  /** Gives the file from the offset to its end, or refuses when that is more. */
+  async read(path: string, maxBytes: number, refusal: string, offset = 0): Promise<Buffer> {
     const size = await this.size(path);
-    if (size > maxBytes) throw new Refusal(refusal);
+    if (size - offset > maxBytes) throw new Refusal(refusal);
     const memory = new Memory(maxBytes, refusal);
-    await this.download(path, memory);
-    await this.requireWhole(path, memory.size, size);
+    // Behind the end many servers find no place to begin at.
+    if (offset > 0 && offset >= size) return memory.content();
+    await this.download(path, memory, { offset });
+    await this.requireWhole(path, offset + memory.size, size);
     return memory.content();
   }
 
-  async download(path: string, destination: Writable, options: TransferOptions = {}): Promise<void> {
-    const command = `RETR ${path}`;
+  async download(path: string, destination: Writable, options: DownloadOptions = {}): Promise<void> {
+    // The library asks for the file once the server knows where to begin.
+    const command = options.offset ? `REST ${options.offset}` : `RETR ${path}`;
     await this.transfer(options, (way) =>
       downloadTo(destination, { ...way, command, remotePath: path, type: 'download' }),
     );

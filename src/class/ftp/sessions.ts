@@ -1,29 +1,13 @@
-import { newId, requireHandle, sendToPage } from '../../common/common';
+import { newId, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { FTP_CANCELED } from '../../types/ftp_session';
-import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
+import type { FtpAccess } from '../../types/saved_ftp';
 import { onLocalIpcInvalidated } from '../local/caller';
-import type { ProxyServer } from '../proxy/proxy_socket';
-import { readProxy, toServer } from '../proxy/saved_proxies';
-import { checkAccess } from './access_checks';
-import { FtpClient } from './client';
+import { type FtpClient, logInToFtp } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
-
-/** For whoever leaves it out. */
-const USUAL_TIMEOUT_S = 15;
-/** What servers expect of somebody without a password. */
-const COURTESY_PASSWORD = 'guest';
-
-const SECURITY = {
-  [FtpSecurity.plain]: 'none',
-  [FtpSecurity.explicitTls]: 'explicit TLS',
-  [FtpSecurity.implicitTls]: 'implicit TLS',
-} as const;
-
-const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.ipv6]: 6 };
 
 export type Direction = 'upload' | 'download';
 
@@ -84,7 +68,7 @@ class FtpSessions {
 
   async open(access: FtpAccess): Promise<string> {
     const { document } = this;
-    const client = await logIn(access);
+    const client = await logInToFtp(access);
     const session = new FtpSession(client);
     if (document !== this.document) {
       client.close();
@@ -135,23 +119,3 @@ export const ftpSessions = lazy(() => {
 });
 
 export const openSavedFtp = (id: string) => ftpSessions().open(getFtpConnection(id));
-
-function logIn(access: FtpAccess): Promise<FtpClient> {
-  checkAccess(access);
-  const { host, port, anonymous, secure, keepAlive, keepAliveInterval, ipProtocol } = access;
-  const login =
-    anonymous === FtpLogin.anonymous
-      ? { user: 'anonymous', password: COURTESY_PASSWORD }
-      : { user: access.user, password: access.pass };
-  return FtpClient.open({
-    ...{ host, port, ...login, proxy: proxyOf(access), family: FAMILIES[ipProtocol] },
-    security: SECURITY[secure as keyof typeof SECURITY],
-    timeoutMs: (access.timeout || USUAL_TIMEOUT_S) * 1000,
-    keepAliveMs: keepAlive === 1 ? keepAliveInterval * 1000 : undefined,
-  });
-}
-
-function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
-  if (proxyType !== FtpRoute.proxy) return undefined;
-  return toServer(readProxy(requireHandle('dataSource'), proxyId ?? ''));
-}
