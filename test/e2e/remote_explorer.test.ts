@@ -150,10 +150,14 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await press('Control+x');
   await row('new.txt').click();
   await press('Control+v');
-  await page.getByText('本机与服务器之间不支持剪切').waitFor();
+  const refusal = page.getByText('本机与服务器之间不支持剪切');
+  await refusal.waitFor();
 
   await press('Alt+ArrowUp');
   await row('docs').waitFor();
+  // It lies over the rows, would be what is dropped on, and stays as long as the mouse is on it.
+  await page.mouse.move(0, 0);
+  await refusal.waitFor({ state: 'hidden' });
   await localRow('inner').dragTo(row('docs'));
   await until(() => expect(readFileSync(join(folder, 'docs/inner/file'), 'utf8')).toBe('sent'));
   expect(existsSync(join(program.home, 'from desktop/inner/file'))).toBe(true);
