@@ -10,7 +10,7 @@ import {
 } from '../class/sftp/last_directory';
 import { listDirectory } from '../class/sftp/listing';
 import { checkPaste, type PasteItem, paste } from '../class/sftp/paste';
-import { sftpSessions } from '../class/sftp/sessions';
+import { inSession, sftpSessions } from '../class/sftp/sessions';
 import { transferText } from '../class/transfer/requests';
 import { transfers } from '../class/transfer/transfers';
 import type {
@@ -48,27 +48,27 @@ export class Sftp extends ServiceBase {
   }
 
   static readdir(termId: string, location: string) {
-    return answer(() => listDirectory(termId, location));
+    return answer(() => listDirectory(inSession(termId), location));
   }
 
   static create(termId: string, filename: string, isDirectory: boolean) {
-    return answer(() => createEntry(termId, filename, isDirectory));
+    return answer(() => createEntry(inSession(termId), filename, isDirectory));
   }
 
   static rename(termId: string, oldName: string, newName: string) {
-    return answer(() => renameEntry(termId, oldName, newName));
+    return answer(() => renameEntry(inSession(termId), oldName, newName));
   }
 
   static delete(termId: string, filename: string) {
-    return answer(() => deleteEntry(termId, filename));
+    return answer(() => deleteEntry(inSession(termId), filename));
   }
 
   static move(termId: string, srcs: string[], dest: string) {
-    return answer(() => moveEntries(termId, srcs, dest));
+    return answer(() => moveEntries(inSession(termId), srcs, dest));
   }
 
   static copy(termId: string, srcs: string[], dest: string) {
-    return answer(() => copyEntries(termId, srcs, dest));
+    return answer(() => copyEntries(inSession(termId), srcs, dest));
   }
 
   /** `readOnly` marks a file that can't be saved as text without damage. */
@@ -76,26 +76,26 @@ export class Sftp extends ServiceBase {
     termId: string,
     filename: string,
   ): Promise<ServiceResult<string> & { readOnly?: true }> {
-    const result = await answer(() => readText(termId, filename));
+    const result = await answer(() => readText(inSession(termId), filename));
     if (!result.ok) return result;
     const { text, readOnly } = result.data;
     return readOnly ? { ...Sftp.ok(text), readOnly } : Sftp.ok(text);
   }
 
   static writeFile(termId: string, filename: string, content: string) {
-    return answer(() => writeText(termId, filename, content));
+    return answer(() => writeText(inSession(termId), filename, content));
   }
 
   static previewImage(termId: string, filepath: string) {
-    return answer(() => readPicture(termId, filepath));
+    return answer(() => readPicture(inSession(termId), filepath));
   }
 
   static attr(termId: string, filename: string) {
-    return answer(() => readAttributes(termId, filename));
+    return answer(() => readAttributes(inSession(termId), filename));
   }
 
   static getUsers(termId: string) {
-    return answer(() => listUsers(termId));
+    return answer(() => listUsers(inSession(termId)));
   }
 
   static updateFilePermissions(
@@ -106,7 +106,7 @@ export class Sftp extends ServiceBase {
     gid: number,
     recursive: boolean,
   ) {
-    return answer(() => changePermissions(termId, path, modeStr, uid, gid, recursive));
+    return answer(() => changePermissions(inSession(termId), path, modeStr, uid, gid, recursive));
   }
 
   /** These three take the id of a saved host, not of a session. */

@@ -4,17 +4,23 @@ import { SftpSession } from '../../src/class/sftp/session';
 import { baseOptions, type SshConnectOptions } from '../../src/class/ssh/options';
 import type { SshServer } from './sshd';
 
+/** For a login by key with a server that is known from now on. */
+export function trustedOptions(
+  { host, port, user: username, privateKey, hostKeys: [hostKey = ''] }: SshServer,
+  changes: Partial<SshConnectOptions> = {},
+): SshConnectOptions {
+  knownHosts().add({ host, port }, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  return { ...baseOptions(host, port), username, privateKey, ...changes };
+}
+
 /** A session for remote files, as the program opens it. */
 export async function openFileSession(
   server: SshServer,
   port = server.port,
   changes: Partial<SshConnectOptions> = {},
 ): Promise<SftpSession> {
-  const [hostKey = ''] = server.hostKeys;
-  knownHosts().add({ host: server.host, port }, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
   const session = new SftpSession('1');
-  const { user: username, privateKey } = server;
-  session.begin({ ...baseOptions(server.host, port), username, privateKey, ...changes });
+  session.begin(trustedOptions({ ...server, port }, changes));
   while (!session.files) {
     session.ended.throwIfAborted();
     await wait(10);

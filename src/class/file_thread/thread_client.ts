@@ -31,6 +31,7 @@ export type PlainRequest =
   | 'realpath'
   | 'readlink'
   | 'mkdir'
+  | 'rmdir'
   | 'opendir'
   | 'readdir'
   | 'open'

@@ -2,18 +2,18 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
+import { CommandFailure } from '../ssh/command';
+import type { OnServer, OpenServer } from './open_server';
 import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
 import { type RemoteStats, timeText } from './remote_stats';
-import { CommandFailure, type SftpSession } from './session';
-import { inSession } from './sessions';
 
-export async function readAttributes(termId: string, path: string): Promise<RemoteAttributes> {
+export async function readAttributes(onServer: OnServer, path: string): Promise<RemoteAttributes> {
   requirePath(path, '文件路径不能为空');
-  return inSession(termId, async (files, session) => {
+  return onServer(async (files, server) => {
     const found = await files.find(path);
     if (!found) throw new Refusal('文件不存在');
     const { size, uid, gid, mode, atime, mtime } = found;
-    const [user, group] = await Promise.all([userName(session, uid), groupName(session, gid)]);
+    const [user, group] = await Promise.all([userName(server, uid), groupName(server, gid)]);
     return {
       name: posix.basename(path),
       path,
@@ -38,21 +38,21 @@ function typeOf(found: RemoteStats): RemoteAttributes['type'] {
   return found.isFIFO() ? 'fifo' : 'other';
 }
 
-async function userName(session: SftpSession, uid: number): Promise<string> {
-  return (await ask(session, `id -nu ${uid}`, '获取用户信息失败')) || String(uid);
+async function userName(server: OpenServer, uid: number): Promise<string> {
+  return (await ask(server, `id -nu ${uid}`, '获取用户信息失败')) || String(uid);
 }
 
 /** Not every server has the program that also knows groups from elsewhere. */
-async function groupName(session: SftpSession, gid: number): Promise<string> {
-  const groups = await ask(session, `getent group ${gid} || cat /etc/group`, '获取用户组信息失败');
+async function groupName(server: OpenServer, gid: number): Promise<string> {
+  const groups = await ask(server, `getent group ${gid} || cat /etc/group`, '获取用户组信息失败');
   const found = groups.split('\n').map((line) => line.split(':'));
   return found.find(([, , id]) => id === String(gid))?.[0] ?? String(gid);
 }
 
 /** The empty text when the server knows no answer. */
-async function ask(session: SftpSession, command: string, failure: string): Promise<string> {
+async function ask(server: OpenServer, command: string, failure: string): Promise<string> {
   try {
-    return await session.run(command);
+    return await server.run(command);
   } catch (error) {
     if (error instanceof CommandFailure) return '';
     throw new Refusal(failure);
@@ -60,8 +60,8 @@ async function ask(session: SftpSession, command: string, failure: string): Prom
 }
 
 /** Those that the server itself keeps. */
-export async function listUsers(termId: string): Promise<RemoteUser[]> {
-  const accounts = await inSession(termId, (_, session) => session.run('cat /etc/passwd'));
+export async function listUsers(onServer: OnServer): Promise<RemoteUser[]> {
+  const accounts = await onServer((_, server) => server.run('cat /etc/passwd'));
   return accounts
     .split('\n')
     .map((line) => line.trim())
@@ -73,7 +73,7 @@ export async function listUsers(termId: string): Promise<RemoteUser[]> {
 }
 
 export async function changePermissions(
-  termId: string,
+  onServer: OnServer,
   path: string,
   mode: string,
   uid: number,
@@ -84,12 +84,12 @@ export async function changePermissions(
   refuseRoot(path);
   if (!/^[0-7]{3,4}$/.test(mode)) throw new Refusal(`无效的权限字符串: ${mode}`);
   if (![uid, gid].every((id) => Number.isSafeInteger(id) && id >= 0)) throw new Refusal('无效的用户或用户组');
-  await inSession(termId, async (files, session) => {
+  await onServer(async (files, server) => {
     if (!(await files.find(path))) throw new Refusal('文件或文件夹不存在');
     const target = await files.realPath(path);
     refuseRoot(target);
     const change = (program: string, value: string, all = recursive) =>
-      session.run([program, ...(all ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
+      server.run([program, ...(all ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
     const owned = await files.stat(target);
     // It also takes special bits away, which the mode then brings back.
     if (owned.uid !== uid || owned.gid !== gid) await change('chown', `${uid}:${gid}`);

@@ -2,24 +2,24 @@
 import { posix } from 'node:path';
 import { messageOf, Refusal } from '../../common/errors';
 import type { PathResult } from '../../types/remote_file';
+import type { OnServer } from './open_server';
 import { escapePath, requireNoRoot, requirePath } from './remote_path';
-import { inSession } from './sessions';
 
 const TAKEN = '新文件或目录已存在';
 
-export async function createEntry(termId: string, path: string, isDirectory: boolean): Promise<void> {
+export async function createEntry(onServer: OnServer, path: string, isDirectory: boolean): Promise<void> {
   requirePath(path, '路径不能为空');
-  await inSession(termId, async (files) => {
+  await onServer(async (files) => {
     if (await files.findItself(path)) throw new Refusal('文件或目录已存在');
     if (isDirectory) await files.makeDirectory(path);
     else await files.withFile(path, 'create', async () => {});
   });
 }
 
-export async function renameEntry(termId: string, oldPath: string, newPath: string): Promise<void> {
+export async function renameEntry(onServer: OnServer, oldPath: string, newPath: string): Promise<void> {
   requirePath(oldPath, '旧路径不能为空');
   requirePath(newPath, '新路径不能为空');
-  await inSession(termId, async (files) => {
+  await onServer(async (files) => {
     if (!(await files.findItself(oldPath))) throw new Refusal('旧文件或目录不存在');
     if (await files.findItself(newPath)) throw new Refusal(TAKEN);
     await files.rename(oldPath, newPath);
@@ -27,34 +27,34 @@ export async function renameEntry(termId: string, oldPath: string, newPath: stri
 }
 
 /** A directory goes with all that is in it, a link alone. */
-export async function deleteEntry(termId: string, path: string): Promise<void> {
+export async function deleteEntry(onServer: OnServer, path: string): Promise<void> {
   requirePath(path, '路径不能为空');
   requireNoRoot(path);
-  await inSession(termId, async (files, session) => {
+  await onServer(async (files, server) => {
     const entry = await files.findItself(path);
     if (!entry) throw new Refusal('文件或目录不存在');
     if (entry.isFile() || entry.isSymbolicLink()) return files.remove(path);
     if (!entry.isDirectory()) throw new Refusal('不支持的文件类型');
     // A link on the way may lead back to the top.
     requireNoRoot(await files.realPath(path));
-    await session.run(`rm -rf -- ${escapePath(path)}`);
+    await server.run(`rm -rf -- ${escapePath(path)}`);
   });
 }
 
-export const moveEntries = (termId: string, sources: string[], target: string) =>
-  eachInto(termId, sources, target, 'mv');
+export const moveEntries = (onServer: OnServer, sources: string[], target: string) =>
+  eachInto(onServer, sources, target, 'mv');
 
-export const copyEntries = (termId: string, sources: string[], target: string) =>
-  eachInto(termId, sources, target, 'cp -r');
+export const copyEntries = (onServer: OnServer, sources: string[], target: string) =>
+  eachInto(onServer, sources, target, 'cp -r');
 
 /** One command for each source, one after the other; a failure doesn't stop the rest. */
 async function eachInto(
-  termId: string,
+  onServer: OnServer,
   sources: string[],
   target: string,
   command: string,
 ): Promise<{ results: PathResult[] }> {
-  return inSession(termId, async (files, session) => {
+  return onServer(async (files, server) => {
     if (!Array.isArray(sources) || sources.length === 0) throw new Refusal('源路径不能为空');
     if (!target) throw new Refusal('目标路径不能为空');
     const paths = sources.filter((path) => path && path !== target);
@@ -68,7 +68,7 @@ async function eachInto(
       const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
       const error = await failureOf(async () => {
         if (await files.findItself(newPath)) throw new Refusal(TAKEN);
-        await session.run(`${command} ${operand(path)} ${operand(target)}`);
+        await server.run(`${command} ${operand(path)} ${operand(target)}`);
       });
       results.push({ path, ok: error === '', error });
     }

@@ -10,7 +10,7 @@ import { until } from '../../../test/peers/until';
 import { knownHosts } from '../host_key/known_hosts';
 import { readText, writeText } from './content';
 import type { RemoteFiles } from './remote_files';
-import { sftpSessions } from './sessions';
+import { inSession, sftpSessions } from './sessions';
 
 let handles: Handles;
 beforeAll(() => {
@@ -49,7 +49,7 @@ test('a line that is lost while a text is saved leaves the old one whole', async
     await send(...part);
     line.cut();
   });
-  await expect(writeText(id, file, 'new '.repeat(100_000))).rejects.toThrow();
+  await expect(writeText(inSession(id), file, 'new '.repeat(100_000))).rejects.toThrow();
   expect(readFileSync(file, 'utf8') === old).toBe(true);
   line.close();
   await server.stop();
@@ -63,7 +63,7 @@ test.each([
   const file = write(server, 'a longer old text');
   const id = await open(server);
   for (const text of ['new', 'new and longer than before']) {
-    await writeText(id, file, text);
+    await writeText(inSession(id), file, text);
     expect(readFileSync(file, 'utf8')).toBe(text);
   }
   await server.stop();
@@ -79,7 +79,7 @@ test.each([[[]], [['ForceCommand internal-sftp']]])(
     const found = await files.stat(file);
     vi.spyOn(files, 'find').mockResolvedValue(Object.assign(found, { size: 0 }));
     vi.spyOn(files, 'sizeOf').mockResolvedValue(0);
-    await writeText(id, file, 'new');
+    await writeText(inSession(id), file, 'new');
     expect(readFileSync(file, 'utf8')).toBe('new');
     await server.stop();
   },
@@ -110,7 +110,7 @@ test.each([undefined, 2 ** 63, 3])('a file whose size a server gives as %s is re
   knownHosts().add(server, server.hostKey);
   const { id } = await sftpSessions().open(accessTo({ ...server, user: 'me', password: PASSWORD }));
   await until(() => expect(sftpSessions().get(id)).toBeDefined());
-  expect(await readText(id, '/file')).toEqual({ text: 'the text', readOnly: false });
+  expect(await readText(inSession(id), '/file')).toEqual({ text: 'the text', readOnly: false });
   await sftpSessions().close(id);
   await server.close();
 });

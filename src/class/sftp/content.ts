@@ -5,10 +5,9 @@ import { Refusal } from '../../common/errors';
 import { CommandError } from '../ssh/command';
 import { type DecodedText, decodeText } from '../storage/decode_text';
 import { leaveBehind } from './left_behind';
+import type { OnServer, OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
 import { escapePath, requirePath } from './remote_path';
-import type { SftpSession } from './session';
-import { inSession } from './sessions';
 
 /** What is larger doesn't belong in an editor, and would have to fit into memory several times. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -25,9 +24,9 @@ const PICTURES: Record<string, string> = {
   svg: 'image/svg+xml',
 };
 
-export async function readText(termId: string, path: string): Promise<DecodedText> {
+export async function readText(onServer: OnServer, path: string): Promise<DecodedText> {
   requirePath(path, '路径不能为空');
-  return inSession(termId, async (files) => {
+  return onServer(async (files) => {
     const found = await files.find(path);
     if (!found) throw new Refusal('文件或目录不存在');
     if (!found.isFile()) throw new Refusal('请选择文件');
@@ -36,20 +35,20 @@ export async function readText(termId: string, path: string): Promise<DecodedTex
 }
 
 /** The text takes the place of the old one within the same file, which keeps its owner, rights and links. */
-export async function writeText(termId: string, path: string, text: string): Promise<void> {
+export async function writeText(onServer: OnServer, path: string, text: string): Promise<void> {
   requirePath(path, '文件路径不能为空');
-  await inSession(termId, async (files, session) => {
+  await onServer(async (files, server) => {
     const found = await files.find(path);
     if (!found) throw new Refusal('写入的文件不存在');
     if (!found.isFile()) throw new Refusal('路径不是文件');
-    await replaceContent(files, session, path, found.size, Buffer.from(text));
+    await replaceContent(files, server, path, found.size, Buffer.from(text));
   });
 }
 
 /** As a data URL. */
-export async function readPicture(termId: string, path: string): Promise<string> {
+export async function readPicture(onServer: OnServer, path: string): Promise<string> {
   requirePath(path, '文件路径不能为空');
-  return inSession(termId, async (files) => {
+  return onServer(async (files) => {
     const found = await files.stat(path);
     if (!found.isFile()) throw new Refusal('只能预览文件');
     const bytes = await readWhole(files, path, found.size);
@@ -103,7 +102,7 @@ dd if=/dev/null of="$2" bs=1 seek="$4"`;
  */
 async function replaceContent(
   files: RemoteFiles,
-  session: SftpSession,
+  server: OpenServer,
   path: string,
   oldSize: number,
   content: Buffer,
@@ -118,14 +117,14 @@ async function replaceContent(
       await files.close(file);
     }
     const copy = `set -- ${paths} ${oldSize} ${content.length}\n${REPLACE_CONTENT}`;
-    await session.run(copy, { isNeverKilled: true });
+    await server.run(copy, { isNeverKilled: true });
   } catch (error) {
     // The server may still be at it.
     if (error instanceof CommandError && error.code !== 'COMMAND_NOT_RUN') throw error;
     // Some logins may run no commands. Whatever else speaks against it, this finds out too.
     await replaceDirectly(files, path, content);
   } finally {
-    files.removeIfThere(arrived).catch(() => leaveBehind(arrived, session.endpoint));
+    files.removeIfThere(arrived).catch(() => leaveBehind(arrived, server.endpoint));
   }
 }
 

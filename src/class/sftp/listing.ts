@@ -1,9 +1,9 @@
 import type { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
+import type { OnServer } from './open_server';
 import { requirePath } from './remote_path';
-import { inSession } from './sessions';
 
-export async function listDirectory(termId: string, location: string): Promise<PackedList<RemoteEntry>> {
+export async function listDirectory(onServer: OnServer, location: string): Promise<PackedList<RemoteEntry>> {
   requirePath(location, '路径不能为空');
-  return inSession(termId, (files) => files.list(location));
+  return onServer((files) => files.list(location));
 }

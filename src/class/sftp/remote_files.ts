@@ -96,6 +96,11 @@ export class RemoteFiles {
     return this.ask('unlink', path);
   }
 
+  /** Only an empty one. */
+  removeDirectory(path: string): Promise<void> {
+    return this.ask('rmdir', path);
+  }
+
   async removeIfThere(path: string): Promise<void> {
     await this.remove(path).catch(nullWhenMissing);
   }

@@ -4,10 +4,11 @@ import pLimit from 'p-limit';
 import { messageOf, Refusal } from '../../common/errors';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
 import { type FileClient, FileConnection } from '../file_thread/connection';
-import { type CommandLimits, runCommand } from '../ssh/command';
+import { type CommandLimits, outputOf, runCommand } from '../ssh/command';
 import type { SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
 import { removeLeftBehind } from './left_behind';
+import { endpointOf, type OpenServer } from './open_server';
 import { RemoteFiles } from './remote_files';
 
 /** The person closes the session, its line is lost, or the program ends. */
@@ -19,11 +20,8 @@ const COMMANDS_AT_ONCE = 4;
 /** Ends some work of a session, which stays open until that is done, unless its line is lost. */
 type StopWork = (why: SessionEnd) => Promise<unknown>;
 
-/** The command ran, and said no. */
-export class CommandFailure extends Refusal {}
-
 /** A connection for remote files, with room for commands beside them. */
-export class SftpSession extends ServerSession<FileClient> {
+export class SftpSession extends ServerSession<FileClient> implements OpenServer {
   /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
   readonly connectionKey: string;
   /** Which server and user this is, in one text. */
@@ -71,9 +69,7 @@ export class SftpSession extends ServerSession<FileClient> {
       return running;
     });
     try {
-      const { stdout, stderr, exitCode } = await running;
-      if (exitCode !== 0) throw new CommandFailure(stderr || `Command exited with code ${exitCode}`);
-      return stdout.trim();
+      return outputOf(await running);
     } catch (error) {
       throw ended.aborted ? ended.reason : error;
     } finally {
@@ -122,9 +118,4 @@ export class SftpSession extends ServerSession<FileClient> {
   private async stopWork(why: SessionEnd): Promise<void> {
     await Promise.allSettled([...this.work].map(async ({ stop }) => stop?.(why)));
   }
-}
-
-/** The same text for the same server, port and user; holds no secret. */
-export function endpointOf(host: string, port: number, user: string): string {
-  return JSON.stringify([host, port, user]);
 }

@@ -5,7 +5,7 @@ import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../local/caller';
 import { SessionList } from '../ssh/session_list';
 import { isConnectionKey } from './clipboard_payload';
-import type { RemoteFiles } from './remote_files';
+import type { OnServer } from './open_server';
 import { type SessionEnd, SftpSession } from './session';
 
 /** The sessions for remote files, by the ids under which the page knows them. */
@@ -68,16 +68,15 @@ export const sftpSessions = lazy(() => {
  * Does something in a session whose files can be reached. Should the page go away meanwhile, it is done to
  * its end all the same, so that nothing is left half written.
  */
-export async function inSession<T>(
-  termId: string,
-  work: (files: RemoteFiles, session: SftpSession) => Promise<T>,
-): Promise<T> {
-  const session = sftpSessions().get(termId);
-  if (!session?.files) throw new Refusal('未找到连接');
-  const done = session.startWork();
-  try {
-    return await work(session.files, session);
-  } finally {
-    done();
-  }
+export function inSession(termId: string): OnServer {
+  return async (work) => {
+    const session = sftpSessions().get(termId);
+    if (!session?.files) throw new Refusal('未找到连接');
+    const done = session.startWork();
+    try {
+      return await work(session.files, session);
+    } finally {
+      done();
+    }
+  };
 }

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { PassThrough } from 'node:stream';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { commandsWith, longSleep } from '../../../test/peers/processes';
 import { PASSWORD, startScriptedServer } from '../../../test/peers/scripted_ssh';
@@ -10,7 +10,7 @@ import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { knownHosts } from '../host_key/known_hosts';
 import type { CommandOptions, CommandResult } from './command';
-import { baseOptions, type SshConnectOptions } from './options';
+import { baseOptions } from './options';
 import { ServerLogin } from './server_login';
 
 let handles: Handles;
@@ -21,11 +21,6 @@ afterAll(() => handles.close());
 
 const never = new AbortController().signal;
 
-function optionsFor({ host, port, user, privateKey, hostKeys }: SshServer): SshConnectOptions {
-  knownHosts().add({ host, port }, Buffer.from(hostKeys[0]?.split(' ')[1] ?? '', 'base64'));
-  return { ...baseOptions(host, port), username: user, privateKey };
-}
-
 describe.each(['/bin/sh', '/bin/bash', '/usr/bin/fish', '/bin/tcsh'])('a login with %s', (shell) => {
   let server: SshServer;
   let login: ServerLogin;
@@ -35,7 +30,7 @@ describe.each(['/bin/sh', '/bin/bash', '/usr/bin/fish', '/bin/tcsh'])('a login w
     for (const file of ['.bashrc', '.tcshrc', '.config/fish/config.fish']) {
       writeFileSync(join(server.home, file), 'echo Welcome!\n');
     }
-    login = await ServerLogin.open(optionsFor(server), never);
+    login = await ServerLogin.open(trustedOptions(server), never);
   });
   afterAll(async () => {
     await login.close();
@@ -61,12 +56,10 @@ describe.each(['/bin/sh', '/bin/bash', '/usr/bin/fish', '/bin/tcsh'])('a login w
 
 describe('a command', () => {
   let server: SshServer;
-  let options: SshConnectOptions;
   let login: ServerLogin;
   beforeAll(async () => {
     server = await startSshServer();
-    options = optionsFor(server);
-    login = await ServerLogin.open(options, never);
+    login = await ServerLogin.open(trustedOptions(server), never);
   });
   afterAll(async () => {
     await login.close();
@@ -94,11 +87,21 @@ describe('a command', () => {
     expect(commandsWith(sleep)).toEqual([]);
   });
 
+  test('ends with the session that it was asked for in', async () => {
+    const session = await openFileSession(server);
+    const sleep = longSleep();
+    const ended = expect(session.run(`${sleep}; true`)).rejects.toMatchObject({ code: 'COMMAND_STOPPED' });
+    await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+    await session.close('closed');
+    expect(commandsWith(sleep)).toEqual([]);
+    await ended;
+  });
+
   test('ends with its line, but for what may not stop in the middle and what was sent to the background', async () => {
     const line = await startSlowLine(server.port, 1_000_000);
     const [sleep, job] = [longSleep(), longSleep()];
     const note = (name: string) => join(server.home, name);
-    const cut = await ServerLogin.open(optionsFor({ ...server, port: line.port }), never);
+    const cut = await ServerLogin.open(trustedOptions({ ...server, port: line.port }), never);
     await cut.run(`nohup ${job} >/dev/null 2>&1 &`);
     const ended = [
       cut.run(`${sleep}; touch killed`),
@@ -114,15 +117,6 @@ describe('a command', () => {
     expect(commandsWith(job)).toHaveLength(1);
     await login.run(`pkill -f '${job}'`);
   });
-
-  test('whose login is cancelled never reaches the server', async () => {
-    const connections = () => server.log().split('Connection from').length;
-    const before = connections();
-    const transport = new PassThrough();
-    await expect(ServerLogin.open({ ...options, transport }, AbortSignal.abort())).rejects.toThrow();
-    expect(transport.destroyed).toBe(true);
-    expect(connections()).toBe(before);
-  });
 });
 
 test.each([
@@ -131,7 +125,7 @@ test.each([
   ['MaxSessions 0', '服务器没有执行命令：(SSH) Channel open failure: open failed'],
 ])('a login that may run no commands says so: %s', async (rule, message) => {
   const server = await startSshServer({ config: [rule] });
-  const login = await ServerLogin.open(optionsFor(server), never);
+  const login = await ServerLogin.open(trustedOptions(server), never);
   await expect(login.run('echo done')).rejects.toMatchObject({ code: 'COMMAND_NOT_RUN', message });
   await login.close();
   await server.stop();

@@ -3,7 +3,7 @@ import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import type { Client, ClientChannel } from 'ssh2';
 import { bytesOfText } from '../../common/byte_names';
-import { CodedError } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import type { FileClient } from '../file_thread/connection';
 import { guardedScript, unguardedScript } from './guarded_script';
 
@@ -76,6 +76,15 @@ export async function runCommand(
     const { code, message } = error as Partial<CommandError>;
     throw code && code in FAILURES ? new CommandError(code, message) : new CommandError('COMMAND_UNKNOWN');
   }
+}
+
+/** The command ran, and said no. */
+export class CommandFailure extends Refusal {}
+
+/** For a command that does one thing: gives what it printed, and fails with what it complains about. */
+export function outputOf({ stdout, stderr, exitCode }: CommandResult): string {
+  if (exitCode !== 0) throw new CommandFailure(stderr || `Command exited with code ${exitCode}`);
+  return stdout.trim();
 }
 
 /** A command that was killed gets so long to end. */

@@ -1,16 +1,22 @@
 import { FileConnection } from '../file_thread/connection';
-import { type CommandLimits, type CommandResult, runCommand } from './command';
+import { endpointOf, type OnServer } from '../sftp/open_server';
+import { RemoteFiles } from '../sftp/remote_files';
+import { type CommandLimits, type CommandResult, outputOf, runCommand } from './command';
 import { logInBy } from './connection';
 import type { SshConnectOptions } from './options';
 
-/** A login that no page shows, for one piece of work with as many commands as that takes. */
+/** A login that no page shows, for one piece of work with as many commands and files as that takes. */
 export class ServerLogin {
   private readonly closing = new AbortController();
   private readonly running = new Set<Promise<unknown>>();
+  private files: Promise<RemoteFiles> | undefined;
 
-  private constructor(private readonly connection: FileConnection) {}
+  private constructor(
+    private readonly connection: FileConnection,
+    private readonly endpoint: string,
+  ) {}
 
-  /** The signal ends the login at any time, with whatever it is at. */
+  /** The signal ends the login at any time: its commands are killed, and whatever its files wait for fails. */
   static async open(options: SshConnectOptions, signal: AbortSignal): Promise<ServerLogin> {
     const opening = new AbortController();
     const cancel = () => opening.abort(signal.reason);
@@ -18,8 +24,9 @@ export class ServerLogin {
     if (signal.aborted) cancel();
     try {
       const connection = await logInBy(FileConnection, options, opening.signal);
-      const login = new ServerLogin(connection);
-      signal.addEventListener('abort', () => void login.close(), { signal: connection.ended });
+      const login = new ServerLogin(connection, endpointOf(options.host, options.port, options.username));
+      const end = () => void login.close().then(() => connection.destroy());
+      signal.addEventListener('abort', end, { signal: connection.ended });
       return login;
     } finally {
       signal.removeEventListener('abort', cancel);
@@ -37,10 +44,23 @@ export class ServerLogin {
     }
   }
 
+  readonly onServer: OnServer = async (work) => {
+    this.files ??= this.openFiles();
+    const run = async (command: string, limits?: CommandLimits) => outputOf(await this.run(command, limits));
+    return work(await this.files, { endpoint: this.endpoint, run });
+  };
+
   /** What still runs is killed first. Closing twice is harmless. */
   async close(): Promise<void> {
     this.closing.abort();
     await Promise.allSettled(this.running);
     this.connection.close();
+  }
+
+  private async openFiles(): Promise<RemoteFiles> {
+    const { client } = this.connection;
+    // Whoever asks for something then hears of it.
+    await client.openFiles(() => {});
+    return new RemoteFiles(client);
   }
 }
