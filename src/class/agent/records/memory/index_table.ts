@@ -29,7 +29,10 @@ export function memoryIndexReport(): MemoryIndexReport {
   return { available, error: failures.get(agentDatabase()) ?? '' };
 }
 
-/** Belongs into the transaction that changes the memory. */
+/**
+ * Belongs after the transaction that changes the memory, and not into it: a damaged index says so only at the end of
+ * a transaction, and would take the memory along.
+ */
 export function updateIndexEntry(memory: AgentMemoryRow): void {
   const text = memory.status === 'active' ? searchTextOf(memory) : undefined;
   useIndex(() => replaceEntries([{ id: memory.id, text }]));

@@ -138,10 +138,8 @@ export function expireMemories(): number {
   );
   const due = agentDatabase().select({ id: AgentMemory.id }).from(AgentMemory).where(isDue).all();
   for (const { id } of due) {
-    withAgentTransaction((tx) => {
-      updateRow(tx, AgentMemory, id, { status: 'expired' });
-      removeIndexEntry(id);
-    });
+    withAgentTransaction((tx) => updateRow(tx, AgentMemory, id, { status: 'expired' }));
+    removeIndexEntry(id);
   }
   return due.length;
 }
@@ -157,12 +155,13 @@ export function detachMemories(runIds: string[]): DetachedMemories {
       .where(eq(sourceRunId, runId))
       .all();
     for (const memory of memories) {
+      const isEpisode = memory.kind === 'episodic';
+      if (isEpisode) removeIndexEntry(memory.id);
       withAgentTransaction((tx) => {
-        if (memory.kind !== 'episodic') return updateRow(tx, AgentMemory, memory.id, { sourceRunId: '' });
-        removeIndexEntry(memory.id);
-        tx.delete(AgentMemory).where(eq(id, memory.id)).run();
+        if (isEpisode) tx.delete(AgentMemory).where(eq(id, memory.id)).run();
+        else updateRow(tx, AgentMemory, memory.id, { sourceRunId: '' });
       });
-      counts[memory.kind === 'episodic' ? 'deletedEpisodic' : 'detachedMemories'] += 1;
+      counts[isEpisode ? 'deletedEpisodic' : 'detachedMemories'] += 1;
     }
   }
   return counts;
@@ -179,10 +178,10 @@ function findSame(fingerprint: string): AgentMemoryRow | undefined {
 }
 
 function save({ id, ...fields }: Omit<AgentMemoryRow, 'createdTime' | 'updatedTime'>): AgentMemoryView {
-  return withAgentTransaction((tx) => {
+  const memory = withAgentTransaction((tx) => {
     saveRow(tx, AgentMemory, { id, ...fields });
-    const memory = findRow(tx, AgentMemory, id) as AgentMemoryRow;
-    updateIndexEntry(memory);
-    return memoryView(memory);
+    return findRow(tx, AgentMemory, id) as AgentMemoryRow;
   });
+  updateIndexEntry(memory);
+  return memoryView(memory);
 }

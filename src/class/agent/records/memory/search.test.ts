@@ -58,23 +58,30 @@ test('what a memory said before is forgotten', async () => {
   expect(await find('旧的 6379')).toEqual([]);
 });
 
-test('words beyond the first ones are found by the index, and without it the memory still by its first', async () => {
-  const words = Array.from({ length: 100 }, (_, index) => `word${index}`).join(' ');
+const words = Array.from({ length: 100 }, (_, index) => `word${index}`).join(' ');
+
+test('words beyond the first ones are found by the index', async () => {
   await add(words);
-  expect(await store.search({ query: 'word99' })).toMatchObject([
-    { score: expect.closeTo(0.2 + 0.15 + 0.08, 3) },
-  ]);
+  const [last] = await store.search({ query: 'word99' });
+  expect(last?.score).toBeCloseTo(0.2 + 0.15 + 0.08, 3);
   const [first] = await store.search({ query: 'word1 unknown' });
   expect(first?.score).toBeCloseTo(0.55 / 2 + 0.2 + 0.15 + 0.08, 3);
+});
 
-  agentDatabase().$client.exec('DROP TABLE agent_memories_fts');
+test.each([
+  'DROP TABLE agent_memories_fts',
+  // Found out only when a transaction is to end.
+  "UPDATE agent_memories_fts_data SET block = x'00ff00'",
+])('memories need no index: %s', async (damage) => {
+  await add(words);
+  const { $client } = agentDatabase();
+  $client.unsafeMode();
+  $client.exec(damage);
   await add('Nginx 配置');
   expect(await find('Nginx 配置')).toEqual(['Nginx 配置']);
   expect(await find('word99')).toEqual([]);
-  expect(await store.initializeDerivedIndex()).toMatchObject({
-    available: false,
-    error: expect.stringContaining('no such'),
-  });
+  const { available, error } = await store.initializeDerivedIndex();
+  expect([available, error === '']).toEqual([false, false]);
   expect(await store.rebuildDerivedIndex()).toEqual({ available: true, error: '' });
   expect(await find('word99')).toEqual([words]);
 });
