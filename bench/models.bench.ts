@@ -4,12 +4,11 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { request } from 'undici';
-import { AiClient } from '../src/class/ai/client';
 import { AnthropicMessagesAdapter } from '../src/class/ai/protocols/anthropic_messages';
 import { GeminiNativeAdapter } from '../src/class/ai/protocols/gemini_native';
 import { OpenAiCompatibleAdapter } from '../src/class/ai/protocols/openai_compatible';
 import { OpenAiResponsesAdapter } from '../src/class/ai/protocols/openai_responses';
-import { openHandles } from '../test/peers/handles';
+import { openScriptedProvider } from '../test/peers/scripted_provider';
 import { compare, median } from './report';
 
 const ROUNDS = 15;
@@ -81,8 +80,7 @@ async function readBare(url: string, sample: object): Promise<number> {
   return count;
 }
 
-const data = openHandles();
-const client = new AiClient({ source: 'relay', vendor: 'openai', proxyType: 0, proxyId: '' });
+const { config, close } = await openScriptedProvider();
 for (const together of [1, 200]) {
   const service = spawn(process.execPath, ['-e', SERVICE, String(EVENTS), String(together)], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -90,10 +88,7 @@ for (const together of [1, 200]) {
   const [port] = await once(service.stdout, 'data');
   const baseUrl = `http://127.0.0.1:${Number(port)}`;
   for (const { Adapter, ...sample } of PROTOCOLS) {
-    const adapter = new Adapter({
-      ...{ name: 'Service', vendor: 'openai', baseUrl, fullUrl: 0, chatCompletionsUrl: '', apiKey: 'key' },
-      ...{ organization: '', project: '', extraHeaders: '', extraBody: JSON.stringify({ sample }), client },
-    });
+    const adapter = new Adapter({ ...config, baseUrl, extraBody: JSON.stringify({ sample }) });
     const readOurs = async () => {
       let count = 0;
       await adapter.streamChat({ model: 'm', messages: [] }, () => {
@@ -116,5 +111,4 @@ for (const together of [1, 200]) {
   }
   service.kill();
 }
-await client.close();
-data.close();
+await close();

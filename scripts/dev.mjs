@@ -25,6 +25,8 @@ if (args.includes('--models')) {
   const { module } = await runnerImport(join(root, 'test', 'peers', 'model_service.ts'));
   // Always the same, so that a saved provider reaches it the next time too.
   const port = await new module.ModelService().listen(4190);
-  console.log(`AI service: http://127.0.0.1:${port}. Add it to the providers as your own, with any key.`);
+  console.log(
+    `AI service: http://127.0.0.1:${port}. Give this address and any key to a provider of any vendor.`,
+  );
 }
 startProgram(['--development', folder, ...args], env);

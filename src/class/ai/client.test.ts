@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AiService } from '../../../test/peers/ai_service';
 import { freePort } from '../../../test/peers/free_port';
 import { type Handles, openHandles } from '../../../test/peers/handles';
-import { makeCertificate, startSocksProxy } from '../../../test/peers/proxies';
+import { makeCertificate, startHttpProxy, startSocksProxy } from '../../../test/peers/proxies';
 import { until } from '../../../test/peers/until';
 import { buildSettings } from '../../common/build_settings';
 import { addProxy } from '../proxy/saved_proxies';
@@ -182,6 +182,15 @@ test('whoever keeps saying something is waited for, however slow', async () => {
   await client.close();
 });
 
+test('a proxy may want a name alone', async () => {
+  const proxy = await startHttpProxy({ login: { username: 'name', password: '' } });
+  addProxy({ name: 'p', host: proxy.host, port: proxy.port, protocol: 0, user: 'name', pass: '' }, 'name');
+  const client = new AiClient({ ...direct, proxyType: 1, proxyId: 'name' });
+  expect(await client.read({ ...asked, url: here() })).toEqual({});
+  await client.close();
+  await proxy.close();
+});
+
 test('a failure of the way is named by its cause', async () => {
   const client = new AiClient(direct);
   const refusedPort = await freePort();
@@ -194,6 +203,7 @@ test('a failure of the way is named by its cause', async () => {
     [throughGone, here(), '无法连接服务商'],
     [client, 'http://nowhere.invalid/', '无法解析服务商地址'],
     [client, `https://localhost:${securePort}/`, '服务商 HTTPS 证书不受信任'],
+    [client, `https://127.0.0.1:${port}/`, 'API地址协议不匹配'],
     [client, here(), '服务商连接已中断'],
     [client, `${here()}?packed`, '服务商连接已中断'],
   ];

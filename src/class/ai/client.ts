@@ -127,8 +127,8 @@ export class AiClient {
   }
 }
 
-/** The library hears a stop only once the service has been reached. */
-function orStopped<Result>(work: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
+/** For work that doesn't hear a stop by itself, such as the library's before it has reached a service. */
+export function orStopped<Result>(work: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
   if (!signal) return work;
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);

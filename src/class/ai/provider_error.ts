@@ -53,6 +53,8 @@ const AI_NETWORK_ERROR_MESSAGES: Record<string, string> = {
   SELF_SIGNED_CERT_IN_CHAIN: '服务商 HTTPS 证书不受信任',
   ERR_TLS_CERT_ALTNAME_INVALID: '服务商 HTTPS 证书与 API 地址不符',
   CERT_HAS_EXPIRED: '服务商 HTTPS 证书已过期',
+  ERR_SSL_WRONG_VERSION_NUMBER:
+    'API地址协议不匹配，请确认服务商地址以 https:// 开头，且填写的是大模型API地址而不是代理地址',
   UNABLE_TO_VERIFY_LEAF_SIGNATURE: '无法验证服务商 HTTPS 证书',
 };
 

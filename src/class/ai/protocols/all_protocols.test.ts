@@ -1,8 +1,8 @@
 import tls from 'node:tls';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
-import { type ModelAnswer, ModelService, type ScriptedAnswer } from '../../../../test/peers/model_service';
+import type { ModelAnswer, ModelService, ScriptedAnswer } from '../../../../test/peers/model_service';
 import { startHttpProxy, startHttpsProxy, startSocksProxy } from '../../../../test/peers/proxies';
+import { openScriptedProvider } from '../../../../test/peers/scripted_provider';
 import { AdapterLLMClient } from '../../agent/run/model_client';
 import { addProxy } from '../../proxy/saved_proxies';
 import { AiClient } from '../client';
@@ -25,29 +25,18 @@ const ADAPTERS: [protocol: string, adapter: new (config: AgentProviderConfig) =>
   ['gemini', GeminiNativeAdapter],
 ];
 
-const direct = { source: 'relay', vendor: 'openai', proxyType: 0, proxyId: '' } as const;
 const tools = ['inspect_host', 'read_file'].map(
   (name) => ({ type: 'function', function: { name } }) as const,
 );
 
-let data: Handles;
 let service: ModelService;
 let config: AgentProviderConfig;
+let close: () => Promise<void>;
 
 beforeEach(async () => {
-  data = openHandles();
-  service = new ModelService();
-  config = {
-    ...{ name: 'Scripted', vendor: 'openai', baseUrl: `http://127.0.0.1:${await service.listen()}` },
-    ...{ fullUrl: 0, chatCompletionsUrl: '', apiKey: 'key', organization: '', project: '' },
-    ...{ extraHeaders: '', extraBody: '', client: new AiClient(direct) },
-  };
+  ({ service, config, close } = await openScriptedProvider());
 });
-afterEach(async () => {
-  await config.client.close();
-  service.close();
-  data.close();
-});
+afterEach(() => close());
 
 const question: AiMessage = { role: 'user', content: '看看这台服务器' };
 
@@ -138,7 +127,7 @@ test('a task goes through a proxy of each kind', async () => {
   for (const [protocol, { host, port, targets, close }] of proxies.entries()) {
     const proxyId = `proxy-${protocol}`;
     addProxy({ name: 'p', host, port, protocol, user: '', pass: '' }, proxyId);
-    const client = new AiClient({ ...direct, proxyType: 1, proxyId });
+    const client = new AiClient({ source: 'relay', vendor: 'openai', proxyType: 1, proxyId });
     for (const [, Adapter] of ADAPTERS) {
       expectTaskDone(await doTask(new Adapter({ ...config, client }), { pieceBytes: 7 }));
     }

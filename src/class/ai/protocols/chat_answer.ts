@@ -7,7 +7,7 @@ import { recordOf, textOf } from './messages';
 /** Vendors have their own words for an answer that stops in the middle. */
 const TOO_LONG = ['length', 'max_tokens', 'model_context_window_exceeded'];
 const WITHHELD = ['content_filter', 'sensitive'];
-const BROKEN_OFF = ['network_error', 'insufficient_system_resource'];
+const BROKEN_OFF = ['error', 'network_error', 'insufficient_system_resource'];
 
 export function readChatAnswer(answer: unknown): AiAdapterResult {
   const { error, id, model, choices, usage } = recordOf(answer);

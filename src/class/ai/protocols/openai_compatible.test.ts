@@ -1,29 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
-import { ModelService, type ScriptedAnswer } from '../../../../test/peers/model_service';
-import { AiClient } from '../client';
+import type { ModelService, ScriptedAnswer } from '../../../../test/peers/model_service';
+import { openScriptedProvider } from '../../../../test/peers/scripted_provider';
 import type { AgentProviderConfig, AiAdapterRequest, AiStreamEvent } from './adapter';
 import { OpenAiCompatibleAdapter } from './openai_compatible';
 
-let data: Handles;
 let service: ModelService;
 let config: AgentProviderConfig;
+let close: () => Promise<void>;
 
 beforeEach(async () => {
-  data = openHandles();
-  service = new ModelService();
-  config = {
-    ...{ name: 'Scripted', vendor: 'openai', baseUrl: `http://127.0.0.1:${await service.listen()}` },
-    ...{ fullUrl: 0, chatCompletionsUrl: '', apiKey: 'key', organization: '', project: '' },
-    ...{ extraHeaders: '', extraBody: '' },
-    client: new AiClient({ source: 'relay', vendor: 'openai', proxyType: 0, proxyId: '' }),
-  };
+  ({ service, config, close } = await openScriptedProvider());
 });
-afterEach(async () => {
-  await config.client.close();
-  service.close();
-  data.close();
-});
+afterEach(() => close());
 
 const request: AiAdapterRequest = { model: 'm', messages: [{ role: 'user', content: 'Hi' }] };
 

@@ -2,7 +2,7 @@ import { common } from '../../../common/common';
 import { messageOf } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
-import { type AiAnswer, type AiRequest, AiRequestError, readText } from '../client';
+import { type AiAnswer, type AiRequest, AiRequestError, orStopped, readText } from '../client';
 import { normalizeAiError, safeProviderUrl } from '../provider_error';
 import type {
   AgentProviderConfig,
@@ -142,7 +142,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     const { extraHeaders, extraBody } = this.config;
     const added = Object.entries(parseExtra(extraHeaders)).map(([name, value]) => [name, String(value)]);
     const body = JSON.stringify(this.bodyFor(request, isStream, parseExtra(extraBody)));
-    const secret = await this.credential(isRefused);
+    const secret = await orStopped(this.credential(isRefused), signal);
     const headers = { 'content-type': 'application/json', ...this.headersFor(request, secret) };
     // The client lets the later of two names hold, whatever their case.
     return {
