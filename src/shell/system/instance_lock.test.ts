@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -30,10 +30,16 @@ test('the running program hears out only those who have its key', async () => {
   const heard: string[][] = [];
   await takeInstanceLock(folder, [], (argv) => heard.push(argv) > 0);
   const { port, key } = JSON.parse(readFileSync(join(folder, 'instance.json'), 'utf8'));
-  const stranger = connect(port, '127.0.0.1', () => stranger.write(`${key.slice(0, 9)}?`));
-  stranger.on('error', () => {});
-  // It is sent away while it could still go on for ever.
-  await once(stranger, 'close');
+  const [near, far] = [`${key.slice(0, 9)}?`, '?'].map((guess) => {
+    const stranger = connect(port, '127.0.0.1', () => stranger.write(guess));
+    return stranger.on('error', () => {});
+  }) as [Socket, Socket];
   expect(await takeInstanceLock(folder, ['kv://login'], () => true)).toBe(false);
   expect(heard).toEqual([['kv://login']]);
+  // Neither has learnt from its first letters how far they were right; a whole key is refused at once.
+  expect([near.readableEnded, far.readableEnded]).toEqual([false, false]);
+  for (const stranger of [near, far]) {
+    stranger.write('?'.repeat(key.length));
+    await once(stranger, 'close');
+  }
 });

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
@@ -60,20 +60,22 @@ function lockFile(file: string): boolean {
 }
 
 async function openDoor(file: string, onOther: (argv: string[]) => boolean): Promise<void> {
-  const key = randomUUID();
+  const key = Buffer.from(randomUUID());
   const server = createServer({ allowHalfOpen: true }, (socket) => {
-    let text = '';
-    // Any program on this machine can connect; only one that reads our folder has the key.
-    const hasKey = () => text.slice(0, key.length) === key.slice(0, text.length);
-    socket.setEncoding('utf8').on('data', (part) => {
-      text += part;
-      if (!hasKey()) socket.destroy();
+    let heard = Buffer.alloc(0);
+    socket.on('data', (part) => {
+      const isNew = heard.length < key.length;
+      heard = Buffer.concat([heard, part]);
+      // Any program on this machine can connect. One that were sent away for its first wrong letter would know the
+      // right ones; so the key is looked at once, and whole.
+      if (isNew && heard.length >= key.length && !timingSafeEqual(heard.subarray(0, key.length), key))
+        socket.destroy();
     });
     socket.setTimeout(PATIENCE_MS, () => socket.destroy());
     socket.on('error', () => {});
     socket.on('end', () => {
-      const isTaken = text.length > key.length && onOther(JSON.parse(text.slice(key.length)) as string[]);
-      if (isTaken) socket.end('taken');
+      const request = String(heard.subarray(key.length));
+      if (request && onOther(JSON.parse(request) as string[])) socket.end('taken');
       else socket.destroy();
     });
   });
@@ -83,7 +85,7 @@ async function openDoor(file: string, onOther: (argv: string[]) => boolean): Pro
   });
   const { port } = server.address() as AddressInfo;
   try {
-    writeFileSync(`${file}.new`, JSON.stringify({ port, key } satisfies Door), { mode: 0o600 });
+    writeFileSync(`${file}.new`, JSON.stringify({ port, key: String(key) } satisfies Door), { mode: 0o600 });
     renameSync(`${file}.new`, file);
   } catch (error) {
     // On a full disk a program that later starts can't reach is better than none.
