@@ -74,7 +74,8 @@ export class Core {
     // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
     const firstRun = recordFirstRun(platform);
     this.repairData();
-    await this.startSync();
+    await startInBackground(async () => (await import('../class/cloud/start')).startCloud());
+    await startInBackground(async () => (await import('../class/agent/records/upkeep')).startAgentUpkeep());
     await firstRun;
   }
 
@@ -120,15 +121,6 @@ export class Core {
     common.trayAvailable = this.tray !== null;
   }
 
-  private async startSync(): Promise<void> {
-    try {
-      const { startCloud } = await import('../class/cloud/start');
-      startCloud();
-    } catch (error) {
-      console.error(messageOf(error));
-    }
-  }
-
   private listen(): void {
     const { shell, window, login } = this;
     shell.on('activate', () => void window.show());
@@ -158,5 +150,14 @@ export class Core {
       // Never from inside the event that is being handled.
       setImmediate(() => this.shell.quit());
     });
+  }
+}
+
+/** The window is there: whatever fails now costs only itself. */
+async function startInBackground(start: () => Promise<void>): Promise<void> {
+  try {
+    await start();
+  } catch (error) {
+    console.error(messageOf(error));
   }
 }

@@ -57,6 +57,7 @@ export function saveSetting(key: string, value: unknown): void {
   requireHandle('store').set(key, value);
   const change = { id: key, value };
   addQueue('config', 'config', change, null);
+  tellChange(key);
 }
 
 /**
@@ -73,6 +74,19 @@ export function restoreSetting(key: string, value: unknown): void {
     if (key === 'app.system.exitAction' && isSetting(closeAction))
       store.set(closeAction, value === 1 ? 1 : 0);
   });
+  tellChange(key);
+}
+
+const listeners = new Set<(key: string) => void>();
+
+/** Tells of every change that the person makes, here or on another device. Gives back the way to stop that. */
+export function onSettingChange(listener: (key: string) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function tellChange(key: string): void {
+  for (const listener of listeners) listener(key);
 }
 
 /**

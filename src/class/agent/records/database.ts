@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { common, requireHandle } from '../../../common/common';
@@ -24,7 +25,7 @@ let failure = '';
 export function agentDatabase(): AppDatabase {
   if (common.agentDataSource) return common.agentDataSource;
   try {
-    common.agentDataSource = openAgentDatabase(join(requireHandle('shell').facts.userData, 'db/agent.db'));
+    common.agentDataSource = openAgentDatabase(fileName());
     failure = '';
     return common.agentDataSource;
   } catch (error) {
@@ -32,6 +33,11 @@ export function agentDatabase(): AppDatabase {
     throw new Refusal(`Agent 持久化初始化失败：${failure}`, { cause: error });
   }
 }
+
+const fileName = (): string => join(requireHandle('shell').facts.userData, 'db/agent.db');
+
+/** Whether there is one already, without making it. */
+export const hasAgentDatabase = (): boolean => existsSync(fileName());
 
 function openAgentDatabase(file: string): AppDatabase {
   const client = openFile(file);

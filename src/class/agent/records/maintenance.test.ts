@@ -10,20 +10,18 @@ import type { AgentRunStatus } from '../../../rules/agent_run_states';
 import { insertRow } from '../../database/rows';
 import { agentDatabase, withAgentTransaction } from './database';
 import { parseAgentHistoryPolicy } from './history_policy';
-import { AgentMaintenance } from './maintenance';
+import { AgentMaintenance, emptyReport } from './maintenance';
 import { AgentMaintenanceScheduler } from './maintenance_scheduler';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const POLICY = { retentionMode: 'count', maxConversations: 2, eventRetentionDays: 30, artifactTtlDays: 7 };
 
-const memories = { expireDue: vi.fn(() => 1), detachDeletedRuns: vi.fn() };
-const maintenance = new AgentMaintenance(memories);
+const maintenance = new AgentMaintenance();
 
 let handles: Handles;
 beforeEach(() => {
   handles = openHandles();
   requireHandle('store').set('app.agent.history', POLICY);
-  vi.clearAllMocks();
 });
 afterEach(() => handles.close());
 
@@ -53,7 +51,10 @@ function addConversation(
   fields: { pinned?: number; archived?: number; status?: AgentRunStatus } = {},
 ): void {
   const { status = 'completed', ...marks } = fields;
-  withAgentTransaction((tx) => insertRow(tx, AgentConversation, { id, lastMessageAt, ...marks }));
+  withAgentTransaction((tx) => {
+    insertRow(tx, AgentConversation, { id, lastMessageAt, ...marks });
+    insertRow(tx, AgentMemory, { id, sourceRunId: `run-${id}`, fingerprint: id });
+  });
   addRun(`run-${id}`, status, 0, 1, id);
 }
 
@@ -74,12 +75,7 @@ test('old events and expired artifacts of ended runs go, and nothing of the othe
   addRun('active', 'failed', 60, 1);
   addRun('recent', 'completed', 29, 1);
   const report = await maintenance.run({ activeRunIds: ['active'] });
-  expect(report).toMatchObject({
-    purgedEvents: 3,
-    purgedArtifacts: 2,
-    purgedArtifactBytes: 50,
-    expiredMemories: 1,
-  });
+  expect(report).toMatchObject({ purgedEvents: 3, purgedArtifacts: 2, purgedArtifactBytes: 50 });
   expect(idsOf(AgentRunEvent)).toEqual(['active-1', 'interrupted-1', 'recent-1', 'waiting-1', 'waiting-2']);
   expect(idsOf(AgentArtifact)).toEqual(['active', 'interrupted', 'waiting']);
   expect(agentDatabase().select().from(AgentRun).all()).toHaveLength(5);
@@ -100,8 +96,11 @@ test('a deleted memory can be had back for a while', async () => {
         .run();
     }
   });
-  expect(await maintenance.run()).toMatchObject({ purgedMemories: 2 });
-  expect(idsOf(AgentMemory)).toEqual(['recent', 'used']);
+  withAgentTransaction((tx) =>
+    insertRow(tx, AgentMemory, { id: 'due', fingerprint: 'due', expiresAt: daysAgo(1).toISOString() }),
+  );
+  expect(await maintenance.run()).toMatchObject({ expiredMemories: 1, purgedMemories: 2 });
+  expect(idsOf(AgentMemory)).toEqual(['due', 'recent', 'used']);
 });
 
 test('of too many conversations the oldest go, archived ones first, but none that is pinned or busy', async () => {
@@ -113,7 +112,7 @@ test('of too many conversations the oldest go, archived ones first, but none tha
   expect(await maintenance.run()).toMatchObject({ evictedConversations: 2, evictedRuns: 2 });
   expect(idsOf(AgentConversation)).toEqual(['busy', 'newest', 'pinned']);
   expect(idsOf(AgentRunEvent)).toEqual(['run-busy-1', 'run-newest-1', 'run-pinned-1']);
-  expect(memories.detachDeletedRuns.mock.calls).toEqual([[['run-archived']], [['run-oldest']]]);
+  expect(idsOf(AgentMemory)).toEqual(['busy', 'newest', 'pinned']);
 
   requireHandle('store').set('app.agent.history.maxConversations', 1);
   expect(await maintenance.run()).toMatchObject({ evictedConversations: 0 });
@@ -149,7 +148,6 @@ test('without a whole and valid policy nothing is touched', async () => {
   common.store = null;
   await expect(maintenance.run()).rejects.toThrow('Agent历史保留策略不可用，已跳过清理');
   expect(idsOf(AgentConversation)).toHaveLength(3);
-  expect(memories.expireDue).not.toHaveBeenCalled();
   expect(parseAgentHistoryPolicy({ ...POLICY, other: 1 })).toEqual(POLICY);
 });
 
@@ -176,7 +174,7 @@ test('requests that come meanwhile join, and what they protect adds up', async (
   const first = scheduler.request({ activeRunIds: ['a'] });
   expect(scheduler.request({ activeRunIds: ['b'], batchLimit: 7 })).toBe(first);
   expect(scheduler.request({ activeRunIds: ['c'] })).toBe(first);
-  expect(await first).toMatchObject({ expiredMemories: 2 });
+  expect(await first).toEqual(emptyReport());
   expect(run.mock.calls).toEqual([[{ activeRunIds: ['a'] }], [{ activeRunIds: ['b', 'c'], batchLimit: 7 }]]);
 
   run.mockRejectedValueOnce(new Error('disk'));

@@ -1,16 +1,16 @@
 /** Keeps the agent's records as small as the person wants them, a batch at a time. */
-import { and, asc, count, desc, eq, inArray, ne, type SQL } from 'drizzle-orm';
+import { asc, count, desc, eq, inArray } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { localTime } from '../../../common/local_time';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agent_conversation';
-import { AgentMemory } from '../../../entity/agent_memory';
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { type Entity, findRow } from '../../database/rows';
 import { boundedCount } from './bounded_count';
 import { AgentPersistence, agentDatabase, withAgentTransaction } from './database';
 import { parseAgentHistoryPolicy, readAgentHistoryPolicy } from './history_policy';
 import { workWithTexts } from './long_texts';
+import { DatabaseAgentMemoryStore } from './memory/store';
 import { deleteConversationRow, deleteRunsCascade } from './run_deletion';
 import { inSlices } from './slices';
 
@@ -45,18 +45,11 @@ export const emptyReport = (): AgentMaintenanceReport => ({
   evictedRuns: 0,
 });
 
-/** What the memories do of it themselves. */
-export interface MemoryUpkeep {
-  /** Gives how many it were. */
-  expireDue(): number | Promise<number>;
-  detachDeletedRuns(runIds: string[]): unknown;
-}
-
 export const batchLimitOf = ({ batchLimit }: AgentMaintenanceOptions): number =>
   boundedCount(batchLimit, 100, 500);
 
 export class AgentMaintenance {
-  constructor(private readonly memories: MemoryUpkeep) {}
+  private readonly memories = new DatabaseAgentMemoryStore();
 
   /** One pass. What it has deleted before a failure is gone. */
   async run(options: AgentMaintenanceOptions = {}): Promise<AgentMaintenanceReport> {
@@ -71,13 +64,7 @@ export class AgentMaintenance {
     const report = emptyReport();
     report.expiredMemories = await this.memories.expireDue();
     const graceDays = boundedCount(options.memoryGraceDays, 30, 365);
-    const memories = await workWithTexts('findOldMemories', daysAgo(graceDays), limit);
-    report.purgedMemories = await deleteRows(
-      AgentMemory,
-      idsOf(memories),
-      20,
-      ne(AgentMemory.status, 'active'),
-    );
+    report.purgedMemories = await this.memories.purge(daysAgo(graceDays), limit);
     if (policy.retentionMode === 'forever') return report;
 
     const isIdle = ({ runId }: { runId: string }) => !active.has(runId);
@@ -153,15 +140,14 @@ function findIdleRuns(conversationId: string, active: ReadonlySet<string>): stri
   return isIdle ? idsOf(runs) : undefined;
 }
 
-/** Gives how many went. `isStillOld` asks again: the rows were found a while ago. */
-async function deleteRows(entity: Entity, ids: string[], atOnce: number, isStillOld?: SQL): Promise<number> {
+/** Gives how many went. */
+async function deleteRows(entity: Entity, ids: string[], atOnce: number): Promise<number> {
   const left = [...ids];
   let deleted = 0;
   await inSlices(() => {
     const some = left.splice(0, atOnce);
     if (some.length === 0) return false;
-    const isFound = and(inArray(entity.id, some), isStillOld);
-    deleted += withAgentTransaction((tx) => tx.delete(entity).where(isFound).run()).changes;
+    deleted += withAgentTransaction((tx) => tx.delete(entity).where(inArray(entity.id, some)).run()).changes;
     return true;
   });
   return deleted;

@@ -1,13 +1,12 @@
 /** What the upkeep finds to delete. Looking for it can take long, so the thread for long texts does it. */
-import { and, asc, eq, inArray, ne, type SQL, sql } from 'drizzle-orm';
+import { and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentRun, AgentRunEvent } from '../../../entity/agent_conversation';
-import { AgentMemory } from '../../../entity/agent_memory';
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { agentDatabase } from './database';
 
-export const oldRows = { findOldMemories, findOldArtifacts, findOldEvents };
+export const oldRows = { findOldArtifacts, findOldEvents };
 
 /** The texts of a column are compared as they are, so that its index serves; what is no time is never old. */
 const isUpTo = (column: SQLiteColumn, time: string): SQL =>
@@ -15,18 +14,6 @@ const isUpTo = (column: SQLiteColumn, time: string): SQL =>
 
 /** The plus keeps SQLite from going through all runs first. */
 const hasEnded = inArray(sql`+${AgentRun.status}`, [...AGENT_TERMINAL_STATUSES]);
-
-/** Deleted and expired ones. */
-function findOldMemories(changedUpTo: string, most: number) {
-  const { id, status, updatedTime } = AgentMemory;
-  return agentDatabase()
-    .select({ id })
-    .from(AgentMemory)
-    .where(and(ne(status, 'active'), isUpTo(updatedTime, changedUpTo)))
-    .orderBy(asc(updatedTime), asc(id))
-    .limit(most)
-    .all();
-}
 
 function findOldArtifacts(expiredUpTo: string, most: number) {
   const { id, runId, sizeBytes, expiresAt } = AgentArtifact;

@@ -2,6 +2,7 @@ import { count } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
+import { AgentMemory } from '../../../entity/agent_memory';
 import { insertRow } from '../../database/rows';
 import { agentDatabase, withAgentTransaction } from './database';
 import { AgentEventStore } from './event_store';
@@ -76,10 +77,12 @@ test('what continues a deleted run goes on from the nearest one that stays', asy
 });
 
 test('what a crash has left of deleted runs goes later', async () => {
-  newRun();
+  const lost = newRun();
+  withAgentTransaction((tx) => insertRow(tx, AgentMemory, { id: 'episode', sourceRunId: lost }));
   agentDatabase().delete(AgentRun).run();
   const kept = newRun();
   expect(await deleteLeftRows()).toMatchObject({ runs: 0, events: 3, artifacts: 1 });
   expect(rowsLeft()).toEqual([3, 1, 1, 1, 1, 1]);
+  expect(agentDatabase().select().from(AgentMemory).all()).toEqual([]);
   expect(store.listEvents(kept)).toHaveLength(3);
 });

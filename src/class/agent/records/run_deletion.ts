@@ -4,6 +4,7 @@ import { AgentConversation, AgentRun } from '../../../entity/agent_conversation'
 import type { Transaction } from '../../database/open';
 import { agentDatabase, withAgentTransaction } from './database';
 import { workWithTexts } from './long_texts';
+import { DatabaseAgentMemoryStore } from './memory/store';
 import { type DeletedRunRows, RUN_DEPENDENTS } from './run_dependents';
 import { inSlices } from './slices';
 
@@ -70,7 +71,9 @@ export function deleteConversationRow(conversationId: string): void {
 /** Deletes what still hangs on runs that are gone, where the program has ended in the middle of it. */
 export async function deleteLeftRows(): Promise<DeletedRunRows> {
   const deleted = noRows();
-  await deleteDependents(await workWithTexts('findDeletedRuns'), deleted);
+  const runIds = await workWithTexts('findDeletedRuns');
+  await deleteDependents(runIds, deleted);
+  await new DatabaseAgentMemoryStore().detachDeletedRuns(runIds);
   return deleted;
 }
 

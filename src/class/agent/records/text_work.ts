@@ -1,5 +1,6 @@
 import { and, eq, notInArray } from 'drizzle-orm';
 import { AgentRun } from '../../../entity/agent_conversation';
+import { AgentMemory } from '../../../entity/agent_memory';
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import { storedAgentJson } from '../policy/stored_redaction';
@@ -49,8 +50,9 @@ function readCheckpoint(runId: string): string {
 function findDeletedRuns(): string[] {
   const database = agentDatabase();
   const runs = database.select({ id: AgentRun.id }).from(AgentRun);
-  const found = RUN_DEPENDENTS.flatMap(({ entity }) =>
-    database.selectDistinct({ runId: entity.runId }).from(entity).where(notInArray(entity.runId, runs)).all(),
+  const places = [...RUN_DEPENDENTS.map(({ entity }) => entity.runId), AgentMemory.sourceRunId];
+  const found = places.flatMap((runId) =>
+    database.selectDistinct({ runId }).from(runId.table).where(notInArray(runId, runs)).all(),
   );
-  return [...new Set(found.map(({ runId }) => runId))];
+  return [...new Set(found.map(({ runId }) => runId))].filter(Boolean);
 }

@@ -1,5 +1,5 @@
 /** The memories, as the thread for long texts keeps them: nobody else writes them, so that their index stays in step. */
-import { and, count, desc, eq, inArray, lte, ne, sql } from 'drizzle-orm';
+import { and, asc, count, desc, eq, inArray, lte, ne, sql } from 'drizzle-orm';
 import { Refusal } from '../../../../common/errors';
 import { AgentMemory } from '../../../../entity/agent_memory';
 import { MEMORY_STATUSES } from '../../../../rules/agent_memories';
@@ -142,6 +142,18 @@ export function expireMemories(): number {
     removeIndexEntry(id);
   }
   return due.length;
+}
+
+/** Takes deleted and expired ones away for good, the oldest first. Their index entries have gone long ago. */
+export function purgeMemories(changedUpTo: string, most: number): number {
+  const { id, status, updatedTime } = AgentMemory;
+  const old = agentDatabase()
+    .select({ id })
+    .from(AgentMemory)
+    .where(and(ne(status, 'active'), lte(updatedTime, changedUpTo)))
+    .orderBy(asc(updatedTime), asc(id))
+    .limit(most);
+  return withAgentTransaction((tx) => tx.delete(AgentMemory).where(inArray(id, old)).run().changes);
 }
 
 /** Forgets what deleted runs did. What was learnt from them stays, and no longer says from where. */

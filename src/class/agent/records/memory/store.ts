@@ -47,6 +47,11 @@ export class DatabaseAgentMemoryStore {
     return workWithTexts('expireMemories');
   }
 
+  /** Gives how many deleted and expired ones went that had last changed by then, of `most` at once. */
+  purge(changedUpTo: string, most: number): Promise<number> {
+    return workWithTexts('purgeMemories', changedUpTo, most);
+  }
+
   /** Belongs after runs were deleted. */
   detachDeletedRuns(runIds: string[]): Promise<DetachedMemories> {
     return workWithTexts('detachMemories', runIds);

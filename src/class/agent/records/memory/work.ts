@@ -6,6 +6,7 @@ import {
   expireMemories,
   getMemory,
   listMemories,
+  purgeMemories,
   recordEpisode,
   updateMemory,
 } from './rows';
@@ -21,6 +22,7 @@ export const memoryWork = {
   searchMemories,
   recordEpisode,
   expireMemories,
+  purgeMemories,
   detachMemories,
   memoryIndexReport,
   checkMemoryIndex,

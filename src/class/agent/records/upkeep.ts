@@ -1,0 +1,40 @@
+import { lazy } from '../../../common/lazy';
+import { onSettingChange } from '../../settings/app_settings';
+import { hasAgentDatabase } from './database';
+import { AGENT_HISTORY_SETTING } from './history_policy';
+import { AgentMaintenance } from './maintenance';
+import { AgentMaintenanceScheduler } from './maintenance_scheduler';
+import { DatabaseAgentMemoryStore } from './memory/store';
+
+/**
+ * The page saves a changed policy field by field, and another device's comes so, too: half of a new policy must
+ * delete nothing.
+ */
+const QUIET_MS = 1000;
+
+export const agentMaintenance = lazy(() => new AgentMaintenanceScheduler(new AgentMaintenance()));
+
+/** What the agent's records need from the program's start on. Nobody waits for it. */
+export function startAgentUpkeep(): void {
+  let soon: NodeJS.Timeout | undefined;
+  onSettingChange((key) => {
+    if (!key.startsWith(AGENT_HISTORY_SETTING)) return;
+    clearTimeout(soon);
+    soon = setTimeout(() => void attempt(maintain), QUIET_MS).unref();
+  });
+  void attempt(maintain).then(() => attempt(() => new DatabaseAgentMemoryStore().initializeDerivedIndex()));
+}
+
+async function maintain(): Promise<void> {
+  const report = await agentMaintenance().request();
+  if (Object.values(report).some((count) => count > 0)) console.log('agent maintenance:', report);
+}
+
+/** Who has never used the agent gets no database. */
+async function attempt(work: () => Promise<unknown>): Promise<void> {
+  try {
+    if (hasAgentDatabase()) await work();
+  } catch (error) {
+    console.error('agent maintenance error:', error);
+  }
+}
