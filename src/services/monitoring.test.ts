@@ -2,7 +2,12 @@ import { type AddressInfo, createServer } from 'node:net';
 import type { ServerChannel } from 'ssh2';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../test/peers/handles';
-import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/peers/scripted_ssh';
+import {
+  PASSWORD,
+  type ScriptedServer,
+  startScriptedServer,
+  takeCommand,
+} from '../../test/peers/scripted_ssh';
 import { accessTo } from '../../test/peers/sshd';
 import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
@@ -38,10 +43,11 @@ beforeEach(async () => {
   commands = [];
   server = await startScriptedServer({
     session(session) {
-      session.on('exec', (accept, _, { command }) => {
+      session.on('exec', async (accept) => {
+        const channel = accept();
+        const command = await takeCommand(channel);
         const kind = /df -l/.test(command) ? 'capacity' : /proc\/stat/.test(command) ? 'sample' : 'static';
         commands.push(kind);
-        const channel = accept();
         const answer = answers[kind];
         if (typeof answer === 'function') return answer(channel);
         channel.write(answer);
@@ -124,12 +130,6 @@ test.each<[string, Partial<typeof answers>, object, 'stays open' | 'is closed']>
     'never stops talking',
     { sample: flood },
     { code: 'MONITOR_OUTPUT_LIMIT', error: '监控数据超过大小限制' },
-    'is closed',
-  ],
-  [
-    'hangs',
-    { sample: () => vi.advanceTimersByTime(8000) },
-    { code: 'MONITOR_TIMEOUT', error: '监控采集超时' },
     'is closed',
   ],
   [

@@ -89,3 +89,22 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
       }),
   };
 }
+
+/** Gives what a server's `sh` was sent, whose outputs begin with that, and which ends when it is stopped. */
+export function takeCommand(channel: ServerChannel): Promise<string> {
+  channel.on('end', () => {
+    channel.exit('KILL');
+    channel.close();
+  });
+  return new Promise((resolve) => {
+    let script = '';
+    channel.on('data', (block: Buffer) => {
+      script += block;
+      if (!script.endsWith('\n} 3<&0\n')) return;
+      const [, mark] = /^printf '%s\\n' (\S+)$/m.exec(script) ?? [];
+      channel.write(`${mark}\n`);
+      channel.stderr.write(`${mark}\n`);
+      resolve(script);
+    });
+  });
+}
