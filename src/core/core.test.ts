@@ -7,7 +7,7 @@ import { until } from '../../test/peers/until';
 import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
-import { onQuit } from '../common/quit';
+import { noteQuit, onQuit } from '../common/quit';
 import { siteSettings } from '../rules/site_settings';
 import { Core } from './core';
 
@@ -44,6 +44,7 @@ afterEach(() => {
   vi.restoreAllMocks();
   for (const signOff of domains.splice(0)) signOff();
   common.mainWindow = null;
+  noteQuit(false);
   rmSync(userData, { recursive: true });
 });
 
@@ -85,8 +86,8 @@ test('a quit lets every domain save, whatever becomes of the others', async () =
   const core = await start();
   let saved = false;
   domains.push(
-    onQuit(() => Promise.reject(new Error('gone'))),
-    onQuit(async () => {
+    onQuit('broken', () => Promise.reject(new Error('gone'))),
+    onQuit('slow', async () => {
       await new Promise((done) => setTimeout(done, 50));
       saved = true;
     }),
@@ -94,7 +95,7 @@ test('a quit lets every domain save, whatever becomes of the others', async () =
   core.window.exit();
   await until(() => expect(shell.calls.at(-1)).toEqual(['end']));
   expect(saved).toBe(true);
-  expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。');
+  expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。', 'broken');
   expect(shell.tray?.destroyed).toBe(true);
 });
 
@@ -106,7 +107,7 @@ test('a quit while the page still loads releases what it has opened', async () =
     return window;
   });
   const release = vi.fn();
-  domains.push(onQuit(release));
+  domains.push(onQuit('any', release));
   void start();
   await until(() => expect(shell.windows).toHaveLength(1));
   shell.quit();
@@ -122,7 +123,7 @@ test('a domain that hangs holds the end back for 2500 ms and no longer', async (
       begun();
       return new Promise(() => {});
     };
-    domains.push(onQuit(hang));
+    domains.push(onQuit('hanging', hang));
   });
   core.window.exit();
   await hangs;
@@ -132,7 +133,7 @@ test('a domain that hangs holds the end back for 2500 ms and no longer', async (
   vi.advanceTimersByTime(1);
   vi.useRealTimers();
   await until(() => expect(shell.calls).toContainEqual(['end']));
-  expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。');
+  expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。', 'hanging');
 });
 
 test('a cloud login that nobody has started here needs a yes', async () => {

@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { RecordingShell, type RecordingWindow } from '../../test/peers/recording_shell';
+import { onLocalIpcInvalidated } from '../class/local/caller';
 import { JsonStore } from '../class/storage/json_store';
 import { common } from '../common/common';
+import { isQuitting, noteQuit } from '../common/quit';
 import { App } from '../services/app';
 import { MainWindow } from './main_window';
 
@@ -17,6 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   common.mainWindow = null;
+  noteQuit(false);
   common.windowControl = null;
   common.trayAvailable = false;
   rmSync(folder, { recursive: true });
@@ -76,6 +79,7 @@ test('the close button does what the user has chosen, and asks where it should',
       seen: { asks: false, quits: false, hides: false, minimizes: false, [outcome]: true },
     });
     common.mainWindow = null;
+    noteQuit(false);
     rmSync(join(folder, 'config.json'));
   }
 });
@@ -134,6 +138,22 @@ test('a page with unsaved work holds a quit or a reload, and lets it go on once'
   App.resumeUnload();
   await nextTurn();
   expect(ends()).toBe(1);
+});
+
+test('whoever loses the page can tell a quit from a reload, also after one that was refused', async () => {
+  const { window } = await openWindow();
+  const seen: boolean[] = [];
+  const signOff = onLocalIpcInvalidated(() => seen.push(isQuitting()));
+  window.vetoesUnload = true;
+  App.exit();
+  await nextTurn();
+  window.vetoesUnload = false;
+  window.contents.reload();
+  await nextTurn();
+  App.exit();
+  await nextTurn();
+  expect(seen).toEqual([false, true]);
+  signOff();
 });
 
 test('the window is made again when it is needed', async () => {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { readFixedLook } from '../class/settings/fixed_look';
 import { common, requireHandle, sendToPage } from '../common/common';
+import { isQuitting, noteQuit } from '../common/quit';
 import type { CancelableEvent, Shell, ShellFacts, ShellWindow, WindowOptions } from '../shell/types';
 import type { RuntimeInfo, WindowControl } from '../types/window_control';
 import { prepareLocalIpcContext } from './local_ipc_context';
@@ -17,7 +18,6 @@ const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
  * page may ask the user first, and may hold an unload back while it has unsaved work.
  */
 export class MainWindow implements WindowControl {
-  private isQuitting = false;
   private pendingUnload: { window: ShellWindow; action: 'quit' | 'reload' } | null = null;
   private closeRequestPending = false;
   private skipClosePromptOnce = false;
@@ -28,10 +28,8 @@ export class MainWindow implements WindowControl {
     /** The page's address, the same for the whole run. */
     private readonly findPage: () => Promise<string>,
   ) {
-    shell.on('before-quit', () => {
-      // Nothing is torn down yet: the page can still hold the quit back.
-      this.isQuitting = true;
-    });
+    // Nothing is torn down yet: the page can still hold the quit back.
+    shell.on('before-quit', () => noteQuit(true));
   }
 
   /** Starts what draws the window, which takes longer than everything else; the window itself comes later. */
@@ -95,9 +93,7 @@ export class MainWindow implements WindowControl {
   }
 
   exit(): void {
-    if (this.isQuitting) return;
-    this.isQuitting = true;
-    this.shell.quit();
+    if (!isQuitting()) this.shell.quit();
   }
 
   getRuntimeInfo(): RuntimeInfo {
@@ -132,7 +128,7 @@ export class MainWindow implements WindowControl {
   }
 
   private onClose(window: ShellWindow, event: CancelableEvent): void {
-    if (this.isQuitting) return;
+    if (isQuitting()) return;
     event.preventDefault();
     const asksFirst = requireHandle('store').get('app.system.exitTips') !== 1;
     if (this.closePromptReady && !this.skipClosePromptOnce && asksFirst) {
@@ -158,8 +154,8 @@ export class MainWindow implements WindowControl {
   }
 
   private onUnloadVetoed(window: ShellWindow): void {
-    this.pendingUnload = { window, action: this.isQuitting ? 'quit' : 'reload' };
-    this.isQuitting = false;
+    this.pendingUnload = { window, action: isQuitting() ? 'quit' : 'reload' };
+    noteQuit(false);
     this.closeRequestPending = false;
     this.skipClosePromptOnce = false;
     // The page now asks about its unsaved work, which a hidden window would keep from the user.

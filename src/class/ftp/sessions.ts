@@ -114,7 +114,7 @@ class FtpSessions {
 export const ftpSessions = lazy(() => {
   const sessions = new FtpSessions();
   onLocalIpcInvalidated(() => sessions.abandonAll());
-  onQuit(() => sessions.closeAll());
+  onQuit('FTP sessions', () => sessions.closeAll());
   return sessions;
 });
 

@@ -70,7 +70,7 @@ export class LocalFilePrograms {
 
 export const localFilePrograms = lazy(() => {
   const programs = new LocalFilePrograms();
-  onQuit(() => programs.shutdown());
+  onQuit('opened programs', () => programs.shutdown());
   return programs;
 });
 

@@ -221,7 +221,7 @@ export const localTerminalSessions = lazy(() => {
     emit: (event) => sendToPage('local_terminal', event),
   });
   onLocalIpcInvalidated((ended) => sessions.cleanupOwner(ended));
-  onQuit(() => sessions.shutdown());
+  onQuit('local terminals', () => sessions.shutdown());
   return sessions;
 });
 

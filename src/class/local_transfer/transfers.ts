@@ -37,7 +37,7 @@ function startTasks(deviceId: string): LocalTransferTasks {
       revealLocalTransferPath(path, (found) => requireHandle('shell').showInFileManager(found)),
     publish: (event) => sendToPage('local_transfer', event),
   });
-  onQuit(() => started.shutdown());
+  onQuit('local transfers', () => started.shutdown());
   return started;
 }
 

@@ -100,6 +100,6 @@ export const panelConsoles = lazy(() => {
   const consoles = new PanelConsoles();
   // Their tabs have gone with the page.
   onLocalIpcInvalidated(() => consoles.destroyAll());
-  onQuit(() => consoles.destroyAll());
+  onQuit('panel consoles', () => consoles.destroyAll());
   return consoles;
 });

@@ -13,7 +13,7 @@ const scheduler = lazy(() => {
   const rounds = new MonitorScheduler();
   // The cards that wanted to know have gone.
   onLocalIpcInvalidated(() => rounds.stop());
-  onQuit(() => rounds.stop());
+  onQuit('panel loads', () => rounds.stop());
   return rounds;
 });
 

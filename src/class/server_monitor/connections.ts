@@ -65,7 +65,7 @@ class MonitorConnection extends ServerSession<FileClient> {
 const connections = lazy(() => {
   const list = new SessionList(MonitorConnection);
   onLocalIpcInvalidated(() => list.closeAll());
-  onQuit(() => list.closeAll());
+  onQuit('server monitors', () => list.closeAll());
   return list;
 });
 

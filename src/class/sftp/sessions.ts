@@ -60,7 +60,7 @@ export class SftpSessions {
 export const sftpSessions = lazy(() => {
   const sessions = new SftpSessions();
   onLocalIpcInvalidated(() => sessions.abandonAll());
-  onQuit(() => sessions.quit());
+  onQuit('SFTP sessions', () => sessions.quit());
   return sessions;
 });
 

@@ -13,7 +13,7 @@ export const sshSessions = lazy(() => {
   const sessions = new SessionList(TerminalSession);
   // No page is left that could show them.
   onLocalIpcInvalidated(() => sessions.closeAll());
-  onQuit(() => sessions.closeAll());
+  onQuit('SSH sessions', () => sessions.closeAll());
   return sessions;
 });
 

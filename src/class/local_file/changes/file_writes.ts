@@ -80,7 +80,7 @@ export class FileWrites {
 export const localFileWrites = lazy(() => {
   const writes = new FileWrites();
   onLocalIpcInvalidated((ended) => writes.cleanupOwner(ended));
-  onQuit(() => writes.shutdown());
+  onQuit('local file changes', () => writes.shutdown());
   return writes;
 });
 

@@ -172,6 +172,6 @@ function addressed(content: PreviewContent, picture: ServedPicture | null): Loca
 export const localFilePreviews = lazy(() => {
   const previews = new LocalFilePreviews();
   onLocalIpcInvalidated((ended) => previews.cleanupOwner(ended));
-  onQuit(() => previews.shutdown());
+  onQuit('local previews', () => previews.shutdown());
   return previews;
 });

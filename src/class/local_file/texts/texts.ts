@@ -292,7 +292,7 @@ interface Save {
 export const localFileTexts = lazy(() => {
   const texts = new LocalFileTexts(join(requireHandle('shell').facts.userData, 'local-file-drafts'));
   onLocalIpcInvalidated((ended) => texts.cleanupOwner(ended));
-  onQuit(() => texts.shutdown());
+  onQuit('local texts', () => texts.shutdown());
   return texts;
 });
 
