@@ -65,6 +65,16 @@ describe('a text', () => {
     }
   });
 
+  test('shows every underscore', async () => {
+    await put('/a.conf', '____\n\n\n');
+    await edit('/a.conf');
+    const pictureOf = async (line: number) => {
+      const { x = 0, y = 0 } = (await page.locator('.ace_line:visible').nth(line).boundingBox()) ?? {};
+      return page.screenshot({ clip: { x, y, width: 30, height: 18 } });
+    };
+    expect((await pictureOf(0)).equals(await pictureOf(1))).toBe(false);
+  });
+
   test('a suggestion waits for Tab, while Enter begins a line', async () => {
     await put('/a.txt', 'listen\n');
     await edit('/a.txt');
