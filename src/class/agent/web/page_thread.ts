@@ -8,9 +8,26 @@ const MAX_TITLE_LENGTH = 500;
 const MAX_HIT_TITLE_LENGTH = 300;
 const MAX_SNIPPET_LENGTH = 800;
 
-const UNREADABLE = 'script, style, noscript, iframe, form, svg, canvas, template';
-const LINES = 'br, dd, div, dt, h1, h2, h3, h4, h5, h6, li, p, pre, section, tr';
-const CELLS = 'td, th';
+/** Nothing in them is for readers. */
+const UNREADABLE = ['script', 'style', 'noscript', 'iframe', 'form', 'svg', 'canvas', 'template'];
+const LINES = [
+  'br',
+  'dd',
+  'div',
+  'dt',
+  'h1',
+  'h2',
+  'h3',
+  'h4',
+  'h5',
+  'h6',
+  'li',
+  'p',
+  'pre',
+  'section',
+  'tr',
+];
+const CELLS = ['td', 'th'];
 
 const { page, isSearch }: PageWork = workerData;
 parentPort?.postMessage(isSearch ? readHits(parse()) : readContent());
@@ -27,12 +44,19 @@ function readContent(): PageContent {
   }
   const $ = parse();
   const title = cleanText($('title').first().text(), MAX_TITLE_LENGTH);
-  $(UNREADABLE).remove();
-  // Else the last word of one would run into the first of the next.
-  $(LINES).after('\n');
-  $(CELLS).after(' ');
-  const root = ['article', 'main', 'body'].map((name) => $(name).first()).find((found) => found.length > 0);
-  return { title, text: cleanText(root?.text() ?? '', MAX_TEXT_LENGTH) };
+  const root = ['article', 'main', 'body'].map((name) => $(name)[0]).find(Boolean);
+  return { title, text: cleanText(root ? textIn(root) : '', MAX_TEXT_LENGTH) };
+}
+
+/** The last word of a line or cell doesn't run into the first one of the next. */
+function textIn(node: ReturnType<CheerioAPI>[number]): string {
+  if (node.type === 'text') return node.data;
+  if (!('children' in node)) return '';
+  const name = 'name' in node ? node.name : '';
+  if (UNREADABLE.includes(name)) return '';
+  const text = node.children.map(textIn).join('');
+  if (CELLS.includes(name)) return `${text} `;
+  return LINES.includes(name) ? `${text}\n` : text;
 }
 
 function readHits($: CheerioAPI): SearchHit[] {
