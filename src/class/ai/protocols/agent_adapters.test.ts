@@ -1,30 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
-import { ModelService } from '../../../../test/peers/model_service';
-import { AiClient } from '../client';
+import { openScriptedProvider } from '../../../../test/peers/scripted_provider';
 import type { AiAdapterRequest } from './adapter';
 import { createAgentProtocolAdapter } from './agent_adapters';
 
-let data: Handles;
-let client: AiClient;
-const service = new ModelService();
-let baseUrl: string;
-
+let provider: Awaited<ReturnType<typeof openScriptedProvider>>;
 beforeAll(async () => {
-  data = openHandles();
-  client = new AiClient({ source: 'relay', vendor: 'openai', proxyType: 0, proxyId: '' });
-  baseUrl = `http://127.0.0.1:${await service.listen()}`;
+  provider = await openScriptedProvider();
 });
-afterAll(async () => {
-  await client.close();
-  service.close();
-  data.close();
-});
-
-const configOf = (vendor: string, extraBody = '') => ({
-  ...{ name: 'Scripted', vendor, baseUrl, fullUrl: 0, chatCompletionsUrl: '', apiKey: 'key' },
-  ...{ organization: '', project: '', extraHeaders: '', extraBody, client },
-});
+afterAll(() => provider.close());
 
 type Case = [
   vendor: string,
@@ -77,8 +60,8 @@ test.each<Case>([
   ['openai', 'gpt-6-luna', effort('none'), { reasoning: { effort: 'none' } }],
 ])(
   '%s is told in its own words how %s is to think: %j',
-  async (vendor, model, request, fields, extraBody) => {
-    const adapter = createAgentProtocolAdapter(configOf(vendor, extraBody));
+  async (vendor, model, request, fields, extraBody = '') => {
+    const adapter = createAgentProtocolAdapter({ ...provider.config, vendor, extraBody });
     const messages = [{ role: 'user', content: 'Hello' } as const];
     await adapter.streamChat({ model, messages, temperature: 0.7, topP: 0.9, ...request }, () => {});
     const {
@@ -87,7 +70,7 @@ test.each<Case>([
       input: _input,
       stream: _stream,
       ...rest
-    } = service.questions.at(-1)?.body ?? {};
+    } = provider.service.questions.at(-1)?.body ?? {};
     expect(rest).toEqual(fields);
   },
 );
@@ -98,11 +81,13 @@ test('the vendor alone chooses the protocol', async () => {
     ['anthropic', 'anthropic'],
     ['google', 'gemini'],
   ] as const) {
-    const adapter = createAgentProtocolAdapter(configOf(vendor));
+    const adapter = createAgentProtocolAdapter({ ...provider.config, vendor });
     await adapter.streamChat({ model: 'any', messages: [{ role: 'user', content: 'Hello' }] }, () => {});
-    expect(service.questions.at(-1)?.protocol).toBe(protocol);
+    expect(provider.service.questions.at(-1)?.protocol).toBe(protocol);
   }
   const error = (vendor: string) => `当前服务商 ${vendor} 没有可用的 Agent 推理适配器`;
-  expect(() => createAgentProtocolAdapter(configOf('unknown'))).toThrow(error('unknown'));
-  expect(() => createAgentProtocolAdapter(configOf(''))).toThrow(error('未知'));
+  expect(() => createAgentProtocolAdapter({ ...provider.config, vendor: 'unknown' })).toThrow(
+    error('unknown'),
+  );
+  expect(() => createAgentProtocolAdapter({ ...provider.config, vendor: '' })).toThrow(error('未知'));
 });
