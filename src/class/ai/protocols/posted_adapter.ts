@@ -187,8 +187,11 @@ export abstract class PostedAdapter implements ProtocolAdapter {
 function nameFailure(error: unknown): AiAdapterError {
   if (error instanceof AiAdapterError) return error;
   if (error instanceof AiRequestError) return nameRefusal(error);
-  const message = messageOf(error);
-  return new AiAdapterError({ status: 0, code: '', type: '', message, raw: error }, { cause: error });
+  const data = { status: 0, code: '', type: '', message: messageOf(error), raw: error };
+  const named = new AiAdapterError(data, { cause: error });
+  // A stop stays known as one.
+  if (error instanceof Error && error.name === 'AbortError') named.name = error.name;
+  return named;
 }
 
 /** The key is for this address only, so nobody follows to another. */
