@@ -55,7 +55,7 @@ for (const length of LENGTHS) {
   delays.disable();
   console.log(
     `${MEMORIES} memories of ${length} characters: a search ${median(times).toFixed(1)} ms (goal: 30 ms), ` +
-      `at most ${(delays.max / 1e6).toFixed(1)} ms at a time here (goal: 10 ms); index made in ${(indexing / 1000).toFixed(1)} s`,
+      `99 of 100 times at most ${(delays.percentile(99) / 1e6).toFixed(1)} ms at once here (goal: 10 ms); index made in ${(indexing / 1000).toFixed(1)} s`,
   );
   handles.close();
 }

@@ -2,6 +2,7 @@
 
 import type { AgentCapability, AgentPlatformCapability } from '../rules/agent_capabilities';
 import type { AgentEventType } from '../rules/agent_events';
+import type { AgentMemoryKind, AgentMemoryScope, AgentMemoryStatus } from '../rules/agent_memories';
 import type { AgentGrantScope, AgentToolRisk } from '../rules/agent_permissions';
 import type { AgentRunState, AgentRunStatus } from '../rules/agent_run_states';
 import type { AgentPermissionMode } from '../rules/permission_modes';
@@ -168,8 +169,8 @@ export interface AgentFileChangeDTO extends AgentRecord {
 }
 
 export interface AgentMemoryDTO extends AgentRecord {
-  kind: 'episodic' | 'semantic' | 'preference';
-  scope: 'global' | 'terminal';
+  kind: AgentMemoryKind;
+  scope: AgentMemoryScope;
   terminalId: string;
   content: string;
   tags: string[];
@@ -177,7 +178,7 @@ export interface AgentMemoryDTO extends AgentRecord {
   source: string;
   confidence: number;
   expiresAt: string;
-  status: 'active' | 'expired' | 'deleted';
+  status: AgentMemoryStatus;
   /** Of search results only. */
   score?: number;
   createdAt: string;
