@@ -1,6 +1,6 @@
 import type { TransferEvent } from '../class/transfer/types';
 import type { UpdateEvent } from '../types/app_update';
-import type { SyncEvent } from '../types/cloud_account';
+import type { LoginOffer, SyncEvent } from '../types/cloud_account';
 import type { FtpSessionEvent, FtpTransferEvent } from '../types/ftp_session';
 import type { HostKeyNotice } from '../types/host_key';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
@@ -45,7 +45,7 @@ export interface EventPayloads {
   local_terminal: LocalTerminalEvent;
   local_file_search: LocalFileSearchEvent;
   local_transfer: LocalTransferEvent;
-  cloud_login: { type: 'success' | 'error'; message: string };
+  cloud_login: { type: 'offer'; offer: LoginOffer } | { type: 'error'; message: string };
   ssh: SshEvent;
   sftp: SshStatusEvent;
   sftp_transfer: TransferEvent;

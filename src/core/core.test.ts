@@ -8,12 +8,14 @@ import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
 import { noteQuit, onQuit } from '../common/quit';
-import { siteSettings } from '../rules/site_settings';
 import { Core } from './core';
 
-const cloud = vi.hoisted(() => ({ start: vi.fn(), login: vi.fn() }));
+const cloud = vi.hoisted(() => ({
+  start: vi.fn(),
+  lookUp: vi.fn(async (code: string) => ({ mail: `${code}@example.com` })),
+}));
 vi.mock('../class/cloud/start', () => ({ startCloud: cloud.start }));
-vi.mock('../class/cloud/account', () => ({ cloudAccount: () => ({ login: cloud.login }) }));
+vi.mock('../class/cloud/account', () => ({ cloudAccount: () => ({ lookUp: cloud.lookUp }) }));
 vi.mock('../services/list.generated', () => ({
   serviceFiles: [['broken', () => Promise.reject(new Error('no such package'))]],
 }));
@@ -136,32 +138,20 @@ test('a domain that hangs holds the end back for 2500 ms and no longer', async (
   expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。', 'hanging');
 });
 
-test('a cloud login that nobody has started here needs a yes', async () => {
+test("a cloud login from the browser is the page's to ask about, with the account's name", async () => {
   await start();
-  const contents = shell.windows[0]?.contents;
-  const events = () =>
-    contents?.sent.filter(([channel]) => channel === 'cloud_login').map(([, event]) => event);
   const callBack = (address: string) => {
     shell.emit('second-instance', ['--flag', address]);
     return new Promise((done) => setTimeout(done, 10));
   };
-
   for (const address of ['kv://login', 'kv://login?code=', 'kv://%']) await callBack(address);
-  expect(shell.calls.filter(([name]) => name === 'ask')).toHaveLength(0);
+  expect(cloud.lookUp).not.toHaveBeenCalled();
   await callBack('kv://login?code=stranger');
-  expect(shell.calls.filter(([name]) => name === 'ask')).toHaveLength(1);
-  expect(cloud.login).not.toHaveBeenCalled();
-
-  shell.emit('opened-external', `${siteSettings.userSite}/login/authorize?pageType=kv-term`);
-  await callBack('kv://login?code=mine');
-  // One sign-in page is good for one login.
-  await callBack('kv://login?code=second');
-  shell.answers.yes = true;
-  cloud.login.mockRejectedValueOnce(new Refusal('验证码已过期'));
+  cloud.lookUp.mockRejectedValueOnce(new Refusal('验证码已过期'));
   await callBack('kv://login?code=late');
-  expect(cloud.login.mock.calls).toEqual([['mine'], ['late']]);
-  expect(events()).toEqual([
-    { type: 'success', message: '登录成功' },
+  const events = shell.windows[0]?.contents.sent.filter(([channel]) => channel === 'cloud_login');
+  expect(events?.map(([, event]) => event)).toEqual([
+    { type: 'offer', offer: { code: 'stranger', name: 'stranger@example.com' } },
     { type: 'error', message: '验证码已过期' },
   ]);
 });

@@ -14,7 +14,7 @@ import { releaseForQuit } from '../common/quit';
 import { APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
 import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
-import { CloudLogin } from './cloud_login';
+import { offerLogin } from './cloud_login';
 import { recordFirstRun } from './first_run';
 import { registerLocalPreviewProtocol } from './local_preview_protocol';
 import { MainWindow } from './main_window';
@@ -29,7 +29,6 @@ const PROBE_BYTES = 16 * 1024;
 /** The application: its start, step by step, what it hears from the desktop, and its end. */
 export class Core {
   readonly window: MainWindow;
-  private readonly login: CloudLogin;
   private tray: ShellTray | null = null;
   private page: Promise<string> | undefined;
   private quitCleanup: Promise<void> | null = null;
@@ -40,7 +39,6 @@ export class Core {
       this.page ??= openPage(shell);
       return this.page;
     });
-    this.login = new CloudLogin(shell);
   }
 
   /** Each step needs what the ones before it have opened. A failure here ends the program. */
@@ -122,14 +120,16 @@ export class Core {
   }
 
   private listen(): void {
-    const { shell, window, login } = this;
+    const { shell, window } = this;
     shell.on('activate', () => void window.show());
+    const comeWith = async (address?: string) => {
+      await window.show();
+      if (address) await offerLogin(address);
+    };
     shell.on('second-instance', (argv) => {
-      void window.show();
-      const address = argv.find((argument) => argument.startsWith(`${ADDRESS_SCHEME}://`));
-      if (address) void login.complete(address);
+      void comeWith(argv.find((argument) => argument.startsWith(`${ADDRESS_SCHEME}://`)));
     });
-    shell.on('open-url', (address) => void login.complete(address));
+    shell.on('open-url', (address) => void comeWith(address));
     shell.on('window-all-closed', () => {
       if (shell.facts.platform !== 'darwin') window.exit();
     });

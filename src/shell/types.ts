@@ -36,8 +36,6 @@ export interface Shell extends EventEmitter<ShellEvents> {
 
   /** Modal, and able to appear before anything else is ready. */
   showFatalBox(box: { title: string; text: string; button: string }): Promise<void>;
-  /** A modal question of the system's own, for what no page may decide; false when it is closed without an answer. */
-  ask(question: { title: string; text: string; yes: string; no: string }): Promise<boolean>;
   /** The chosen absolute paths, none when cancelled. Always settles, also when the dialog's program dies. */
   chooseFiles(options: OpenDialog): Promise<string[]>;
   /** The chosen path, or null when cancelled. The dialog itself asks before a file is replaced. */
@@ -69,8 +67,6 @@ export interface ShellEvents {
   'second-instance': [argv: string[]];
   /** The system handed over an address of our scheme (macOS). */
   'open-url': [address: string];
-  /** The page has handed this address to the system's default program. */
-  'opened-external': [address: string];
 }
 
 export interface ShellFacts {

@@ -6,6 +6,13 @@ export interface CloudUser {
   avatar?: string | null;
 }
 
+/** The browser wants this program signed in to an account. */
+export interface LoginOffer {
+  code: string;
+  /** The account's, empty when it has none. */
+  name: string;
+}
+
 export interface CloudSubscription {
   id: string | number;
   product_name: string;

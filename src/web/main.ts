@@ -1,6 +1,7 @@
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './App.vue';
+import { useLoginOffers } from './account/login_offers';
 import { kitLocale, lastLocale, setLocale } from './locales';
 import { guardUnload } from './open_parts';
 import { router } from './router';
@@ -8,7 +9,6 @@ import { useCloudAccountStore } from './stores/cloud_account';
 import { useMonitorStore } from './stores/monitor';
 import './styles/index.css';
 import InteractiveDiv from './widgets/InteractiveDiv.vue';
-import { showErrorToast } from './widgets/toasts';
 
 // On their way while the first screen is.
 const texts = setLocale(lastLocale());
@@ -18,14 +18,7 @@ app.use(kitLocale).use(createPinia()).use(router);
 
 const account = useCloudAccountStore();
 window.sync_callbacks.on(useMonitorStore().updateSync);
-window.cloud_login_callbacks.on((event) => {
-  if (event.type === 'error') {
-    account.stopLoginMonitoring();
-    showErrorToast(event.message);
-  } else {
-    void account.refreshAccount({ force: true, refreshSubscription: true });
-  }
-});
+useLoginOffers();
 
 void texts.then(() => app.mount('#app'));
 window.addEventListener('beforeunload', guardUnload);

@@ -46,13 +46,9 @@ test('the dialog programs of a plain desktop give what was chosen, and nothing w
   const dialogs = systemDialogs();
   const file = join(folder, 'hosts 列表.json');
 
-  const question = { title: '登录云账号', text: '<b>不是标记</b>', yes: '登录', no: '取消' };
-  const yes = dialogs.ask(question);
-  await answer(question.title, 'key Tab', 'key Return');
-  expect(await yes).toBe(true);
-  const no = dialogs.ask(question);
-  await answer(question.title, 'key Escape');
-  expect(await no).toBe(false);
+  const told = dialogs.tell({ title: '磁盘已满', text: '<b>不是标记</b>', button: '确定' });
+  await answer('磁盘已满', 'key Return');
+  await told;
 
   const filters = [{ name: 'JSON 文件', extensions: ['json'] }];
   const saved = dialogs.save({ title: '导出', defaultPath: join(folder, '新 文件.json'), filters }, '');

@@ -1,11 +1,11 @@
 import { execFile } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { siteSettings } from '../../src/rules/site_settings';
+import { CloudService } from '../peers/cloud_service';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const run = promisify(execFile);
@@ -46,30 +46,36 @@ test('the page keeps its storage, and survives the loss of its port', async () =
   await quit(third);
 });
 
-test('a finished sign-in comes back through the desktop entry to the running program', async () => {
-  const tools = join(home, 'tools');
-  mkdirSync(tools);
-  writeFileSync(join(tools, 'xdg-open'), '#!/bin/sh\n');
-  chmodSync(join(tools, 'xdg-open'), 0o755);
-  const program = await startProgram({ home, display, env: { PATH: `${tools}:${process.env.PATH}` } });
+test('a finished sign-in comes back through the desktop entry, and no key that is typed on says yes to it', async () => {
+  const service = new CloudService();
+  const program = await startProgram({ home, display, env: { KV_TERM_CLOUD: await service.listen() } });
+  const { page } = program;
   const entry = join(home, '.local/share/applications/kv-term.desktop');
   await expect.poll(() => readFileSync(entry, 'utf8')).toContain('MimeType=x-scheme-handler/kv;');
   await run('desktop-file-validate', [entry]);
   const [, launcher = ''] = /^Exec="(.*)" %u$/m.exec(readFileSync(entry, 'utf8')) ?? [];
   expect(launcher).toBe(resolve(import.meta.dirname, '../../bin/kv-term'));
 
-  await program.page.evaluate((page) => {
-    const events: unknown[] = [];
-    Object.assign(window, { events });
-    window.cloud_login_callbacks.on((event) => events.push(event));
-    return window.utils.openUrl(page);
-  }, `${siteSettings.userSite}/login/authorize?pageType=kv-term`);
-  await run(launcher, [`--data-dir=${program.dataDir}`, 'kv://login?code=once'], {
-    env: { ...process.env, HOME: home, DISPLAY: display.name },
-  });
-  // No build without a cloud service can sign anybody in, and the page is told so.
-  await expect
-    .poll(() => program.page.evaluate(() => (window as unknown as { events: object[] }).events))
-    .toEqual([{ type: 'error', message: expect.any(String) }]);
+  const open = (address: string) =>
+    run(launcher, [`--data-dir=${program.dataDir}`, address], {
+      env: { ...process.env, HOME: home, DISPLAY: display.name },
+    });
+  const account = () => page.evaluate(() => window.cloud.userInfo());
+  const button = (name: string) =>
+    page.getByRole('dialog', { name: '登录云账号' }).getByRole('button', { name });
+  const terminal = page.locator('.local-terminal-pane');
+  await terminal.click();
+  await page.keyboard.type('echo $((40');
+  await open('kv://login?code=stranger');
+  await page.getByText('stranger@example.com').waitFor();
+  await page.keyboard.type(' + 2))\n\t \n');
+  await terminal.getByText('42', { exact: true }).waitFor();
+  await open('kv://login?code=ada');
+  await button('取消').click();
+  await page.getByText('ada@example.com').waitFor();
+  expect(await account()).toMatchObject({ ok: false });
+  await button('登录').click();
+  await expect.poll(account).toMatchObject({ data: { mail: 'ada@example.com' } });
   await quit(program);
+  service.close();
 });

@@ -50,7 +50,6 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
     /** Format name to content. */
     clipboard: {} as Record<string, Buffer>,
     defaultHandler: false,
-    yes: false,
   };
   private readonly handlers = new Map<string, InvokeHandler>();
   private readonly road = new QuitRoad(
@@ -151,11 +150,6 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
 
   async showFatalBox(box: { title: string; text: string; button: string }): Promise<void> {
     this.note('showFatalBox', box);
-  }
-
-  async ask(question: { title: string; text: string; yes: string; no: string }): Promise<boolean> {
-    this.note('ask', question);
-    return this.answers.yes;
   }
 
   async chooseFiles(options: OpenDialog): Promise<string[]> {

@@ -25,18 +25,29 @@ export class CloudAccount {
   private session = 0;
   private tokens = NO_TOKENS;
   private renewal: Promise<boolean> | undefined;
+  /** By their codes, each of which serves once. */
+  private readonly lookedUp = new Map<string, TokenPair>();
   /** Of the account that is signed in, once somebody has asked. */
   private name: { session: number; text: string } | undefined;
 
   constructor(private readonly store: JsonStore) {}
 
-  /** Exchanges the code that the browser handed over for the account's tokens. */
+  /** Whose account a code is for that the browser has handed over. Nobody is signed in by that. */
+  async lookUp(code: string): Promise<CloudUser> {
+    const tokens = await exchange(code);
+    const headers = { Authorization: `Bearer ${tokens.token}` };
+    const user = await requestCloud<CloudUser>({ path: '/api/getUserInfo', headers });
+    if (user.code !== CloudCode.success) throw new Refusal(user.message);
+    this.lookedUp.set(code, tokens);
+    return user.data;
+  }
+
   async login(code: string): Promise<void> {
-    const reply = await requestCloud<TokenPair>({ path: '/oauth/token', body: { code } });
-    if (Number(reply.code) !== CloudCode.success) throw new Refusal(reply.message);
+    const tokens = this.lookedUp.get(code) ?? (await exchange(code));
+    this.lookedUp.delete(code);
     if (this.hasTokens()) this.logout();
     this.session += 1;
-    this.keep(reply.data);
+    this.keep(tokens);
   }
 
   logout(): void {
@@ -168,6 +179,12 @@ export class CloudAccount {
   private readToken(key: string): string {
     return Aes.decrypt(this.store.get(key)) ?? '';
   }
+}
+
+async function exchange(code: string): Promise<TokenPair> {
+  const reply = await requestCloud<TokenPair>({ path: '/oauth/token', body: { code } });
+  if (Number(reply.code) !== CloudCode.success) throw new Refusal(reply.message);
+  return reply.data;
 }
 
 export const cloudAccount = lazy(() => new CloudAccount(requireHandle('store')));

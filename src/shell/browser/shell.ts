@@ -90,10 +90,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       resourcesPath: join(root, 'resources'),
     };
     answerBridge(this.socket, {
-      openUrl: async (address) => {
-        await this.openExternal(address);
-        this.emit('opened-external', address);
-      },
+      openUrl: (address) => this.openExternal(address),
       runAccelerator: (keys) => (this.shortcuts.get(keys) ?? this.menuKeys.get(keys))?.(),
       windowOf: (contents) => [...this.windows].find((window) => window.contents === contents),
     });
@@ -195,10 +192,6 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     await this.dialogs.tell(box).catch(() => {
       // Without a dialog program the console has said it.
     });
-  }
-
-  ask(question: { title: string; text: string; yes: string; no: string }): Promise<boolean> {
-    return this.dialogs.ask(question);
   }
 
   chooseFiles(dialog: OpenDialog): Promise<string[]> {

@@ -3,13 +3,12 @@ import { resolve } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
 import { type RunTool, ToolError } from '../tools';
-import type { Dialogs, Message, Question } from './types';
+import type { Dialogs, Message } from './types';
 
 /** How one dialog program is asked. Each prints what was chosen, a line each, and fails for a no. */
 interface DialogTool {
   command: string;
   tell(message: Message): string[];
-  ask(question: Question): string[];
   open(dialog: OpenDialog): string[];
   save(dialog: SaveDialog, path: string): string[];
 }
@@ -29,14 +28,6 @@ const zenity: DialogTool = {
     `--title=${title}`,
     `--text=${text}`,
     `--ok-label=${button}`,
-  ],
-  ask: ({ title, text, yes, no }) => [
-    '--question',
-    '--no-markup',
-    `--title=${title}`,
-    `--text=${text}`,
-    `--ok-label=${yes}`,
-    `--cancel-label=${no}`,
   ],
   open: ({ title, folders, several, filters, startFolder }) => [
     '--file-selection',
@@ -68,15 +59,6 @@ const yad: DialogTool = {
     `--text=${text}`,
     `--button=${button}:0`,
   ],
-  ask: ({ title, text, yes, no }) => [
-    '--center',
-    '--image=dialog-question',
-    '--no-markup',
-    `--title=${title}`,
-    `--text=${text}`,
-    `--button=${no}:1`,
-    `--button=${yes}:0`,
-  ],
   open: (dialog) => ['--file', '--width=900', '--height=600', ...zenity.open(dialog).slice(1)],
   save: (dialog, path) => ['--file', '--width=900', '--height=600', ...zenity.save(dialog, path).slice(1)],
 };
@@ -84,16 +66,6 @@ const yad: DialogTool = {
 const kdialog: DialogTool = {
   command: 'kdialog',
   tell: ({ title, text }) => ['--title', title, '--error', text],
-  ask: ({ title, text, yes, no }) => [
-    '--title',
-    title,
-    '--yes-label',
-    yes,
-    '--no-label',
-    no,
-    '--yesno',
-    text,
-  ],
   open: ({ title, folders, several, filters, startFolder = homedir() }) => [
     '--title',
     title,
@@ -121,10 +93,6 @@ export class LinuxDialogs implements Dialogs {
 
   async tell(message: Message): Promise<void> {
     await this.show((tool) => tool.tell(message));
-  }
-
-  async ask(question: Question): Promise<boolean> {
-    return (await this.show((tool) => tool.ask(question))) !== null;
   }
 
   async open(dialog: OpenDialog, parent: string, signal?: AbortSignal): Promise<string[]> {

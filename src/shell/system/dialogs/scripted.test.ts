@@ -6,7 +6,6 @@ import { macosDialogs, windowsDialogs } from './scripted';
 test("macOS shows the system's own dialogs and takes a cancelled one for a no", async () => {
   const shown: [name: string, ...args: unknown[]][] = [];
   const answers: Record<string, unknown> = {
-    displayDialog: { buttonReturned: '登录' },
     chooseFile: ['/a b', '/c'],
     chooseFileName: '/d',
   };
@@ -28,7 +27,7 @@ test("macOS shows the system's own dialogs and takes a cancelled one for a no", 
     return runInNewContext(`${args[3]}; run(request)`, context);
   };
   const dialogs = macosDialogs(run);
-  expect(await dialogs.ask({ title: 'T', text: '"; quit', yes: '登录', no: '取消' })).toBe(true);
+  await dialogs.tell({ title: 'T', text: '"; quit', button: '确定' });
   const filters = [{ name: 'JSON', extensions: ['json'] }];
   expect(await dialogs.open({ title: 'T', several: true, filters, startFolder: '/.ssh' }, '')).toEqual([
     '/a b',
@@ -36,11 +35,7 @@ test("macOS shows the system's own dialogs and takes a cancelled one for a no", 
   ]);
   expect(await dialogs.save({ defaultPath: '/x/y.json' }, '')).toEqual(['/d']);
   expect(shown).toEqual([
-    [
-      'displayDialog',
-      '"; quit',
-      { withTitle: 'T', buttons: ['取消', '登录'], defaultButton: 2, cancelButton: 1 },
-    ],
+    ['displayDialog', '"; quit', { withTitle: 'T', buttons: ['确定'], defaultButton: 1, withIcon: 'stop' }],
     [
       'chooseFile',
       { withPrompt: 'T', defaultLocation: '/.ssh', multipleSelectionsAllowed: true, ofType: ['json'] },
@@ -64,7 +59,5 @@ test("Windows runs the system's own PowerShell, with the request as data", async
   expect(script).not.toContain('Remove-Item');
   const data = /\$data = '([^']*)'/.exec(script)?.[1] ?? '';
   expect(JSON.parse(Buffer.from(data, 'base64').toString())).toEqual({ kind: 'save', defaultPath: name });
-  await expect(
-    windowsDialogs(run, 'D:\\evil').ask({ title: '', text: '', yes: '', no: '' }),
-  ).rejects.toThrow();
+  await expect(windowsDialogs(run, 'D:\\evil').tell({ title: '', text: '', button: '' })).rejects.toThrow();
 });

@@ -2,13 +2,10 @@ import { resolveWindowsPowerShellLocation } from '../../../class/windows_powersh
 import { Refusal } from '../../../common/errors';
 import type { OpenDialog, SaveDialog } from '../../types';
 import { type RunTool, ToolError } from '../tools';
-import type { Dialogs, Message, Question } from './types';
+import type { Dialogs, Message } from './types';
 
 type Request =
-  | ({ kind: 'tell' } & Message)
-  | ({ kind: 'ask' } & Question)
-  | ({ kind: 'open' } & OpenDialog)
-  | ({ kind: 'save' } & SaveDialog);
+  ({ kind: 'tell' } & Message) | ({ kind: 'open' } & OpenDialog) | ({ kind: 'save' } & SaveDialog);
 
 /**
  * The dialogs of macOS and Windows, through the system's own script runner. A script gets its request
@@ -19,10 +16,6 @@ export class ScriptedDialogs implements Dialogs {
 
   async tell(message: Message): Promise<void> {
     await this.show({ kind: 'tell', ...message });
-  }
-
-  async ask(question: Question): Promise<boolean> {
-    return (await this.show({ kind: 'ask', ...question })) === true;
   }
 
   async open(dialog: OpenDialog, _parent = '', signal?: AbortSignal): Promise<string[]> {
@@ -62,12 +55,6 @@ function run([text]) {
     app.displayDialog(request.text, { withTitle: title, buttons: [request.button], defaultButton: 1, withIcon: 'stop' });
     return 'null';
   }
-  if (request.kind === 'ask') {
-    const { buttonReturned } = app.displayDialog(request.text, {
-      withTitle: title, buttons: [request.no, request.yes], defaultButton: 2, cancelButton: 1,
-    });
-    return JSON.stringify(buttonReturned === request.yes);
-  }
   if (request.kind === 'save') {
     const at = request.defaultPath.lastIndexOf('/');
     const place = at > 0 ? { defaultLocation: Path(request.defaultPath.slice(0, at)) } : {};
@@ -102,10 +89,6 @@ $request = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String($data)) |
 $chosen = @()
 if ($request.kind -eq 'tell') {
   [void][Windows.Forms.MessageBox]::Show($request.text, $request.title, 'OK', 'Error')
-} elseif ($request.kind -eq 'ask') {
-  $answer = [Windows.Forms.MessageBox]::Show($request.text, $request.title, 'YesNo', 'Question')
-  [Console]::Out.Write(($answer -eq 'Yes').ToString().ToLower())
-  exit 0
 } elseif ($request.folders) {
   $dialog = New-Object Windows.Forms.FolderBrowserDialog
   $dialog.Description = $request.title

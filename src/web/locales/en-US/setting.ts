@@ -192,6 +192,11 @@ export default {
     loginBtn: 'Login',
     logout: 'Logout',
     logoutConfirm: 'Are you sure you want to log out of the current account?',
+    loginOffer: {
+      title: 'Sign in to a cloud account',
+      text: 'The browser wants this program signed in to the account below. Saved hosts and credentials are then synced to it. Cancel if this account isn’t yours.',
+      accept: 'Sign in',
+    },
     subscription: 'Subscription',
     notSubscriptionData: 'No subscription data',
     expirationTime: 'Expiration date',

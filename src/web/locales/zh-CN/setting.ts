@@ -190,6 +190,11 @@ export default {
     loginBtn: '立即登录',
     logout: '退出登录',
     logoutConfirm: '确定要退出当前账号吗？',
+    loginOffer: {
+      title: '登录云账号',
+      text: '浏览器要求本程序登录以下云账号，之后保存的主机和凭据会同步到该账号。如果这不是您自己的账号，请取消。',
+      accept: '登录',
+    },
     subscription: '当前订阅',
     notSubscriptionData: '暂无订阅数据',
     expirationTime: '到期时间',

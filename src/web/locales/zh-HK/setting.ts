@@ -190,6 +190,11 @@ export default {
     loginBtn: '立即登入',
     logout: '退出登入',
     logoutConfirm: '確定要退出目前帳號嗎？',
+    loginOffer: {
+      title: '登入雲端帳號',
+      text: '瀏覽器要求本程式登入以下雲端帳號，之後儲存的主機和憑證會同步至該帳號。如果這不是您自己的帳號，請取消。',
+      accept: '登入',
+    },
     subscription: '目前訂閱',
     notSubscriptionData: '暫無訂閱資料',
     expirationTime: '到期時間',
