@@ -1,11 +1,13 @@
 // Keys typed in a terminal while the agent writes down what it does, or deletes it, beside the same keys at rest.
 import { spawn } from 'node:child_process';
-import { withAgentTransaction } from '../src/class/agent/records/database';
+import { agentDatabase, withAgentTransaction } from '../src/class/agent/records/database';
 import { AgentEventStore } from '../src/class/agent/records/event_store';
 import { deleteRunsCascade } from '../src/class/agent/records/run_deletion';
+import { agentMaintenance } from '../src/class/agent/records/upkeep';
 import { insertRow } from '../src/class/database/rows';
 import { newId } from '../src/common/common';
 import { AgentConversation, AgentRunEvent } from '../src/entity/agent_conversation';
+import { DEFAULT_AGENT_HISTORY } from '../src/rules/agent_history';
 import { PageSocket } from '../src/shell/browser/page_socket';
 import { openBareWindow } from '../test/e2e/bare_window';
 import { openHandles } from '../test/peers/handles';
@@ -65,32 +67,55 @@ async function typeBesideWriting(): Promise<number[]> {
   return times;
 }
 
-async function typeBesideDeletion(): Promise<number[]> {
+/** An ended run with very many events. */
+function addLongRun(): string {
   const runId = newRun();
   withAgentTransaction((tx) => {
     for (let sequence = 2; sequence <= DELETED_EVENTS; sequence++)
       insertRow(tx, AgentRunEvent, { id: newId(), runId, sequence, state: 'observing', payload: '{}' });
   });
   store.finish(runId, 'completed');
-  const deletion = deleteRunsCascade([runId]);
+  return runId;
+}
+
+async function typeBesideDeletion(): Promise<number[]> {
+  const deletion = deleteRunsCascade([addLongRun()]);
   const times = await typeKeys();
   await deletion;
   return times;
 }
 
+/** The same events, all of them old, while their run stays. */
+async function typeBesideUpkeep(): Promise<number[]> {
+  addLongRun();
+  agentDatabase().$client.exec("UPDATE agent_run_events SET created_time = '2020-01-01 10:00:00'");
+  const upkeep = deleteOldEvents();
+  const times = await typeKeys();
+  await upkeep;
+  return times;
+}
+
+async function deleteOldEvents(): Promise<void> {
+  const options = { historyPolicy: DEFAULT_AGENT_HISTORY, batchLimit: 500 };
+  while ((await agentMaintenance().request(options)).purgedEvents > 0);
+}
+
 const quiet: number[] = [];
 const writing: number[] = [];
 const deleting: number[] = [];
+const upkeep: number[] = [];
 for (let round = 0; round < ROUNDS; round++) {
   quiet.push(...(await typeKeys()));
   writing.push(...(await typeBesideWriting()));
   deleting.push(...(await typeBesideDeletion()));
+  upkeep.push(...(await typeBesideUpkeep()));
 }
 const slowest = (times: number[]) =>
   times.toSorted((a, b) => a - b)[Math.floor(0.95 * times.length)] ?? Number.NaN;
 for (const [name, times] of [
   [`while ${RUNS} runs write ${EVENTS_A_SECOND} events a second`, writing],
-  [`while ${DELETED_EVENTS} events are deleted`, deleting],
+  [`while a run with ${DELETED_EVENTS} events is deleted`, deleting],
+  [`while the upkeep deletes ${DELETED_EVENTS} old events`, upkeep],
 ] as const) {
   const [ours, rest] = [slowest(times), slowest(quiet)];
   console.log(

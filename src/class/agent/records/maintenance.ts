@@ -74,7 +74,7 @@ export class AgentMaintenance {
     report.purgedArtifacts = await deleteRows(AgentArtifact, idsOf(artifacts), 1);
     report.purgedArtifactBytes = artifacts.reduce((bytes, { sizeBytes }) => bytes + sizeBytes, 0);
     const events = await workWithTexts('findOldEvents', daysAgo(policy.eventRetentionDays), limit);
-    report.purgedEvents = await deleteRows(AgentRunEvent, idsOf(events.filter(isIdle)), 50);
+    report.purgedEvents = await deleteRows(AgentRunEvent, idsOf(events.filter(isIdle)), 20);
     await this.evictConversations(policy.maxConversations, limit, active, report);
     return report;
   }
