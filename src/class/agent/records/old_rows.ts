@@ -9,7 +9,7 @@ import { agentDatabase } from './database';
 export const oldRows = { findOldArtifacts, findOldEvents };
 
 /** The texts of a column are compared as they are, so that its index serves; what is no time is never old. */
-const isUpTo = (column: SQLiteColumn, time: string): SQL =>
+export const isUpTo = (column: SQLiteColumn, time: string): SQL =>
   sql`${column} <= ${time} AND datetime(${column}) IS NOT NULL`;
 
 /** The plus keeps SQLite from going through all runs first. */

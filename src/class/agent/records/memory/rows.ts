@@ -7,6 +7,7 @@ import { findRow, saveRow, updateRow } from '../../../database/rows';
 import { redactStoredText } from '../../policy/stored_redaction';
 import { boundedCount } from '../bounded_count';
 import { agentDatabase, withAgentTransaction } from '../database';
+import { isUpTo } from '../old_rows';
 import { removeIndexEntry, updateIndexEntry } from './index_table';
 import { type AgentMemoryInput, normalizeMemory, oneOf, requireKind, requireScope } from './input';
 import { normalizeText } from './terms';
@@ -150,7 +151,7 @@ export function purgeMemories(changedUpTo: string, most: number): number {
   const old = agentDatabase()
     .select({ id })
     .from(AgentMemory)
-    .where(and(ne(status, 'active'), lte(updatedTime, changedUpTo)))
+    .where(and(ne(status, 'active'), isUpTo(updatedTime, changedUpTo)))
     .orderBy(asc(updatedTime), asc(id))
     .limit(most);
   return withAgentTransaction((tx) => tx.delete(AgentMemory).where(inArray(id, old)).run().changes);
