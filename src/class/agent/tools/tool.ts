@@ -8,6 +8,7 @@ import type {
 } from '../../../types/agent_resource';
 import type { AgentResourceRouter } from '../resources/operations';
 import type { LocalAgentPreparedCall } from '../run/local_execution';
+import type { AgentKnowledgeRouter } from '../web/knowledge_router';
 
 /** All that the model sees of a tool. */
 export interface AgentToolDefinition {
@@ -67,7 +68,12 @@ export interface AgentToolContext {
   platformCapabilities: readonly AgentPlatformCapability[];
   /** The only way to hosts and FTP servers. */
   executionRouter: AgentResourceRouter;
-  /** Ends with the run, and when the call has taken too long. */
+  /** The way to the web, as far as the run may use it. */
+  knowledgeRouter: AgentKnowledgeRouter;
+  /**
+   * Fires when the run is stopped, when the call has taken too long, and in any case once it is over: whatever was
+   * opened for it is closed then.
+   */
   signal: AbortSignal;
   /** The only way to this machine. */
   localPermission?: LocalAgentPreparedCall;

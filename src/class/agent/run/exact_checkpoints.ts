@@ -1,0 +1,42 @@
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import { LocalAgentCheckpointCache } from './checkpoint_cache';
+import type { TransientCheckpoints } from './run_request';
+
+/**
+ * The whole checkpoints of runs, as long as the program runs. The stored ones lack their secrets, and what the person
+ * approves must be what is carried out. A run on servers has one while it waits for the person, a run on this machine
+ * always.
+ */
+export class ExactCheckpoints implements TransientCheckpoints {
+  private readonly waiting = new Map<string, AgentCheckpoint>();
+  private readonly local: LocalAgentCheckpointCache;
+
+  /** `sessionSignal` fires when the session of a run on this machine ends, and may fail when there is none. */
+  constructor(sessionSignal: (target: AgentLocalResourceRef, runId: string) => AbortSignal) {
+    this.local = new LocalAgentCheckpointCache(sessionSignal);
+  }
+
+  get(runId: string): AgentCheckpoint | undefined {
+    const waiting = this.waiting.get(runId);
+    return waiting ? copy(waiting) : this.local.get(runId);
+  }
+
+  set(runId: string, checkpoint: AgentCheckpoint): void {
+    this.local.set(runId, checkpoint);
+    const isOnServers = checkpoint.boundTargets.every(({ kind }) => kind !== 'local');
+    if (isOnServers && checkpoint.pendingToolCall) this.waiting.set(runId, copy(checkpoint));
+    else this.waiting.delete(runId);
+  }
+
+  delete(runId: string): void {
+    this.waiting.delete(runId);
+    this.local.delete(runId);
+  }
+}
+
+/** A conversation only ever grows: what it holds is never changed in place. */
+const copy = (checkpoint: AgentCheckpoint): AgentCheckpoint => ({
+  ...checkpoint,
+  messages: [...checkpoint.messages],
+});

@@ -1,0 +1,102 @@
+import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
+import type { AgentToolRisk } from '../../../rules/agent_permissions';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import type { AgentModelRequest, AgentModelResponse } from '../../../types/agent_model';
+import type { AgentPlan } from '../../../types/agent_plan';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type { AgentPolicy } from '../policy/policy_context';
+import type { AgentEventStore } from '../records/event_store';
+import type { AgentArtifactWriter } from '../records/tool_observation';
+import type { AgentResourceRouter } from '../resources/operations';
+import type { AgentTool, AgentToolDefinition } from '../tools/tool';
+import type { AgentKnowledgeRouter } from '../web/knowledge_router';
+import type { AgentContextManager } from './context_window';
+
+/** All that a run works with. What is optional has a default, or is left out. */
+export interface AgentRuntimeDependencies {
+  llm: AgentModelClient;
+  tools: AgentToolCatalogue;
+  policy: AgentPolicy;
+  store: AgentEventStore;
+  /** The only way to hosts and FTP servers. */
+  executionRouter: AgentResourceRouter;
+  limits?: Partial<AgentRuntimeLimits>;
+  contextManager?: Pick<AgentContextManager, 'prepare'>;
+  artifactWriter?: AgentArtifactWriter;
+  /** Without one the run has no plan. */
+  planner?: AgentPlanner;
+  /** Without one nobody looks at the answer. */
+  reviewer?: AgentReviewer;
+  knowledgeRouter?: AgentKnowledgeRouter;
+}
+
+export interface AgentRuntimeLimits {
+  /** Model calls over the whole life of the run. */
+  maxIterations: number;
+  /** Of one tool result that the model is shown; longer ones are kept as artifacts. */
+  maxToolOutputChars: number;
+  /** Calls that only read and run side by side. */
+  maxParallelTools: number;
+}
+
+export interface AgentModelClient {
+  complete(request: AgentModelRequest, signal?: AbortSignal): Promise<AgentModelResponse>;
+}
+
+/** What a run may act on and use; a tool that can do nothing with it is left out. */
+export type AgentToolScope = [
+  boundTargets: readonly AgentResourceRef[],
+  boundResources: readonly BoundAgentResourceSnapshot[],
+  platformCapabilities: readonly AgentPlatformCapability[],
+  permissionMode: AgentPermissionMode,
+];
+
+export interface AgentToolCatalogue {
+  get(name: string): AgentTool | undefined;
+  definitions(...scope: AgentToolScope): AgentToolDefinition[];
+  descriptions(...scope: AgentToolScope): AgentPlannerTool[];
+}
+
+export interface AgentPlannerTool extends AgentToolDefinition {
+  risk: AgentToolRisk;
+  parallelSafe?: boolean;
+}
+
+interface AgentAdvisorRequest {
+  /** With what the run may act on. */
+  task: string;
+  model: string;
+  /** In tokens; 0 sets none. */
+  maxOutputTokens: number;
+  reasoningEffort: string;
+}
+
+export interface AgentPlanRequest extends AgentAdvisorRequest {
+  /** Roles that a step can be given to. */
+  availableAgents: readonly string[];
+  tools: readonly AgentPlannerTool[];
+}
+
+export interface AgentPlanner {
+  plan(request: AgentPlanRequest, signal?: AbortSignal): Promise<{ plan: AgentPlan; usageTokens: number }>;
+}
+
+export interface AgentReviewRequest extends AgentAdvisorRequest {
+  plan?: AgentPlan;
+  /** The answer that is to be looked at. */
+  draft: string;
+  /** What tools have said last. */
+  evidence: readonly { toolCallId?: string; content: string }[];
+}
+
+export interface AgentReviewResult {
+  approved: boolean;
+  /** Shown to the person, whether the draft was approved or not. */
+  finalAnswer: string;
+  findings: string[];
+  usageTokens: number;
+}
+
+export interface AgentReviewer {
+  review(request: AgentReviewRequest, signal?: AbortSignal): Promise<AgentReviewResult>;
+}
