@@ -46,24 +46,32 @@ export interface ResourceOperations {
   uploadBuffer(path: string, content: Buffer, overwrite: boolean): Promise<Record<string, unknown>>;
 }
 export type ResourceOperation = keyof ResourceOperations;
+export type ResourceResult<Operation extends ResourceOperation> = Awaited<
+  ReturnType<ResourceOperations[Operation]>
+>;
 
-/** Of the call that an operation belongs to. */
+/** Of the tool call that an operation belongs to. */
 export interface ResourceScope {
-  runId: string;
   boundResources: readonly BoundAgentResourceSnapshot[];
   requiredCapabilities: readonly AgentCapability[];
+  /** No other call has the same one: the operations of a call share their logins by it. */
   signal: AbortSignal;
 }
 
-type Routed<Operation extends ResourceOperation> = (
+export type RoutedOperation<Operation extends ResourceOperation> = (
   scope: ResourceScope,
   ref: AgentResourceRef,
   capability: AgentCapability,
   ...args: Parameters<ResourceOperations[Operation]>
-) => ReturnType<ResourceOperations[Operation]>;
+) => Promise<ResourceResult<Operation>>;
 
 /** Leads each operation to the resource of the run that it names, after all checks. */
-export type AgentResourceRouter = { [Operation in ResourceOperation]: Routed<Operation> } & {
+export type AgentResourceRouter = { [Operation in ResourceOperation]: RoutedOperation<Operation> } & {
   /** Throws when one of them may no longer be used. */
   assertCurrentResources(resources: readonly BoundAgentResourceSnapshot[]): void;
+  /**
+   * Kills what a call has left running on servers, and logs it out. Whoever carries out a call ends it so, however it
+   * went; afterwards it reaches no resource any more.
+   */
+  endCall(scope: Pick<ResourceScope, 'signal'>): Promise<void>;
 };
