@@ -19,6 +19,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { SshStatusEvent } from '../../src/types/ssh_event';
 import { canMount, smallDisk } from '../peers/bad_disks';
+import { commandsWith } from '../peers/processes';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { type Program, startProgram } from './program';
@@ -358,7 +359,10 @@ describe('the clipboard', () => {
       await given('writeClipboard', id, 'cut', [tree, other]);
       const pasted = paste(id, target, true);
       await until(() => expect(readdirSync(target).join()).toContain('incoming'));
+      const copies = () => commandsWith(`${server.home}/tools/cp`);
+      expect(copies()).toHaveLength(1);
       await told('disconnect', id);
+      expect(copies()).toEqual([]);
       rmSync(join(server.home, '.bashrc'));
       expect(await pasted).toMatchObject({ error: expect.stringMatching(/^2\/2 /) });
       expect([readdirSync(target), readdirSync(join(target, 'tree'))]).toEqual([['tree'], ['old']]);

@@ -70,6 +70,7 @@ export async function runCommand(
   command: string,
   { signal, ...options }: CommandLimits = {},
 ): Promise<CommandResult> {
+  if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
   try {
     return await client.call('runCommand', [command, options], signal && { signal });
   } catch (error) {
@@ -104,8 +105,7 @@ export async function runInThread(
   const { timeoutMs } = options;
   const timer = timeoutMs && setTimeout(() => running.stop('COMMAND_TIMEOUT'), timeoutMs);
   stop.addEventListener('abort', cancel);
-  if (stop.aborted) cancel();
-  else running.start(client, command);
+  running.start(client, command);
   try {
     return await running.end;
   } finally {
@@ -161,7 +161,8 @@ class RunningCommand {
     }
     this.killLimit = setTimeout(() => {
       this.fail(this.failure('COMMAND_UNKNOWN'));
-      channel.destroy();
+      // Nothing more is sent: of half a script nothing is done.
+      channel.close();
     }, KILL_LIMIT_MS);
     // A login whose start files hang has no guard yet that would hear the end of its input.
     if (this.stdout.hasBegun) channel.end();

@@ -200,6 +200,7 @@ export function logIn(options: SshConnectOptions, signal?: AbortSignal): Promise
   return logInBy(SshConnection, options, signal);
 }
 
+/** The same by any kind of connection. */
 export function logInBy<K extends Connection<{ end(): void }>>(
   Kind: ConnectionKind<{ end(): void }, K>,
   options: SshConnectOptions,

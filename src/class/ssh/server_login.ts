@@ -35,6 +35,8 @@ export class ServerLogin {
 
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<CommandResult> {
     const stop = AbortSignal.any([this.closing.signal, ...(signal ? [signal] : [])]);
+    // Why it has ended by itself, ahead of any command.
+    if (!stop.aborted) this.connection.ended.throwIfAborted();
     const running = runCommand(this.connection.client, command, { ...limits, signal: stop });
     this.running.add(running);
     try {
@@ -44,6 +46,7 @@ export class ServerLogin {
     }
   }
 
+  /** For the operations on files, such as `readText`, and for whatever else their requests can do. */
   readonly onServer: OnServer = async (work) => {
     this.files ??= this.openFiles();
     const run = async (command: string, limits?: CommandLimits) => outputOf(await this.run(command, limits));
