@@ -4,9 +4,7 @@ import type { AriaAttributes } from 'vue';
 
 declare module 'vue' {
   interface HTMLAttributes {
-    popover?: 'auto' | 'manual';
-    /** The id of the popover that a button opens and closes. */
-    popovertarget?: string;
+    popover?: 'manual';
   }
 
   /** What every component hands on to its root element. */

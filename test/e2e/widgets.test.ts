@@ -87,6 +87,37 @@ test('a menu of the mouse opens submenus by itself and ignores what is disabled'
   }
 });
 
+test('a pop-up begins at what is chosen, moves in its lists by keys, and gives them back', async () => {
+  await page.focus('#mode');
+  await press('ArrowUp');
+  await expect.poll(focused).toBe('确认');
+  const box = async (selector: string) => (await page.locator(selector).boundingBox()) ?? { y: 0, height: 0 };
+  const modes = await box('[role=dialog]');
+  expect(modes.y + modes.height).toBeLessThan((await box('#mode')).y);
+  await press('ArrowDown', 'ArrowDown');
+  expect(await focused()).toBe('只读');
+  await press('Escape');
+  expect(await focused()).toBe('mode');
+  await press('Enter');
+  await expect.poll(focused).toBe('确认');
+  await press('End', 'Enter');
+  await expect.poll(() => page.textContent('#mode')).toBe('自动');
+  expect(await focused()).toBe('mode');
+  await press('Enter');
+  await expect.poll(focused).toBe('自动');
+  // Past its last control the keys leave it, and it closes.
+  await press('Tab', 'Tab');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  // Pictures stand in rows of eight.
+  await page.getByRole('button', { name: 'picture 9' }).press('Enter');
+  await expect.poll(focused).toBe('9');
+  await press('ArrowDown', 'ArrowRight');
+  expect(await focused()).toBe('18');
+  await press('ArrowDown', 'ArrowLeft', 'Enter');
+  await page.getByRole('button', { name: 'picture 17' }).and(page.locator(':focus')).waitFor();
+});
+
 test('a question resolves on yes, and every other answer is a refusal', async () => {
   const answers = [
     () => page.click('.confirm-dialog button:has-text("确定")'),

@@ -1,4 +1,4 @@
-/** Distance that a menu keeps from the window's edges. */
+/** Distance that a pop-up keeps from the window's edges. */
 const MARGIN = 8;
 
 export interface Place {
@@ -6,21 +6,21 @@ export interface Place {
   top: number;
 }
 
-/**
- * Where a popup of that size stands at a pointer or an element (`below` it), or at a menu's item (`beside`
- * it): on the other side where the window ends, and always inside it.
- */
+/** Where a pop-up stands at what it belongs to: on its left edge, or at the height of its top. */
+export type PopUpSide = 'below' | 'above' | 'beside';
+
+/** Where a pop-up of that size stands: on the other side where the window ends, and always inside it. */
 export function placePopup(
   popup: { width: number; height: number },
   at: { left: number; right: number; top: number; bottom: number },
-  side: 'below' | 'beside',
+  side: PopUpSide,
 ): Place {
   const { innerWidth, innerHeight } = window;
-  const below = side === 'below';
-  return {
-    left: along(popup.width, below ? at.left : at.right, below ? at.right : at.left, innerWidth),
-    top: along(popup.height, below ? at.bottom : at.top, below ? at.top : at.bottom, innerHeight),
-  };
+  const [start, otherwise] = side === 'beside' ? [at.right, at.left] : [at.left, at.right];
+  const left = along(popup.width, start, otherwise, innerWidth);
+  if (side === 'above' && at.top - popup.height >= MARGIN) return { left, top: at.top - popup.height };
+  const [below, above] = side === 'beside' ? [at.top, at.bottom] : [at.bottom, at.top];
+  return { left, top: along(popup.height, below, above, innerHeight) };
 }
 
 /** Begins at `start`, or ends at `otherwise` if there is no room. */
