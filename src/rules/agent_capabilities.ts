@@ -36,6 +36,13 @@ export const AGENT_CAPABILITIES = [
 ] as const;
 export type AgentCapability = (typeof AGENT_CAPABILITIES)[number];
 
+export function hasAgentCapabilities(
+  resource: { capabilities: readonly AgentCapability[] },
+  required: readonly AgentCapability[] = [],
+): boolean {
+  return required.every((capability) => resource.capabilities.includes(capability));
+}
+
 /** What the program itself offers to a run, where the person has allowed it for that run. */
 export const AGENT_PLATFORM_CAPABILITIES = ['knowledge.web.search', 'knowledge.web.fetch'] as const;
 export type AgentPlatformCapability = (typeof AGENT_PLATFORM_CAPABILITIES)[number];

@@ -19,7 +19,7 @@ import { hashLocalAgentPermissionArguments, hashStrictJson } from './local_hash'
 import {
   allowedLocalAgentGrantScopes,
   assertLocalAgentGrantScope,
-  baselineLocalAgentPolicy,
+  decideByLocalClass,
   isExecutionClass,
   isPermissionMode,
 } from './local_permissions';
@@ -191,10 +191,8 @@ export function validateLocalAgentApproval(
   assertLocalAgentGrantScope(call.tool.executionClass, pending.scope ?? 'once', call.tool.approvalScopes);
 }
 
-/** A call that nobody could approve is refused at once. */
-function decide(call: LocalAgentResolvedCall): AgentPolicyDecision {
-  const decision = baselineLocalAgentPolicy(call.tool.executionClass, call.permissionMode);
-  return decision === 'ask' && allowedScopes(call).length === 0 ? 'deny' : decision;
+function decide({ tool, permissionMode }: LocalAgentResolvedCall): AgentPolicyDecision {
+  return decideByLocalClass(tool.executionClass, permissionMode, tool.approvalScopes);
 }
 
 function allowedScopes({ tool }: { tool: LocalAgentTool }): AgentGrantScope[] {

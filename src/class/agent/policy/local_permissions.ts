@@ -19,6 +19,17 @@ export function baselineLocalAgentPolicy(executionClass: unknown, mode: unknown)
   return 'ask';
 }
 
+/** The same for one tool. A call that nobody could approve is refused at once. */
+export function decideByLocalClass(
+  executionClass: unknown,
+  mode: unknown,
+  declared?: readonly AgentGrantScope[],
+): AgentPolicyDecision {
+  const decision = baselineLocalAgentPolicy(executionClass, mode);
+  const canBeApproved = allowedLocalAgentGrantScopes(executionClass, declared).length > 0;
+  return decision === 'ask' && !canBeApproved ? 'deny' : decision;
+}
+
 /** How far an approval can reach, of the scopes that the tool declares. No approval ever covers all its calls. */
 export function allowedLocalAgentGrantScopes(
   executionClass: unknown,

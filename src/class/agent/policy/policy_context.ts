@@ -15,7 +15,7 @@ export interface AgentPolicyContext {
   /** As the tool will get them, the target included. */
   arguments: Record<string, unknown>;
   /** Of a call on this machine, and only of one. */
-  localPermission?: LocalAgentPreparedCall;
+  localPermission?: Pick<LocalAgentPreparedCall, 'call' | 'authority'>;
 }
 
 export interface AgentPolicy {

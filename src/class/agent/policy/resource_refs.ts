@@ -5,6 +5,7 @@ import {
   type AgentRemoteResourceRef,
   type AgentResourceRef,
   type AvailableAgentResource,
+  type BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
 import { LocalAgentPermissionError } from './local_errors';
 import { asLocalTarget } from './local_target';
@@ -119,6 +120,17 @@ export function compatibleTerminalId(refs: readonly AgentResourceRef[]): string 
  */
 export function isRetiredConnection(connectionId: unknown): boolean {
   return typeof connectionId === 'string' && connectionId.startsWith('local:');
+}
+
+/** Any of its marks is enough. */
+export function isRetiredResource({
+  ref,
+  providerId,
+  executionProfile,
+}: BoundAgentResourceSnapshot): boolean {
+  if (ref.kind === 'local') return false;
+  const isOfThisMachine = providerId === 'local-workspace' || executionProfile?.location === 'local';
+  return isOfThisMachine || isRetiredConnection(ref.connectionId);
 }
 
 /** Tells the model what it can act on and how to name it. */

@@ -107,6 +107,11 @@ export class AgentApprovalStore extends AgentToolCallStore {
     });
   }
 
+  /** Notes that its time has passed. */
+  expirePermissionGrant(id: string): void {
+    withAgentTransaction((tx) => updateRow(tx, AgentPermissionGrant, id, { status: 'expired' }));
+  }
+
   /** Denies what still waits in a run, and takes back what it may do without asking. */
   invalidateLocalApprovals(runId: string): void {
     withAgentTransaction((tx) => {

@@ -1,6 +1,7 @@
 /** What every tool of the agent is made of, and what it gets and gives. */
 import type { AgentCapability, AgentPlatformCapability } from '../../../rules/agent_capabilities';
 import type { AgentGrantScope, AgentToolRisk, LocalExecutionClass } from '../../../rules/agent_permissions';
+import type { AgentModelTool } from '../../../types/agent_model';
 import type {
   AgentResourceKind,
   AgentResourceRef,
@@ -10,14 +11,11 @@ import type { AgentResourceRouter } from '../resources/operations';
 import type { LocalAgentPreparedCall } from '../run/local_execution';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
 
-/** All that the model sees of a tool. */
-export interface AgentToolDefinition {
-  /** Unique. */
-  name: string;
-  description: string;
-  /** A JSON schema. It only tells the model what to write: each tool checks its arguments itself. */
-  parameters?: Record<string, unknown>;
-}
+/**
+ * All that the model sees of a tool. The schema of its parameters only says what to write: each tool checks its
+ * arguments itself.
+ */
+export type AgentToolDefinition = Required<AgentModelTool>;
 
 export interface AgentTool {
   definition: AgentToolDefinition;

@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import type { AgentGrantScope, AgentToolRisk } from '../../../rules/agent_permissions';
+import { AGENT_PERMISSION_MODES } from '../../../rules/permission_modes';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentDecision } from '../records/approval_store';
+import { agentDatabase } from '../records/database';
+import { AgentEventStore } from '../records/event_store';
+import type { NewAgentToolCall } from '../records/tool_call_store';
+import {
+  createLocalAgentPermissionBinding,
+  hashLocalAgentPermissionBinding,
+  type LocalAgentFacts,
+  type LocalAgentResolvedCall,
+} from './local_binding';
+import { LocalAgentPermissionError } from './local_errors';
+import type { AgentPolicyContext } from './policy_context';
+import { baselineAgentPolicy, DatabaseAgentPolicyEngine } from './policy_engine';
+
+type PolicyTool = Parameters<typeof baselineAgentPolicy>[0];
+
+let handles: Handles;
+let runId: string;
+const store = new AgentEventStore();
+const engine = new DatabaseAgentPolicyEngine();
+beforeEach(() => {
+  handles = openHandles();
+  runId = store.createRun({ conversationId: 'talk', task: '', terminalId: 'web' }).id;
+});
+afterEach(() => handles.close());
+
+const tool = (name: string, risk: AgentToolRisk, fields: Partial<PolicyTool> = {}): PolicyTool => ({
+  definition: { name, description: '', parameters: {} },
+  version: '1.0.0',
+  risk,
+  ...fields,
+});
+const terminal = (connectionId: string): AgentResourceRef => ({ kind: 'terminal', connectionId });
+const evaluate = (asked: PolicyTool, args: object, context: Partial<AgentPolicyContext> = {}) =>
+  engine.evaluate(asked, {
+    runId,
+    permissionMode: 'confirm',
+    targetRef: terminal('web'),
+    arguments: { ...args },
+    ...context,
+  });
+
+let calls = 0;
+function approve(
+  { definition, version: toolVersion, risk }: PolicyTool,
+  args: object,
+  scope: AgentGrantScope,
+  fields: Partial<NewAgentToolCall> = {},
+  local?: AgentDecision['local'],
+) {
+  const { callId } = store.createToolCall({
+    runId,
+    callId: `call ${++calls}`,
+    toolName: definition.name,
+    toolVersion,
+    risk,
+    arguments: { ...args },
+    approval: 'pending',
+    targetRef: terminal('web'),
+    ...fields,
+  });
+  store.decideToolCall(runId, callId, { approved: true, scope, local });
+}
+
+test('the mode and what a tool can do at worst decide first', () => {
+  const kinds: PolicyTool[] = [
+    ...(['read', 'controlled', 'write', 'destructive'] as const).map((risk) => tool(risk, risk)),
+    tool('approvable', 'destructive', { approvalScopes: ['once'] }),
+    tool('local', 'write', { localExecutionClass: 'high_impact' }),
+    tool('local, never approved', 'write', { localExecutionClass: 'high_impact', approvalScopes: [] }),
+  ];
+  const decisions = kinds.map((kind) =>
+    [kind.definition.name, ...AGENT_PERMISSION_MODES.map((mode) => baselineAgentPolicy(kind, mode))].join(
+      ' ',
+    ),
+  );
+  expect(decisions).toEqual([
+    'read allow allow allow allow',
+    'controlled deny ask allow allow',
+    'write deny ask allow allow',
+    'destructive deny deny deny allow',
+    'approvable deny ask ask allow',
+    'local deny ask ask allow',
+    'local, never approved deny deny deny allow',
+  ]);
+});
+
+test('what was approved for the run covers its equal calls, and no others', () => {
+  const restart = tool('service_restart', 'controlled');
+  expect(evaluate(restart, {})).toBe('ask');
+  approve(restart, { name: 'nginx' }, 'tool_run');
+  expect(evaluate(restart, { name: 'ssh' })).toBe('allow');
+  expect(evaluate(restart, {}, { targetRef: terminal('database') })).toBe('ask');
+  expect(evaluate(restart, {}, { targetRef: undefined })).toBe('ask');
+  expect(evaluate(restart, {}, { runId: 'other' })).toBe('ask');
+  expect(evaluate(restart, {}, { permissionMode: 'read_only' })).toBe('deny');
+  expect(evaluate({ ...restart, version: '1.1.0' }, {})).toBe('ask');
+  expect(evaluate({ ...restart, risk: 'write' }, {})).toBe('ask');
+
+  const write = tool('file_mkdir', 'write');
+  approve(write, { path: '/a' }, 'call_signature');
+  expect(evaluate(write, { path: '/a' })).toBe('allow');
+  expect(evaluate(write, { path: '/b' })).toBe('ask');
+
+  // Without a target, though the run has one.
+  const search = tool('web_search', 'controlled');
+  approve(search, { query: 'a' }, 'call_signature', { targetRef: undefined });
+  expect(evaluate(search, { query: 'a' }, { targetRef: undefined })).toBe('allow');
+});
+
+test('a file that may be read may be read on, by each tool that reads files', () => {
+  const [read, search] = [tool('file_read', 'controlled'), tool('file_search', 'controlled')];
+  approve(read, { path: '/var/log/app.log', offset: 0 }, 'call_signature');
+  expect(evaluate(read, { path: '/var/log/app.log', offset: 9000 })).toBe('allow');
+  expect(evaluate(search, { path: '/var/log/app.log', query: 'error' })).toBe('allow');
+  expect(evaluate(search, { path: '/var/log/other.log' })).toBe('ask');
+});
+
+test('an approval ends in time, and is noted as ended', () => {
+  const restart = tool('service_restart', 'controlled');
+  approve(restart, {}, 'tool_run');
+  agentDatabase().$client.exec("UPDATE agent_permission_grants SET expires_at = '2020-01-01T00:00:00.000Z'");
+  expect(evaluate(restart, {})).toBe('ask');
+  expect(store.listPermissionGrants(runId)).toMatchObject([{ status: 'expired' }]);
+});
+
+test('what an earlier version kept of this machine is never touched', () => {
+  const context = { targetRef: terminal('local:1'), permissionMode: 'full_access' } as const;
+  expect(evaluate(tool('file_stat', 'read'), {}, context)).toBe('deny');
+});
+
+test('on this machine exactly the prepared call runs, as long as all holds under which it was approved', () => {
+  const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
+  const write = tool('local_file_write_atomic', 'write', {
+    localExecutionClass: 'bounded_mutation',
+    approvalScopes: ['once', 'call_signature'],
+  });
+  const targetRef = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
+  const args = { cwd: '/home/me', path: '/home/me/a', content: 'a' };
+  const call: LocalAgentResolvedCall = {
+    runId,
+    callId: 'call',
+    sessionId: id(3),
+    target: targetRef,
+    environmentRevision: 1,
+    authorizationEpoch: 1,
+    permissionMode: 'confirm',
+    pathStyle: 'posix',
+    tool: {
+      name: write.definition.name,
+      version: write.version,
+      executionClass: 'bounded_mutation',
+      approvalScopes: ['once', 'call_signature'],
+    },
+    normalizedArguments: args,
+  };
+  const facts: LocalAgentFacts = {
+    ...call,
+    runActive: true,
+    sessionReady: true,
+    environmentAvailable: true,
+    capabilityAvailable: true,
+    hardConstraintsValid: true,
+  };
+  const authority = () => facts;
+  const localPermission = { call, authority };
+  const decide = (context: Partial<AgentPolicyContext> = {}, asked = write) =>
+    evaluate(asked, args, { targetRef, localPermission, ...context });
+
+  expect(decide()).toBe('ask');
+  expect(decide({ localPermission: undefined, permissionMode: 'full_access' })).toBe('deny');
+  expect(decide({ permissionMode: 'full_access' })).toBe('deny');
+  expect(decide({ runId: 'other' })).toBe('deny');
+  expect(decide({ arguments: { ...args, content: 'b' } })).toBe('deny');
+  expect(decide({}, { ...write, version: '3.0.1' })).toBe('deny');
+  expect(decide({}, { ...write, approvalScopes: ['once'] })).toBe('deny');
+  expect(decide({}, tool('local_file_write_atomic', 'write'))).toBe('deny');
+
+  const argumentHash = hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(call, authority));
+  const changed = { ...localPermission, call: { ...call, normalizedArguments: { ...args, content: 'b' } } };
+  approve(write, args, 'call_signature', { callId: 'call', targetRef, argumentHash }, localPermission);
+  expect(decide()).toBe('allow');
+  expect(decide({ localPermission: changed, arguments: { ...args, content: 'b' } })).toBe('ask');
+  facts.authorizationEpoch = 2;
+  expect(() => decide()).toThrow(new LocalAgentPermissionError('LOCAL_AGENT_AUTHORIZATION_REVOKED'));
+});

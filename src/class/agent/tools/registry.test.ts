@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
+import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import { AgentToolRegistry } from './registry';
+import type { AgentTool } from './tool';
+
+const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
+const server = (connectionId: string, fields: Partial<BoundAgentResourceSnapshot> = {}) => ({
+  ref: { kind: 'terminal', connectionId } as const,
+  capabilities: ['file.read' as const],
+  providerId: 'ssh-terminal',
+  executorIds: ['remote-linux-ssh'],
+  ...fields,
+});
+const machine = (fields: Partial<BoundAgentResourceSnapshot> = {}): BoundAgentResourceSnapshot => ({
+  ref: { kind: 'local', deviceId: id(1), environmentId: id(2) },
+  capabilities: ['file.write.atomic'],
+  providerId: 'local-environment',
+  executorIds: ['local-native'],
+  availability: 'ready',
+  unavailableCode: null,
+  ...fields,
+});
+
+const tool = (name: string, fields: Partial<AgentTool> = {}): AgentTool => ({
+  definition: { name, description: '', parameters: { type: 'object', properties: {}, required: ['path'] } },
+  version: '1.0.0',
+  risk: 'read',
+  timeoutMs: 1000,
+  execute: async () => ({ ok: true, data: name }),
+  ...fields,
+});
+const registry = new AgentToolRegistry()
+  .register(tool('artifact'))
+  .register(tool('web', { risk: 'controlled', requiredPlatformCapabilities: ['knowledge.web.search'] }))
+  .register(
+    tool('read', {
+      targetKinds: ['terminal'],
+      requiredCapabilities: ['file.read'],
+      executionAdapterIds: ['remote-linux-ssh', 'remote-linux-sftp'],
+    }),
+  )
+  .register(
+    tool('copy', {
+      risk: 'write',
+      targetKinds: ['terminal', 'ftp'],
+      requiredCapabilities: ['file.read', 'file.write'],
+      capabilityMatch: 'across_bound_resources',
+    }),
+  )
+  .register(
+    tool('save', {
+      risk: 'write',
+      localExecutionClass: 'bounded_mutation',
+      approvalScopes: ['once', 'tool_run'],
+      targetKinds: ['local'],
+      requiredCapabilities: ['file.write.atomic'],
+    }),
+  );
+
+function usable(
+  resources: BoundAgentResourceSnapshot[],
+  mode?: string,
+  platformCapabilities?: AgentPlatformCapability[],
+): string {
+  const refs = resources.map(({ ref }) => ref);
+  return registry
+    .definitions(refs, resources, platformCapabilities, mode)
+    .map(({ name }) => name)
+    .join(' ');
+}
+
+test('a run is offered what it can use, and nothing else', () => {
+  const all = registry.descriptions().map(({ name }) => name);
+  expect(all.join(' ')).toBe('artifact web read copy save');
+  expect(usable([])).toBe('artifact');
+  expect(usable([], 'auto', ['knowledge.web.search'])).toBe('artifact web');
+  expect(usable([], 'read_only', ['knowledge.web.search'])).toBe('artifact');
+
+  expect(usable([server('a')])).toBe('artifact read');
+  expect(usable([server('a', { capabilities: [] })])).toBe('artifact');
+  expect(usable([server('a', { executorIds: ['ftp'] })])).toBe('artifact');
+  const target = server('b', { capabilities: ['file.write'] });
+  expect(usable([server('a'), target], 'no mode')).toBe('artifact read copy');
+  expect(usable([server('a'), target], 'read_only')).toBe('artifact read');
+
+  expect(usable([machine()])).toBe('artifact save');
+  expect(usable([machine()], 'read_only')).toBe('artifact');
+  expect(usable([machine({ availability: 'unavailable' })])).toBe('artifact');
+  expect(usable([machine({ capabilities: [] })])).toBe('artifact');
+});
+
+test('folders of this machine that an earlier version kept as servers are reached by no tool', () => {
+  expect(usable([server('local:1')])).toBe('artifact');
+  expect(usable([server('a', { providerId: 'local-workspace' })])).toBe('artifact');
+  const executionProfile = { location: 'local', transport: 'local_process', platform: 'linux' } as const;
+  const profile = { ...executionProfile, shell: 'posix', pathStyle: 'posix' } as const;
+  expect(usable([server('a', { executionProfile: profile })])).toBe('artifact');
+});
+
+test('the model can name the target of a call, and must among several', () => {
+  const parametersOf = (name: string, resources: BoundAgentResourceSnapshot[]) => {
+    const refs = resources.map(({ ref }) => ref);
+    return registry.definitions(refs, resources).find((one) => one.name === name)?.parameters;
+  };
+  expect(parametersOf('artifact', [machine()])).toBe(registry.get('artifact')?.definition.parameters);
+  expect(parametersOf('read', [server('a')])).toMatchObject({
+    required: ['path'],
+    properties: { targetRef: { properties: { kind: { enum: ['terminal'] } } } },
+  });
+  expect(parametersOf('read', [server('a'), machine()])).toMatchObject({ required: ['path', 'targetRef'] });
+  expect(parametersOf('save', [machine()])).toMatchObject({
+    properties: {
+      targetRef: { required: ['kind', 'deviceId', 'environmentId'], additionalProperties: false },
+    },
+  });
+  expect(registry.get('read')?.definition.parameters).toEqual({
+    type: 'object',
+    properties: {},
+    required: ['path'],
+  });
+});
+
+test('what is told of a tool', () => {
+  const [artifact, , , , save] = registry.descriptions();
+  expect(artifact).toMatchObject({
+    parallelSafe: false,
+    requiredCapabilities: [],
+    capabilityMatch: 'target',
+  });
+  expect(artifact).not.toHaveProperty('allowedGrantScopes');
+  expect(save).toMatchObject({ allowedGrantScopes: ['once'], localExecutionClass: 'bounded_mutation' });
+});
+
+test('a name is given once', () => {
+  expect(() => registry.register(tool('read'))).toThrow('Agent 工具重复或名称为空：read');
+  expect(() => registry.register(tool(''))).toThrow('Agent 工具重复或名称为空：');
+});

@@ -1,0 +1,186 @@
+import {
+  type AgentCapability,
+  type AgentPlatformCapability,
+  hasAgentCapabilities,
+} from '../../../rules/agent_capabilities';
+import type { AgentGrantScope, AgentToolRisk, LocalExecutionClass } from '../../../rules/agent_permissions';
+import type {
+  AgentResourceKind,
+  AgentResourceRef,
+  BoundAgentResourceSnapshot,
+} from '../../../types/agent_resource';
+import { allowedLocalAgentGrantScopes, baselineLocalAgentPolicy } from '../policy/local_permissions';
+import { isRetiredResource } from '../policy/resource_refs';
+import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
+import type { AgentTool, AgentToolContext, AgentToolDefinition, AgentToolResult } from './tool';
+
+/** What the planner and the page are told of a tool. */
+export interface AgentToolDescription extends AgentToolDefinition {
+  version: string;
+  risk: AgentToolRisk;
+  timeoutMs: number;
+  parallelSafe: boolean;
+  targetKinds?: readonly AgentResourceKind[];
+  requiredCapabilities: readonly AgentCapability[];
+  requiredPlatformCapabilities: readonly AgentPlatformCapability[];
+  capabilityMatch: 'target' | 'across_bound_resources';
+  /** Absent where the tool sets no limit. */
+  allowedGrantScopes?: readonly AgentGrantScope[];
+  localExecutionClass?: LocalExecutionClass;
+}
+
+/** What a run works with. Without targets all tools are listed; with an empty list only those that need none. */
+type RunFacts = [
+  boundTargets?: readonly AgentResourceRef[],
+  boundResources?: readonly BoundAgentResourceSnapshot[],
+  platformCapabilities?: readonly AgentPlatformCapability[],
+  permissionMode?: unknown,
+];
+
+/** The tools that there are, in the order in which the model and the person see them. */
+export class AgentToolRegistry {
+  private readonly tools = new Map<string, AgentTool>();
+
+  register(tool: AgentTool): this {
+    const { name } = tool.definition;
+    if (!name || this.tools.has(name)) throw new Error(`Agent 工具重复或名称为空：${name}`);
+    this.tools.set(name, tool);
+    return this;
+  }
+
+  get(name: string): AgentTool | undefined {
+    return this.tools.get(name);
+  }
+
+  /** As the model gets them in a run. */
+  definitions(...run: RunFacts): AgentToolDefinition[] {
+    return this.usable(run).map((tool) => withTarget(tool, run));
+  }
+
+  descriptions(...run: RunFacts): AgentToolDescription[] {
+    return this.usable(run).map((tool) => describe(tool, withTarget(tool, run)));
+  }
+
+  async execute(
+    name: string,
+    context: AgentToolContext,
+    input: Record<string, unknown>,
+  ): Promise<AgentToolResult> {
+    return this.get(name)?.execute(context, input) ?? { ok: false, error: `工具不存在：${name}` };
+  }
+
+  private usable([boundTargets, resources = [], platformCapabilities = [], mode]: RunFacts): AgentTool[] {
+    const permissionMode = normalizeAgentPermissionMode(mode);
+    return [...this.tools.values()].filter((tool) => {
+      const isPermitted = tool.localExecutionClass
+        ? baselineLocalAgentPolicy(tool.localExecutionClass, permissionMode) !== 'deny'
+        : permissionMode !== 'read_only' || tool.risk === 'read';
+      if (!isPermitted || !boundTargets) return isPermitted;
+      const { requiredPlatformCapabilities = [], targetKinds = [] } = tool;
+      if (!requiredPlatformCapabilities.every((needed) => platformCapabilities.includes(needed)))
+        return false;
+      return targetKinds.length === 0 ? !tool.localExecutionClass : canActOnOne(tool, resources);
+    });
+  }
+}
+
+/** Whether the resource is served by a way that the tool knows. */
+export function hasExecutorFor(
+  { executionAdapterIds }: AgentTool,
+  { executorIds }: BoundAgentResourceSnapshot,
+): boolean {
+  return !executionAdapterIds || executionAdapterIds.some((id) => executorIds.includes(id));
+}
+
+function canActOnOne(tool: AgentTool, resources: readonly BoundAgentResourceSnapshot[]): boolean {
+  const { requiredCapabilities = [], capabilityMatch } = tool;
+  const compatible = resources.filter(
+    (resource) =>
+      tool.targetKinds?.includes(resource.ref.kind) &&
+      isOnItsSide(tool, resource) &&
+      hasExecutorFor(tool, resource),
+  );
+  return capabilityMatch === 'across_bound_resources'
+    ? requiredCapabilities.every((needed) => compatible.some((one) => hasAgentCapabilities(one, [needed])))
+    : compatible.some((resource) => hasAgentCapabilities(resource, requiredCapabilities));
+}
+
+/** A tool for this machine acts on nothing else, and no other tool acts on this machine. */
+function isOnItsSide(tool: AgentTool, resource: BoundAgentResourceSnapshot): boolean {
+  if (resource.ref.kind !== 'local') return !tool.localExecutionClass && !isRetiredResource(resource);
+  const { providerId, availability, unavailableCode } = resource;
+  const isReady = availability === 'ready' && unavailableCode === null;
+  return tool.localExecutionClass !== undefined && providerId === 'local-environment' && isReady;
+}
+
+function describe(tool: AgentTool, definition: AgentToolDefinition): AgentToolDescription {
+  const { targetKinds, localExecutionClass, approvalScopes } = tool;
+  const allowedGrantScopes = localExecutionClass
+    ? allowedLocalAgentGrantScopes(localExecutionClass, approvalScopes)
+    : approvalScopes;
+  return {
+    ...definition,
+    version: tool.version,
+    risk: tool.risk,
+    timeoutMs: tool.timeoutMs,
+    parallelSafe: tool.parallelSafe === true,
+    ...(targetKinds && { targetKinds }),
+    requiredCapabilities: tool.requiredCapabilities ?? [],
+    requiredPlatformCapabilities: tool.requiredPlatformCapabilities ?? [],
+    capabilityMatch: tool.capabilityMatch ?? 'target',
+    ...(allowedGrantScopes && { allowedGrantScopes }),
+    ...(localExecutionClass && { localExecutionClass }),
+  };
+}
+
+/** The definition with the parameter by which the model names what the call acts on. */
+function withTarget(
+  { definition, targetKinds = [] }: AgentTool,
+  [boundTargets = []]: RunFacts,
+): AgentToolDefinition {
+  if (targetKinds.length === 0) return definition;
+  const remoteKinds = targetKinds.filter((kind) => kind !== 'local');
+  const forms = [
+    ...(remoteKinds.length > 0 ? [remoteTargetSchema(remoteKinds)] : []),
+    ...(remoteKinds.length < targetKinds.length ? [LOCAL_TARGET_SCHEMA] : []),
+  ];
+  const { properties = {}, required = [], ...schema } = definition.parameters as ObjectSchema;
+  const names = boundTargets.length > 1 ? [...new Set([...required, 'targetRef'])] : required;
+  return {
+    ...definition,
+    parameters: {
+      type: 'object',
+      ...schema,
+      properties: { ...properties, targetRef: forms.length > 1 ? { oneOf: forms } : forms[0] },
+      ...(names.length > 0 && { required: names }),
+    },
+  };
+}
+
+interface ObjectSchema {
+  properties?: Record<string, unknown>;
+  required?: string[];
+}
+
+const remoteTargetSchema = (kinds: AgentResourceKind[]) => ({
+  type: 'object',
+  description: '本次工具调用的目标资源引用。多资源 Agent 运行中必须明确提供。',
+  properties: {
+    kind: { type: 'string', enum: kinds },
+    connectionId: { type: 'string', minLength: 1 },
+  },
+  required: ['kind', 'connectionId'],
+  additionalProperties: false,
+});
+
+const LOCAL_TARGET_SCHEMA = {
+  type: 'object',
+  description: '本次运行冻结的本机设备与执行环境，不接受 connectionId 或目录身份。',
+  properties: {
+    kind: { type: 'string', enum: ['local'] },
+    deviceId: { type: 'string', format: 'uuid' },
+    environmentId: { type: 'string', format: 'uuid' },
+  },
+  required: ['kind', 'deviceId', 'environmentId'],
+  additionalProperties: false,
+};
