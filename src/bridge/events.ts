@@ -1,4 +1,5 @@
 import type { TransferEvent } from '../class/transfer/types';
+import type { AgentEventDTO } from '../types/agent_contract';
 import type { UpdateEvent } from '../types/app_update';
 import type { LoginOffer, SyncEvent } from '../types/cloud_account';
 import type { FtpSessionEvent, FtpTransferEvent } from '../types/ftp_session';
@@ -53,6 +54,8 @@ export interface EventPayloads {
   ftp_upload: FtpTransferEvent;
   ftp_download: FtpTransferEvent;
   monitoring: SshStatusEvent;
+  /** What happens in the agent's runs. Of each run in order, but its first event can come late. */
+  agent: AgentEventDTO;
   /** One round over all panels that are watched. */
   panel_loads: PanelLoads[];
   /** The key of a console that the person has closed as a window of the system. */

@@ -117,6 +117,14 @@ export class AgentEventStore extends AgentApprovalStore {
     return agentDatabase().select(runColumns).from(AgentRun).where(isRun(runId)).get();
   }
 
+  /** The id may come from the page. */
+  requireRun(runId: unknown): AgentRunRow {
+    if (typeof runId !== 'string' || !runId) throw new Refusal('Agent 运行 ID 不能为空');
+    const run = this.getRun(runId);
+    if (!run) throw new Refusal('Agent 运行不存在');
+    return run;
+  }
+
   getConversation(conversationId: string): AgentConversationRow | undefined {
     return findRow(agentDatabase(), AgentConversation, conversationId);
   }
@@ -234,12 +242,6 @@ export class AgentEventStore extends AgentApprovalStore {
         .run();
       if (next.state !== 'preparing') this.append(runId, `local_session_${next.state}`, run.state, next);
     });
-  }
-
-  private requireRun(runId: string): AgentRunRow {
-    const run = this.getRun(runId);
-    if (!run) throw new Refusal('Agent 运行不存在');
-    return run;
   }
 
   private newestRuns() {

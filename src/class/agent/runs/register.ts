@@ -1,0 +1,132 @@
+import { messageOf, Refusal } from '../../../common/errors';
+import { AGENT_TERMINAL_STATUSES, type AgentTerminalStatus } from '../../../rules/agent_run_states';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { LocalAgentContextError } from '../policy/local_errors';
+import { withAgentTransaction } from '../records/database';
+import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import { ExactCheckpoints } from '../run/exact_checkpoints';
+
+interface Loop {
+  stopping: AbortController;
+  settled: Promise<void>;
+}
+
+export const isEnded = ({ status }: Pick<AgentRunRow, 'status'>): boolean =>
+  AGENT_TERMINAL_STATUSES.some((end) => end === status);
+
+/**
+ * Who has a run in hand. One rule holds for everybody who launches, decides, stops or ends one:
+ *
+ * While a run has a loop, only that loop ends it, and whoever else wants it to end can but stop the loop. A run
+ * without a loop is for whoever comes first. So look at it and change it without waiting for anything in between,
+ * and after each wait look again; nobody can be there at the same time.
+ */
+export class RunRegister {
+  /** What runs hold in memory while they wait for the person. */
+  readonly checkpoints = new ExactCheckpoints(() => {
+    throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+  });
+  private readonly loops = new Map<string, Loop>();
+  /** The document that launched a run last, until the run has ended. */
+  private readonly owners = new Map<string, LocalIpcContext>();
+  private readonly beingDecided = new Set<string>();
+
+  constructor(private readonly store: AgentEventStore) {}
+
+  /** Those that have a loop. */
+  get live(): string[] {
+    return [...this.loops.keys()];
+  }
+
+  isLive(runId: string): boolean {
+    return this.loops.has(runId);
+  }
+
+  ownedBy({ webContentsId, rendererGenerationId }: LocalIpcContext): string[] {
+    const isOwner = (owner: LocalIpcContext) =>
+      owner.webContentsId === webContentsId && owner.rendererGenerationId === rendererGenerationId;
+    return [...this.owners].filter(([, owner]) => isOwner(owner)).map(([runId]) => runId);
+  }
+
+  isOwned(runId: string): boolean {
+    return this.owners.has(runId);
+  }
+
+  /** The run as it is now, which nobody else has in hand. A stopped one never gets another loop. */
+  requireIdle(runId: string): AgentRunRow {
+    if (this.loops.has(runId)) throw new Refusal('Agent 运行仍在处理中');
+    const run = this.store.requireRun(runId);
+    if (isEnded(run)) throw new Refusal('Agent 运行已经结束');
+    return run;
+  }
+
+  /** Has `loop` carry the run out in the background. It begins once the caller has done its own step. */
+  launch(runId: string, owner: LocalIpcContext, loop: (signal: AbortSignal) => Promise<void>): void {
+    this.requireIdle(runId);
+    const stopping = new AbortController();
+    this.owners.set(runId, owner);
+    this.loops.set(runId, { stopping, settled: this.carryOut(runId, stopping.signal, loop) });
+  }
+
+  /** Ends the run as cancelled; one that has a loop is ended by that, as soon as it has let go of everything. */
+  stop(runId: string, reason: string): void {
+    const loop = this.loops.get(runId);
+    if (loop) loop.stopping.abort();
+    else this.end(runId, 'cancelled', reason);
+  }
+
+  /** Once none of them has a loop any more. */
+  async settled(runIds: readonly string[]): Promise<void> {
+    await Promise.all(runIds.map((runId) => this.loops.get(runId)?.settled));
+  }
+
+  /** Of two decisions on one run at the same time, the second is refused. */
+  async decideAlone<T>(runId: string, decide: () => Promise<T>): Promise<T> {
+    if (this.beingDecided.has(runId)) throw new Refusal('Agent 审批正在处理中');
+    this.beingDecided.add(runId);
+    try {
+      return await decide();
+    } finally {
+      this.beingDecided.delete(runId);
+    }
+  }
+
+  private async carryOut(
+    runId: string,
+    signal: AbortSignal,
+    loop: (signal: AbortSignal) => Promise<void>,
+  ): Promise<void> {
+    await Promise.resolve();
+    try {
+      await loop(signal).catch((error) => this.endBroken(runId, signal, error));
+      // It may have come to a pause just before it was stopped.
+      if (signal.aborted) this.end(runId, 'cancelled', '用户已停止 Agent 运行');
+      if (isEnded(this.store.requireRun(runId))) this.forget(runId);
+    } catch (error) {
+      // Its end could not be stored. The next stop tries that again.
+      console.error('Agent 运行或资源清理未确认完成。', error);
+    } finally {
+      this.loops.delete(runId);
+    }
+  }
+
+  /** A loop ends its run itself, whatever goes wrong in it; this is for what goes wrong around it. */
+  private endBroken(runId: string, signal: AbortSignal, error: unknown): void {
+    console.error('Agent 运行上下文或执行失败。', messageOf(error));
+    this.end(runId, signal.aborted ? 'cancelled' : 'failed', 'Agent 运行上下文已失效');
+  }
+
+  /** Changes nothing in a run that has ended already. */
+  private end(runId: string, status: AgentTerminalStatus, reason: string): void {
+    withAgentTransaction(() => {
+      const endsNow = this.store.finish(runId, status, reason);
+      if (endsNow) this.store.invalidateLocalApprovals(runId);
+    });
+    this.forget(runId);
+  }
+
+  private forget(runId: string): void {
+    this.checkpoints.delete(runId);
+    this.owners.delete(runId);
+  }
+}

@@ -1,0 +1,14 @@
+import { Refusal } from '../../../common/errors';
+import { isEnded } from './register';
+import { agentRuns, agentStore } from './runs';
+
+/** Fails when the run can't be stopped. One that is carried out ends a little later, and tells of it. */
+export function stopRun(runId: string): void {
+  const run = agentStore().requireRun(runId);
+  if (isEnded(run)) return;
+  const runs = agentRuns();
+  // Nobody has looked yet at what an earlier process has left.
+  if (run.status === 'running' && !runs.isLive(runId) && !runs.isOwned(runId))
+    throw new Refusal('Agent 运行当前不可停止');
+  runs.stop(runId, '用户已停止 Agent 运行');
+}
