@@ -13,7 +13,7 @@ import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from 
 import type { LocalExecutionSnapshot, LocalSessionState } from './local_agent_session';
 
 /** The page works with no other. */
-export const AGENT_CONTRACT_VERSION = 2;
+export const AGENT_CONTRACT_VERSION = 2 as const;
 
 interface AgentRecord {
   contractVersion: typeof AGENT_CONTRACT_VERSION;

@@ -1,18 +1,172 @@
-/** What the page is told of the agent's rows. */
-import { AGENT_CONTRACT_VERSION, type AgentEventDTO } from '../../../types/agent_contract';
+/** What the page is told of the agent's rows: only the columns that are named here, in this order. */
+import type { AgentGrantScope } from '../../../rules/agent_permissions';
+import { isPlainRecord } from '../../../rules/records';
+import {
+  AGENT_CONTRACT_VERSION,
+  type AgentApprovalDTO,
+  type AgentArtifactDTO,
+  type AgentConversationDTO,
+  type AgentEventDTO,
+  type AgentEventPage,
+  type AgentFileChangeDTO,
+  type AgentMemoryDTO,
+  type AgentPermissionGrantDTO,
+  type AgentRunDTO,
+  type AgentToolCallDTO,
+} from '../../../types/agent_contract';
+import type { AgentPlan } from '../../../types/agent_plan';
 import { parseJson } from '../../parse_json';
+import { parseLocalExecutionSnapshots } from '../policy/local_sessions';
+import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
+import { parseOptionalStoredAgentResourceRef, parseStoredAgentResourceRefs } from '../policy/resource_refs';
+import type { AgentApprovalRow, AgentPermissionGrantRow } from '../records/approval_store';
+import type { AgentArtifactInfo } from '../records/artifact_texts';
 import type { AgentRunEventRow } from '../records/event_log';
+import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
+import type { AgentFileChangeRow } from '../records/file_changes';
+import type { AgentMemoryView, FoundAgentMemory } from '../records/memory/view';
+import type { AgentToolCallRow } from '../records/tool_call_store';
 
-export function toAgentEventDTO(event: AgentRunEventRow): AgentEventDTO {
-  const { id, runId, sequence, type, state, payload, createdTime } = event;
+export function toAgentConversationDTO(row: AgentConversationRow): AgentConversationDTO {
+  return {
+    ...opening(row, 'title', 'profileId', 'modelId'),
+    pinned: row.pinned === 1 ? 1 : 0,
+    archived: row.archived === 1 ? 1 : 0,
+    lastRunId: row.lastRunId,
+    lastMessageAt: row.lastMessageAt,
+    ...changed(row),
+  };
+}
+
+export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
+  const { localExecutions, terminalId } = row;
+  return {
+    localExecutions: localExecutions ? parseLocalExecutionSnapshots(parseJson(localExecutions)) : null,
+    ...opening(row, 'conversationId', 'parentRunId', 'retryOfRunId', 'terminalId'),
+    requestedRefs: parseStoredAgentResourceRefs(row.requestedRefs, terminalId),
+    boundTargets: parseStoredAgentResourceRefs(row.boundTargets, terminalId),
+    platformCapabilities: parseStoredAgentPlatformCapabilities(row.platformCapabilities),
+    permissionMode: row.permissionMode || 'confirm',
+    ...columns(row, 'task', 'profileId', 'modelId', 'status', 'state', 'result', 'error'),
+    ...columns(row, 'iterations', 'maxIterations', 'totalTokens', 'startedAt', 'finishedAt'),
+    ...changed(row),
+  };
+}
+
+export function toAgentEventDTO(row: AgentRunEventRow): AgentEventDTO {
+  return {
+    ...opening(row, 'runId', 'sequence', 'type', 'state'),
+    payload: parseJson(row.payload) ?? null,
+    createdAt: row.createdTime,
+  };
+}
+
+/** Of rows that follow `afterSequence`, where one more than `limit` says that there are more. */
+export function agentEventPage(
+  rows: readonly AgentRunEventRow[],
+  afterSequence: number,
+  limit: number,
+): AgentEventPage {
+  const items = rows.slice(0, limit).map(toAgentEventDTO);
   return {
     contractVersion: AGENT_CONTRACT_VERSION,
-    id,
-    runId,
-    sequence,
-    type,
-    state,
-    payload: parseJson(payload) ?? null,
-    createdAt: createdTime,
+    items,
+    nextSequence: items.at(-1)?.sequence ?? afterSequence,
+    hasMore: rows.length > limit,
   };
+}
+
+/** The latest plan of a run. An unreadable one is none, whatever was planned before it. */
+export function planFromEvents(rows: readonly AgentRunEventRow[]): AgentPlan | undefined {
+  const latest = rows.findLast(({ type }) => type === 'plan_generated');
+  const payload = latest && (parseJson(latest.payload) as { plan?: AgentPlan } & Partial<AgentPlan>);
+  if (payload?.plan?.version === 1) return payload.plan;
+  // Earlier versions stored it without a wrapping.
+  const { objective, steps } = payload ?? {};
+  return latest && typeof objective === 'string' && Array.isArray(steps)
+    ? { version: 1, objective, steps, createdAt: latest.createdTime }
+    : undefined;
+}
+
+export function toAgentToolCallDTO(row: AgentToolCallRow): AgentToolCallDTO {
+  return {
+    ...opening(row, 'runId', 'callId', 'toolName', 'toolVersion'),
+    targetRef: parseOptionalStoredAgentResourceRef(row.targetRef) ?? null,
+    arguments: storedArguments(row),
+    ...columns(row, 'risk', 'status', 'approval'),
+    output: parseJson(row.output) ?? null,
+    ...columns(row, 'error', 'durationMs'),
+    ...changed(row),
+  };
+}
+
+export function toAgentApprovalDTO(
+  row: AgentApprovalRow,
+  allowedGrantScopes?: readonly AgentGrantScope[],
+): AgentApprovalDTO {
+  return {
+    ...opening(row, 'runId', 'toolCallId', 'terminalId'),
+    targetRef: parseOptionalStoredAgentResourceRef(row.targetRef, row.terminalId) ?? null,
+    ...columns(row, 'toolName', 'toolVersion', 'risk'),
+    arguments: storedArguments(row),
+    ...columns(row, 'status', 'grantScope'),
+    ...(allowedGrantScopes && { allowedGrantScopes: [...allowedGrantScopes] }),
+    decidedAt: row.decidedAt,
+    createdAt: row.createdTime,
+  };
+}
+
+export function toAgentPermissionGrantDTO(row: AgentPermissionGrantRow): AgentPermissionGrantDTO {
+  return {
+    ...opening(row, 'runId', 'terminalId'),
+    targetRef: parseOptionalStoredAgentResourceRef(row.targetRef, row.terminalId) ?? null,
+    ...columns(row, 'toolName', 'toolVersion', 'risk', 'scope'),
+    argumentBound: row.argumentHash !== '',
+    ...columns(row, 'status', 'expiresAt', 'revokedAt'),
+    createdAt: row.createdTime,
+  };
+}
+
+export function toAgentArtifactDTO(row: AgentArtifactInfo): AgentArtifactDTO {
+  return {
+    ...opening(row, 'runId', 'toolCallId', 'type', 'preview', 'sizeBytes', 'contentChars'),
+    ...columns(row, 'sha256', 'mimeType', 'encoding', 'expiresAt'),
+    createdAt: row.createdTime,
+  };
+}
+
+export function toAgentFileChangeDTO(row: AgentFileChangeRow): AgentFileChangeDTO {
+  return {
+    ...opening(row, 'runId', 'toolCallId', 'terminalId', 'path', 'backupPath', 'originalSha256'),
+    ...columns(row, 'appliedSha256', 'validator', 'status', 'error', 'appliedAt'),
+    ...columns(row, 'rollbackRunId', 'rollbackToolCallId', 'rolledBackAt'),
+    createdAt: row.createdTime,
+  };
+}
+
+export function toAgentMemoryDTO(memory: AgentMemoryView | FoundAgentMemory): AgentMemoryDTO {
+  return {
+    ...opening(memory, 'kind', 'scope', 'terminalId', 'content', 'tags', 'sourceRunId', 'source'),
+    ...columns(memory, 'confidence', 'expiresAt', 'status'),
+    ...('score' in memory && { score: memory.score }),
+    ...changed(memory),
+  };
+}
+
+function opening<Row extends { id: string }, Name extends keyof Row>(row: Row, ...names: Name[]) {
+  return { contractVersion: AGENT_CONTRACT_VERSION, id: row.id, ...columns(row, ...names) };
+}
+
+function columns<Row extends object, Name extends keyof Row>(row: Row, ...names: Name[]): Pick<Row, Name> {
+  return Object.fromEntries(names.map((name) => [name, row[name]])) as Pick<Row, Name>;
+}
+
+const changed = ({ createdTime, updatedTime }: { createdTime: string; updatedTime: string }) => ({
+  createdAt: createdTime,
+  updatedAt: updatedTime,
+});
+
+function storedArguments(row: { arguments: string }): Record<string, unknown> {
+  const args = parseJson(row.arguments);
+  return isPlainRecord(args) ? args : {};
 }

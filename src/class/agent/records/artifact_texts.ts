@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
+import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { insertRow } from '../../database/rows';
 import { storedAgentJson } from '../policy/stored_redaction';
 import type { AgentToolResult } from '../tools/tool';
@@ -18,7 +19,7 @@ import {
 export const artifactTexts = { storeToolResult, storeText, listArtifacts, readArtifact, searchArtifacts };
 
 const DEFAULT_MAX_BYTES = 8 * 1024 * 1024;
-const MAX_PAGE_CHARS = 16_000;
+const { artifactPageChars: MAX_PAGE_CHARS } = AGENT_LIMITS;
 const MAX_QUERY_CHARS = 256;
 const MAX_HITS = 50;
 const CHARS_BEFORE_HIT = 120;

@@ -1,6 +1,7 @@
 import { and, asc, desc, eq, gt, max, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { AgentRunEvent } from '../../../entity/agent_conversation';
+import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentEventType } from '../../../rules/agent_events';
 import type { AgentRunState } from '../../../rules/agent_run_states';
 import { madeOnce } from '../../database/made_once';
@@ -28,7 +29,7 @@ export class AgentEventLog {
       .from(AgentRunEvent)
       .where(and(eq(AgentRunEvent.runId, runId), gt(AgentRunEvent.sequence, Number(afterSequence) || 0)))
       .orderBy(asc(AgentRunEvent.sequence))
-      .limit(boundedCount(limit, 500, 1000) + 1)
+      .limit(boundedCount(limit, 500, AGENT_LIMITS.eventPageSize) + 1)
       .all();
   }
 

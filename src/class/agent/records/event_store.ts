@@ -2,6 +2,7 @@ import { and, desc, eq, getTableColumns, notInArray, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
+import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import {
   AGENT_STATUS_OF_STATE,
   AGENT_TERMINAL_STATUSES,
@@ -68,7 +69,7 @@ export class AgentEventStore extends AgentApprovalStore {
       boundTargets = [],
       platformCapabilities = [],
       task,
-      maxIterations = 32,
+      maxIterations = AGENT_LIMITS.maxIterations,
     } = run;
     const localExecutions = run.localExecutions?.length
       ? JSON.stringify(parseLocalExecutionSnapshots(run.localExecutions))
