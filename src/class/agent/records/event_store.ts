@@ -130,6 +130,13 @@ export class AgentEventStore extends AgentApprovalStore {
     return findRow(agentDatabase(), AgentConversation, conversationId);
   }
 
+  requireConversation(conversationId: unknown): AgentConversationRow {
+    if (typeof conversationId !== 'string' || !conversationId) throw new Refusal('Agent 会话 ID 不能为空');
+    const conversation = this.getConversation(conversationId);
+    if (!conversation) throw new Refusal('Agent 会话不存在');
+    return conversation;
+  }
+
   /** Pinned ones first, then by their latest run. */
   listConversations(limit = 50, archived = false, skip = 0): AgentConversationRow[] {
     const { pinned, lastMessageAt, updatedTime } = AgentConversation;

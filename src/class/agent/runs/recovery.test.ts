@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
+import { AgentEventStore } from '../records/event_store';
+import { interruptLeftRuns } from './recovery';
+
+let handles: Handles;
+const store = new AgentEventStore();
+beforeEach(() => {
+  handles = openHandles();
+});
+afterEach(() => handles.close());
+
+const newRun = (localExecutions?: LocalExecutionSnapshot[]) =>
+  store.createRun({ conversationId: 'talk', task: 'look', localExecutions }).id;
+const recover = (...ours: string[]) => interruptLeftRuns(store, (runId) => ours.includes(runId));
+const statusOf = (runId: string) => store.getRun(runId)?.status;
+
+function ask(runId: string): void {
+  const tool = { toolName: 'exec', toolVersion: '1', risk: 'controlled', approval: 'pending' } as const;
+  store.createToolCall({ runId, callId: 'call', ...tool, arguments: {} });
+  store.transition(runId, 'waiting_approval');
+}
+
+test('a run that was under way is interrupted, and one that waits for the person still does', () => {
+  const [running, ours, waiting, decided, untouched] = [newRun(), newRun(), newRun(), newRun(), newRun()];
+  for (const runId of [running, ours]) store.transition(runId, 'model_call');
+  for (const runId of [waiting, decided]) ask(runId);
+  // Its loop had not come to the call yet: nobody is asked any more, and nobody would ever go on with it.
+  store.decideToolCall(decided, 'call', { approved: true });
+
+  expect(recover(ours)).toEqual([running, decided]);
+  expect(recover(ours)).toEqual([]);
+  expect([running, ours, waiting, decided, untouched].map(statusOf)).toEqual([
+    'interrupted',
+    'running',
+    'waiting_approval',
+    'interrupted',
+    'created',
+  ]);
+  expect(store.listEvents(running).at(-1)).toMatchObject({
+    type: 'run_interrupted',
+    state: 'interrupted',
+    payload: '{"reason":"应用退出时运行尚未完成"}',
+  });
+});
+
+test('nobody knows what became of the work on this machine, whatever end its run has', () => {
+  const uuid = (digit: number) => `${digit}0000000-0000-4000-8000-000000000000`;
+  const target = { kind: 'local' as const, deviceId: uuid(1), environmentId: uuid(2) };
+  const snapshot: LocalExecutionSnapshot = {
+    schemaVersion: 1,
+    sessionId: uuid(3),
+    target,
+    environmentRevision: 1,
+    environmentKind: 'native',
+    platform: 'linux',
+    pathStyle: 'posix',
+    distribution: null,
+    shellId: uuid(1),
+    shellFamily: 'bash',
+    initialCwd: '/tmp',
+    cwdSource: 'default',
+    permissionMode: 'confirm',
+    authorizationEpoch: 1,
+  };
+  const [completed, waiting] = [newRun([snapshot]), newRun([snapshot])];
+  store.finish(completed, 'completed', 'done');
+  ask(waiting);
+  expect(recover()).toEqual([waiting]);
+  expect(store.getRun(completed)).toMatchObject({ status: 'completed', result: 'done' });
+  expect(store.listApprovals(waiting)).toMatchObject([{ status: 'denied' }]);
+  for (const runId of [completed, waiting])
+    expect(JSON.parse(store.getRun(runId)?.localSessionStates ?? '')).toMatchObject([
+      { state: 'stopping', reasonCode: 'LOCAL_AGENT_RESULT_UNKNOWN' },
+    ]);
+});
