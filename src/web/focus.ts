@@ -1,14 +1,14 @@
 import { useEventListener } from '@vueuse/core';
 import { nextTick } from 'vue';
+import { resolveShortcut } from './terminal/shortcut_resolver';
 import { isEditableTarget } from './widgets/key_events';
 
 /**
- * The page's focus belongs to the person. What opens or comes back by itself asks `mayTakeFocus`, a dialog by
- * the attribute `data-uninvited`; and when the element with the focus disappears, the one before has it again.
+ * The page's focus belongs to the person. Only what answers their last press takes it; what opens, closes or is
+ * shown again after they have written or looked elsewhere leaves the keys where they are, and a dialog that
+ * nobody has asked for, marked `data-uninvited`, always does. A click or Control+F6 leads there.
  */
 
-/** After a pause this long, whoever typed where nothing takes it has stopped to look. */
-const TYPING_PAUSE = 1500;
 /** More than ever disappear together. */
 const MAX_PLACES = 50;
 
@@ -26,26 +26,30 @@ const MOVES = new Set([
   'PageDown',
 ]);
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
+/** They change a text like the keys of letters. */
+const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
 
-let typedAt = Number.NEGATIVE_INFINITY;
-/** The last thing that the person did was to press something, and what comes now may be the answer. */
-let hasAsked = false;
+/** What the person did last: asked for something, looked for it, or wrote into a text or chose one to write into. */
+let lastAct: 'press' | 'look' | 'text' | undefined;
 /** Where the focus has been, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
 
+/** Whether what appears now, or comes back, answers the person's last press. */
+export function isAwaited(): boolean {
+  const isNowhere = !document.activeElement || document.activeElement === document.body;
+  return lastAct === 'press' || (isNowhere && lastAct !== 'text');
+}
+
 /**
- * Whether something may take the focus that the person hasn't just asked for. Not from a text elsewhere, nor
- * from a question or a menu, nor from a button that was reached and is about to be pressed. `own` selects the
- * places that it belongs to; where `data-keyless` stands, typing has no effect.
+ * Whether something may take the focus that has become ready for it: not from a text elsewhere, nor from a
+ * question or a menu. `own` selects the places that it belongs to.
  */
 export function mayTakeFocus(own?: string): boolean {
   const { activeElement } = document;
   // An open menu closes when its button loses the focus.
   if (activeElement?.closest('[role=dialog], [role=menu], button[aria-expanded=true]')) return false;
-  if (!activeElement || activeElement === document.body) return true;
-  if (!isEditableTarget(activeElement)) return hasAsked;
-  if (activeElement.closest('[data-keyless]')) return performance.now() - typedAt > TYPING_PAUSE;
-  return own !== undefined && activeElement.closest(own) !== null;
+  const isElsewhere = isEditableTarget(activeElement) && !(own && activeElement?.closest(own));
+  return isAwaited() && !isElsewhere;
 }
 
 /** Whether it is the window that is left and not the field, which then has the keys again on the return. */
@@ -56,7 +60,7 @@ export function isWindowLeft({ target }: FocusEvent): boolean {
 /** Once drawn anew: when nothing has the focus, the latest place has it again that still can. */
 export async function giveFocusBack(): Promise<void> {
   await nextTick();
-  if (document.activeElement !== document.body) return;
+  if (document.activeElement !== document.body || !isAwaited()) return;
   const latest = places.findLast((place) => canTakeFocus(place.deref()))?.deref();
   latest?.focus({ preventScroll: true });
 }
@@ -86,10 +90,12 @@ export function focusDialog(dialog: HTMLElement): void {
   if (start instanceof HTMLInputElement && start.type === 'password') start.select();
 }
 
-/** The dialog that has opened by itself and not taken the focus. */
-export function findUninvited(): HTMLElement | undefined {
-  const dialogs = [...document.querySelectorAll<HTMLElement>('[data-uninvited]')];
-  return dialogs.findLast((dialog) => isShown(dialog) && !dialog.contains(document.activeElement));
+/** The dialog above all else, if it has opened without taking the keys. */
+export function findUnentered(): HTMLElement | undefined {
+  const layer = (dialog: Element) => Number(dialog.closest<HTMLElement>('.el-overlay')?.style.zIndex);
+  const dialogs = [...document.querySelectorAll<HTMLElement>('.el-dialog')].filter(isShown);
+  const top = dialogs.sort((one, other) => layer(one) - layer(other)).at(-1);
+  return top?.contains(document.activeElement) ? undefined : top;
 }
 
 /** For the page's frame. */
@@ -97,20 +103,16 @@ export function useFocusRules(): void {
   useEventListener(
     window,
     'keydown',
-    ({ key, ctrlKey, altKey, metaKey }) => {
-      if (!MODIFIERS.has(key)) hasAsked = !MOVES.has(key);
-      const isText = key.length === 1 || key === 'Enter' || key === 'Process';
-      if (isText && !ctrlKey && !altKey && !metaKey) typedAt = performance.now();
+    (event) => {
+      if (!MODIFIERS.has(event.key)) lastAct = actOf(event);
     },
     { capture: true },
   );
   useEventListener(
     window,
     'pointerdown',
-    () => {
-      hasAsked = true;
-      // Whoever takes the hand from the keys has ended what they typed.
-      typedAt = Number.NEGATIVE_INFINITY;
+    ({ target }) => {
+      lastAct = isText(target) ? 'text' : 'press';
     },
     { capture: true },
   );
@@ -129,18 +131,41 @@ export function useFocusRules(): void {
   useEventListener(document, 'focus-trap.focus-after-released', keepWhereItIs, { capture: true });
 }
 
+function actOf(event: KeyboardEvent): typeof lastAct {
+  const { key, target, ctrlKey, altKey, metaKey } = event;
+  // A shell has a use for every key that the program doesn't keep for itself.
+  if (target instanceof Element && target.closest('.xterm')) {
+    return resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
+  }
+  if (MOVES.has(key)) return 'look';
+  if (ctrlKey || altKey || metaKey) return 'press';
+  // Letters lead to a name in a list.
+  if (!isText(target)) return key.length === 1 && key !== ' ' ? 'look' : 'press';
+  // In a field of one line Enter says that it is done.
+  if (key === 'Enter' && target instanceof HTMLInputElement) return 'press';
+  return key.length === 1 || TEXT_KEYS.has(key) ? 'text' : 'press';
+}
+
+function isText(target: EventTarget | null): boolean {
+  const isChoice =
+    target instanceof HTMLInputElement && target.matches('[readonly], [type=checkbox], [type=radio]');
+  return isEditableTarget(target) && !isChoice;
+}
+
 function keepFromDialog(event: Event): void {
-  if (!(event.target instanceof Element) || !event.target.matches('[data-uninvited]')) return;
-  if (event.target.contains(document.activeElement) || mayTakeFocus()) return;
+  if (!(event.target instanceof Element) || !event.target.matches('.el-dialog')) return;
+  if (event.target.contains(document.activeElement)) return;
+  if (isAwaited() && !event.target.matches('[data-uninvited]')) return;
   event.preventDefault();
   event.stopPropagation();
 }
 
-/** The person has left the dialog before it closed. */
+/** The person has left the dialog before it closed, or still writes in it and doesn't mean what lies below. */
 function keepWhereItIs(event: Event): void {
-  const { activeElement, body } = document;
   if (!(event.target instanceof Element) || !event.target.matches('.el-dialog')) return;
-  if (activeElement !== body && !event.target.contains(activeElement)) event.preventDefault();
+  const { activeElement, body } = document;
+  const isLeft = activeElement !== body && !event.target.contains(activeElement);
+  if (isLeft || !isAwaited()) event.preventDefault();
 }
 
 function isShown(element: Element): boolean {

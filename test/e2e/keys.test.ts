@@ -49,7 +49,8 @@ async function run(command: string, answer: string): Promise<void> {
   await paneWith(answer).waitFor();
 }
 
-test('whoever types in another terminal goes on there when a login is refused, and reaches the form by a key', async () => {
+/** Opens a terminal whose login is refused once the given way says so. */
+async function openRefused(): Promise<() => void> {
   let answer = () => {};
   script.held = new Promise((done) => {
     answer = done;
@@ -59,13 +60,27 @@ test('whoever types in another terminal goes on there when a login is refused, a
   const before = changing.logins.length;
   await page.getByRole('button', { name: '新建终端' }).click();
   await expect.poll(() => changing.logins.length).toBeGreaterThan(before);
+  return answer;
+}
+
+test('a refused login asks for another one, and takes no key for it until it is told to', async () => {
+  const form = page.getByRole('dialog', { name: '修改登录凭据' });
+  const password = form.getByLabel('密码', { exact: true });
+  let answer = await openRefused();
+  answer();
+  await form.waitFor();
+  await page.keyboard.type('ls -la\n');
+  expect(await password.inputValue()).toBe(PASSWORD);
+  await form.getByRole('button', { name: '取消' }).click();
+  await form.waitFor({ state: 'hidden' });
+
+  answer = await openRefused();
   await card('工作机').click();
   await page.keyboard.type('echo refu');
   answer();
-  const form = page.getByRole('dialog', { name: '修改登录凭据' });
   await form.waitFor();
   await run('sed-$((6*7))', 'refused-42');
-  expect(await form.getByLabel('密码', { exact: true }).inputValue()).toBe(PASSWORD);
+  expect(await password.inputValue()).toBe(PASSWORD);
 
   await page.keyboard.press('Control+F6');
   await page.keyboard.type('changed\n');

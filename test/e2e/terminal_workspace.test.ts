@@ -155,10 +155,10 @@ test('a refused login asks for a new password; without one only the refused term
   await expect.poll(() => panes().count()).toBe(1);
   await paneWith('ready>').waitFor();
 
-  await page.keyboard.type('ls');
   await page.getByRole('button', { name: '新建终端' }).click();
-  // Whoever clicks has ended what they typed: the form opens with the old password ready to be typed over.
-  await form.getByLabel('密码', { exact: true }).and(page.locator(':focus')).waitFor();
+  await form.waitFor();
+  // Leads to the old password, which is ready to be typed over.
+  await page.keyboard.press('Control+F6');
   await page.keyboard.type('changed\n');
   await paneWith('ready>').waitFor();
   expect(await tabs()).toEqual(['终端', '终端1']);

@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core';
-import { findUninvited, focusDialog } from '../focus';
+import { findUnentered, focusDialog } from '../focus';
 
 /** The parts of the window, of which a screen may add some. */
 const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside';
@@ -40,11 +40,11 @@ export function usePartKeys(): void {
     'keydown',
     (event) => {
       if (event.key !== 'F6' || !event.ctrlKey || event.altKey || event.metaKey) return;
+      const dialog = findUnentered();
       // These are left by an answer.
-      if (document.activeElement?.closest('[role=dialog], [role=menu]')) return;
+      if (!dialog && document.activeElement?.closest('[role=dialog], [role=menu]')) return;
       event.preventDefault();
       event.stopPropagation();
-      const dialog = findUninvited();
       if (dialog) focusDialog(dialog);
       else goOn(event.shiftKey ? -1 : 1);
     },

@@ -1,5 +1,5 @@
 import { nextTick } from 'vue';
-import { returnToText } from '../../focus';
+import { isAwaited, returnToText } from '../../focus';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { PaneSide } from '../../stores/panes/geometry';
 import { getPane } from '../pane/pane_registry';
@@ -10,16 +10,16 @@ export async function refitTab(tabId: string): Promise<void> {
   for (const paneId of usePaneLayoutTree().listPaneIds(tabId)) getPane(paneId)?.refit();
 }
 
-/** After panes have come, gone or moved: fits all of them, and gives the keys to the focused one. */
+/** After panes have come, gone or moved: fits all of them, and gives the keys to the focused one, if it is awaited. */
 export async function settleTab(tabId: string): Promise<void> {
   await refitTab(tabId);
-  getPane(usePaneLayoutTree().getFocusedPane(tabId))?.focusLatest();
+  if (isAwaited()) getPane(usePaneLayoutTree().getFocusedPane(tabId))?.focusLatest();
 }
 
 /** The same for a tab that is on screen again, unless a text beside its panes was being edited, which goes on. */
 export async function returnToTab(tabId: string): Promise<void> {
   await nextTick();
-  if (returnToText('.server-page, .local-workspace')) await refitTab(tabId);
+  if (isAwaited() && returnToText('.server-page, .local-workspace')) await refitTab(tabId);
   else await settleTab(tabId);
 }
 
