@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { AgentConversation } from '../../../entity/agent_conversation';
+import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
+import { updateRow } from '../../database/rows';
+import { withAgentTransaction } from '../records/database';
+import { AgentEventStore } from '../records/event_store';
+import { storeRun } from './new_run';
+import { parseTaskRequest } from './task_request';
+
+let handles: Handles;
+const store = new AgentEventStore();
+beforeEach(() => {
+  handles = openHandles();
+});
+afterEach(() => handles.close());
+
+const facts = { boundTargets: [], permissionMode: 'confirm', modelId: 'model' } as const;
+const start = (message: string, more: object = {}) =>
+  storeRun(parseTaskRequest({ message, ...more }), { ...facts, boundTargets: [] });
+function startEnded(status: AgentTerminalStatus, text: string, more: object = {}) {
+  const started = start(text, more);
+  store.finish(started.run.id, status, `${status}: ${text}`);
+  return started;
+}
+const said = (history: { content: string }[]) => history.map(({ content }) => content.slice(0, 20));
+
+test('a task goes on with what was said, and a repeated one takes the place of the first try', () => {
+  const first = startEnded('completed', 'one');
+  const conversationId = first.conversation.id;
+  expect(first.conversation).toMatchObject({ title: 'one', lastRunId: first.run.id, modelId: 'model' });
+  const failed = startEnded('failed', 'two', { conversationId });
+  const repeated = startEnded('completed', 'two', { conversationId, retryOfRunId: failed.run.id });
+  expect(repeated.run).toMatchObject({ parentRunId: first.run.id, retryOfRunId: failed.run.id });
+  expect(said(start('three', { conversationId }).history)).toEqual([
+    '用户任务：one',
+    'completed: one',
+    '用户任务：two',
+    'completed: two',
+  ]);
+});
+
+test('the model is reminded of the latest answer, however long, and of as many others as there is room for', () => {
+  const { conversation } = startEnded('completed', 'first');
+  const conversationId = conversation.id;
+  startEnded('completed', `long ${'x'.repeat(19_000)}`, { conversationId });
+  startEnded('cancelled', 'stopped', { conversationId });
+  expect(said(start('next', { conversationId }).history)).toEqual([
+    expect.stringContaining('long'),
+    expect.stringContaining('long'),
+  ]);
+});
+
+test('a run that can have no place in its conversation leaves nothing behind', () => {
+  const open = start('one');
+  const conversationId = open.conversation.id;
+  const elsewhere = startEnded('failed', 'other').run.id;
+  const refuses = (more: object, reason: string) => {
+    const before = [store.listRuns(), store.listConversations()];
+    expect(() => start('next', more)).toThrow(reason);
+    expect([store.listRuns(), store.listConversations()]).toEqual(before);
+  };
+  refuses({ conversationId }, 'Agent 会话仍有运行中的任务');
+  store.finish(open.run.id, 'completed', 'done');
+  refuses({ conversationId: 'gone' }, 'Agent 会话不存在');
+  refuses({ retryOfRunId: open.run.id }, '重试必须指定 Agent 会话');
+  refuses({ conversationId, retryOfRunId: open.run.id }, 'Agent 运行当前不可重试');
+  refuses({ conversationId, retryOfRunId: elsewhere }, '重试运行不属于当前 Agent 会话');
+  withAgentTransaction((tx) => updateRow(tx, AgentConversation, conversationId, { archived: 1 }));
+  refuses({ conversationId }, 'Agent 会话已归档，不可继续');
+});
+
+test('a request is read exactly, or refused', () => {
+  const host = { kind: 'terminal', connectionId: 'web' };
+  expect(parseTaskRequest({ message: ` ${'x'.repeat(20_000)}\n`, terminalId: ' web ' })).toMatchObject({
+    task: 'x'.repeat(20_000),
+    requestedRefs: [host],
+    enableReview: false,
+  });
+  for (const [request, reason] of [
+    [[], 'Agent 参数不合法'],
+    [{ message: ' \n' }, 'Agent 任务不能为空'],
+    [{ message: 'x'.repeat(20_001) }, 'Agent 任务内容过长'],
+    [{ message: 'a', terminalId: 'web', requestedRefs: [] }, 'terminalId 与 requestedRefs 冲突'],
+    [{ message: 'a', terminalId: 'local:1' }, 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE'],
+    [{ message: 'a', localContexts: [{}] }, 'LOCAL_AGENT_CONTEXT_MISMATCH'],
+    [{ message: 'a', platformCapabilities: ['all'] }, 'platformCapabilities[0]无效'],
+  ] as const)
+    expect(() => parseTaskRequest(request), reason).toThrow(reason);
+});

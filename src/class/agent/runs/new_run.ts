@@ -1,0 +1,77 @@
+/** Writes down a new run. What it may act on, and which model works on it, never changes afterwards. */
+import { newId } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { AgentConversation } from '../../../entity/agent_conversation';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import type { AgentMessage } from '../../../types/agent_message';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { Transaction } from '../../database/open';
+import { insertRow, updateRow } from '../../database/rows';
+import { compatibleTerminalId } from '../policy/resource_refs';
+import { withAgentTransaction } from '../records/database';
+import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
+import { listUnfinishedRuns } from '../records/run_deletion';
+import { conversationHistory } from './opening';
+import { agentStore } from './runs';
+import type { TaskRequest } from './task_request';
+
+const MAX_TITLE_CHARS = 60;
+
+export interface NewRun {
+  run: AgentRunRow;
+  conversation: AgentConversationRow;
+  /** What was said in the conversation before. */
+  history: AgentMessage[];
+}
+
+interface RunFacts {
+  boundTargets: AgentResourceRef[];
+  permissionMode: AgentPermissionMode;
+  modelId: string;
+}
+
+/** Nobody is told of it yet. */
+export function storeRun(request: TaskRequest, facts: RunFacts): NewRun {
+  const store = agentStore();
+  const { profileId } = request;
+  return withAgentTransaction((tx) => {
+    const place = request.conversationId
+      ? placeInConversation(request)
+      : { conversationId: createConversation(tx, request), parentRunId: '' };
+    const terminalId = compatibleTerminalId(facts.boundTargets);
+    const run = store.createRun({ ...request, ...facts, ...place, terminalId });
+    updateRow(tx, AgentConversation, place.conversationId, {
+      lastRunId: run.id,
+      lastMessageAt: run.createdTime,
+      modelId: facts.modelId,
+      ...(profileId && { profileId }),
+    });
+    const conversation = store.requireConversation(place.conversationId);
+    return { run, conversation, history: conversationHistory(store, run) };
+  });
+}
+
+function createConversation(tx: Transaction, { task, retryOfRunId }: TaskRequest): string {
+  if (retryOfRunId) throw new Refusal('重试必须指定 Agent 会话');
+  const id = newId();
+  insertRow(tx, AgentConversation, { id, title: task.slice(0, MAX_TITLE_CHARS).toWellFormed() });
+  return id;
+}
+
+/** Behind the latest run, or in the place of the one that is repeated. */
+function placeInConversation({ conversationId, retryOfRunId }: TaskRequest) {
+  const conversation = agentStore().requireConversation(conversationId);
+  if (conversation.archived === 1) throw new Refusal('Agent 会话已归档，不可继续');
+  if (listUnfinishedRuns(conversationId).length > 0) throw new Refusal('Agent 会话仍有运行中的任务');
+  if (!retryOfRunId) return { conversationId, parentRunId: conversation.lastRunId };
+
+  const repeated = agentStore().getRun(retryOfRunId);
+  if (repeated?.conversationId !== conversationId) throw new Refusal('重试运行不属于当前 Agent 会话');
+  assertRepeatable(repeated);
+  return { conversationId, parentRunId: repeated.parentRunId };
+}
+
+/** One that was interrupted goes on instead. */
+export function assertRepeatable({ status }: AgentRunRow): void {
+  if (status !== 'failed' && status !== 'cancelled') throw new Refusal('Agent 运行当前不可重试');
+}

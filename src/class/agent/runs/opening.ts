@@ -1,0 +1,48 @@
+/** How the conversation of a new run begins. */
+import { Refusal } from '../../../common/errors';
+import type { AgentMessage } from '../../../types/agent_message';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { formatAgentBoundTargetContext } from '../policy/resource_refs';
+import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import { formatAgentSystemPrompt } from './system_prompt';
+
+/** Earlier runs that the model is reminded of; enough for "do the same on the other server". */
+const MAX_EARLIER_RUNS = 8;
+const MAX_EARLIER_CHARS = 32_000;
+
+const taskMessage = (task: string): AgentMessage => ({ role: 'user', content: `用户任务：${task}` });
+
+export function openingMessages(parts: {
+  additionalPrompt: string;
+  boundTargets: readonly AgentResourceRef[];
+  memories: string;
+  history: readonly AgentMessage[];
+  task: string;
+}): AgentMessage[] {
+  const { additionalPrompt, boundTargets, memories, history, task } = parts;
+  return [
+    { role: 'system', content: formatAgentSystemPrompt(additionalPrompt) },
+    { role: 'system', content: formatAgentBoundTargetContext(boundTargets) },
+    ...(memories ? [{ role: 'system' as const, content: memories }] : []),
+    ...history,
+    taskMessage(task),
+  ];
+}
+
+/** The tasks that led to this run, with their answers, oldest first. The latest is always among them. */
+export function conversationHistory(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
+  const taken: AgentRunRow[] = [];
+  let size = 0;
+  let { parentRunId } = run;
+  while (parentRunId && taken.length < MAX_EARLIER_RUNS) {
+    const parent = store.getRun(parentRunId);
+    if (!parent) throw new Refusal('Agent 会话父运行不存在');
+    if (parent.conversationId !== run.conversationId) throw new Refusal('Agent 运行会话关系不合法');
+    parentRunId = parent.parentRunId;
+    if (parent.status !== 'completed' || !parent.result) continue;
+    size += parent.task.length + parent.result.length;
+    if (taken.length > 0 && size > MAX_EARLIER_CHARS) break;
+    taken.unshift(parent);
+  }
+  return taken.flatMap(({ task, result }) => [taskMessage(task), { role: 'assistant', content: result }]);
+}

@@ -1,0 +1,57 @@
+import { Refusal } from '../../../common/errors';
+import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { LocalAgentContextError } from '../policy/local_errors';
+import { parseAgentPlatformCapabilities } from '../policy/platform_capabilities';
+import { agentResourceRefKey, parseAgentResourceRefs } from '../policy/resource_refs';
+import { assertTargetsUsable } from './targets';
+
+const MAX_TASK_CHARS = 20_000;
+
+/** A task for the agent, with what it may act on. */
+export interface TaskRequest {
+  task: string;
+  /** Goes on with that conversation; empty begins a new one. */
+  conversationId: string;
+  /** Takes the place of that run in its conversation. */
+  retryOfRunId: string;
+  requestedRefs: AgentResourceRef[];
+  platformCapabilities: AgentPlatformCapability[];
+  profileId: string;
+  modelId: string;
+  enableReview: boolean;
+}
+
+export function parseTaskRequest(request: unknown): TaskRequest {
+  if (!isPlainRecord(request)) throw new Refusal('Agent 参数不合法');
+  const task = trimmed(request.message);
+  if (!task) throw new Refusal('Agent 任务不能为空');
+  if (task.length > MAX_TASK_CHARS) throw new Refusal('Agent 任务内容过长');
+  return {
+    task,
+    conversationId: trimmed(request.conversationId),
+    retryOfRunId: trimmed(request.retryOfRunId),
+    requestedRefs: parseTargets(request),
+    platformCapabilities: parseAgentPlatformCapabilities(request.platformCapabilities),
+    profileId: trimmed(request.profileId),
+    modelId: trimmed(request.modelId),
+    enableReview: request.enableReview === true,
+  };
+}
+
+const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+/** `terminalId` is the older way to name a single saved host. */
+function parseTargets({ requestedRefs, terminalId, localContexts }: Record<string, unknown>) {
+  const hostId = trimmed(terminalId);
+  const host: AgentResourceRef[] = hostId ? [{ kind: 'terminal', connectionId: hostId }] : [];
+  const refs = requestedRefs === undefined ? host : parseAgentResourceRefs(requestedRefs);
+  const keys = refs.map(agentResourceRefKey);
+  if (!host.every((ref) => keys.includes(agentResourceRefKey(ref))))
+    throw new Refusal('terminalId 与 requestedRefs 冲突');
+  assertTargetsUsable(refs);
+  if (Array.isArray(localContexts) && localContexts.length > 0)
+    throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_MISMATCH');
+  return refs;
+}

@@ -1,0 +1,48 @@
+/** The call that a run waits with for the person: shown, approved and carried out in the same words. */
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentApprovalDTO } from '../../../types/agent_contract';
+import type { AgentModelToolCall } from '../../../types/agent_message';
+import { parseJson } from '../../parse_json';
+import { toAgentApprovalDTO } from '../contract/records';
+import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
+import { allowedAgentGrantScopes, hashAgentPermissionArguments } from '../policy/tool_permissions';
+import type { AgentApprovalRow } from '../records/approval_store';
+import type { AgentToolCallRow } from '../records/tool_call_store';
+import type { AgentToolRegistry } from '../tools/registry';
+import { agentRuns, agentStore } from './runs';
+import { isOfThisMachine } from './targets';
+
+/** After a restart only what was stored is left, and that lacks the call's secrets. */
+export async function readWaitingCall(runId: string): Promise<AgentModelToolCall | undefined> {
+  const exact = agentRuns().checkpoints.get(runId);
+  const checkpoint = exact ?? parseJson(await agentStore().readCheckpoint(runId));
+  return (checkpoint as typeof exact)?.pendingToolCall;
+}
+
+/** What the person is asked about, complete; undefined where part of it is lost. */
+export function exactArguments(
+  row: AgentToolCallRow | AgentApprovalRow,
+  call: Pick<AgentModelToolCall, 'arguments'> | undefined,
+): Record<string, unknown> | undefined {
+  const args = parseJson(call?.arguments || '{}');
+  const targetRef = parseOptionalStoredAgentResourceRef(row.targetRef);
+  const targeted = isPlainRecord(args) && targetRef ? { ...args, targetRef } : args;
+  const isExact = hashAgentPermissionArguments(row.toolName, targeted) === row.argumentHash;
+  return isExact && isPlainRecord(targeted) ? targeted : undefined;
+}
+
+/** With an empty list of scopes where nothing but a no is possible. */
+export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry): AgentApprovalDTO {
+  const tool = tools.get(row.toolName);
+  const target = parseOptionalStoredAgentResourceRef(row.targetRef, row.terminalId);
+  const args = row.status === 'pending' ? askedArguments(row) : parseJson(row.arguments);
+  if (!isPlainRecord(args) || tool?.localExecutionClass || (target && isOfThisMachine(target)))
+    return toAgentApprovalDTO(row, []);
+  const scopes = allowedAgentGrantScopes(row.toolName, args, tool?.approvalScopes);
+  return { ...toAgentApprovalDTO(row, scopes), arguments: args };
+}
+
+function askedArguments(row: AgentApprovalRow): Record<string, unknown> | undefined {
+  const waiting = agentRuns().checkpoints.get(row.runId)?.pendingToolCall;
+  return exactArguments(row, waiting?.id === row.toolCallId ? waiting : row);
+}
