@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { toolContext } from '../../../../test/peers/agent_tools';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import { agentDatabase } from '../records/database';
+import { artifactReadTool, artifactSearchTool } from './artifacts';
+
+let handles: Handles;
+beforeEach(() => {
+  handles = openHandles();
+  agentDatabase();
+});
+afterEach(() => handles.close());
+
+test('a run reads and searches its own long results, and no others', async () => {
+  const { id } = await new DatabaseAgentArtifactStore().storeText('run', 'call', `${'a'.repeat(7000)}needle`);
+  const read = (args: object, runId = 'run') =>
+    artifactReadTool.execute(toolContext(undefined, runId), { ...args });
+  expect(await read({ artifactId: ` ${id} `, limit: 10_000 })).toMatchObject({
+    data: { nextOffset: 6000, done: false, totalChars: 7006 },
+  });
+  expect(await read({ artifactId: id, offset: '7000' })).toMatchObject({
+    data: { content: 'needle', done: true },
+  });
+  await expect(read({ artifactId: id }, 'other')).rejects.toThrow('Agent Artifact 不存在');
+  await expect(read({})).rejects.toThrow('Artifact ID 不能为空');
+
+  const search = (args: object) => artifactSearchTool.execute(toolContext(), { ...args });
+  expect(await search({ query: 'NEEDLE' })).toMatchObject({
+    data: { matches: [{ artifactId: id, offset: 7000 }], truncated: false },
+  });
+  expect(await search({ query: 'needle', artifactId: 'other' })).toMatchObject({ data: { matches: [] } });
+});

@@ -1,0 +1,63 @@
+/** Long results and texts of the run itself, which the model has seen only the ends of. */
+import { Refusal } from '../../../common/errors';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import type { AgentTool } from './tool';
+
+/** Less than a result may have, or the page would become an artifact itself. */
+const MAX_PAGE_CHARS = 6000;
+
+const untargeted = { version: '1.0.0', risk: 'read', parallelSafe: true, timeoutMs: 5000 } as const;
+
+export const artifactReadTool: AgentTool = {
+  ...untargeted,
+  definition: {
+    name: 'artifact_read',
+    description: '分页读取当前 Agent 运行产生的长工具输出。只能读取当前运行自己的 Artifact。',
+    parameters: {
+      type: 'object',
+      properties: {
+        artifactId: { type: 'string', description: 'Artifact ID' },
+        offset: { type: 'integer', minimum: 0, description: '字符偏移量，默认 0' },
+        limit: { type: 'integer', minimum: 1, maximum: MAX_PAGE_CHARS, description: '本次最多读取字符数' },
+      },
+      required: ['artifactId'],
+      additionalProperties: false,
+    },
+  },
+  async execute({ runId }, { artifactId, offset, limit }) {
+    const id = trimmed(artifactId);
+    if (!id) throw new Refusal('Artifact ID 不能为空');
+    const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
+    const data = await new DatabaseAgentArtifactStore().read(runId, id, Number(offset) || 0, chars);
+    return { ok: true, data };
+  },
+};
+
+export const artifactSearchTool: AgentTool = {
+  ...untargeted,
+  definition: {
+    name: 'artifact_search',
+    description: '在当前 Agent Run 自己产生的长工具输出中搜索文本，并返回有限上下文片段。',
+    parameters: {
+      type: 'object',
+      properties: {
+        query: { type: 'string', minLength: 1, maxLength: 256, description: '要搜索的文本' },
+        artifactId: {
+          type: 'string',
+          description: '可选的 Artifact ID；不提供时搜索当前 Run 的全部 Artifact',
+        },
+        limit: { type: 'integer', minimum: 1, maximum: 50, description: '最多返回命中数' },
+      },
+      required: ['query'],
+      additionalProperties: false,
+    },
+  },
+  async execute({ runId }, { query, artifactId, limit }) {
+    const text = typeof query === 'string' ? query : '';
+    const id = trimmed(artifactId) || undefined;
+    const data = await new DatabaseAgentArtifactStore().search(runId, text, id, Number(limit) || 0);
+    return { ok: true, data };
+  },
+};
+
+const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');

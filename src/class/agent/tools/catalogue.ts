@@ -1,0 +1,19 @@
+import { artifactReadTool, artifactSearchTool } from './artifacts';
+import { AgentToolRegistry } from './registry';
+import { systemSnapshotTool } from './system_snapshot';
+import { terminalContextTool, terminalExecTool } from './terminal';
+
+/** All that the agent can do, in the order in which its model is told of it. */
+const TOOLS = [
+  artifactReadTool,
+  artifactSearchTool,
+  terminalContextTool,
+  systemSnapshotTool,
+  terminalExecTool,
+];
+
+export function createBuiltinAgentTools(): AgentToolRegistry {
+  const registry = new AgentToolRegistry();
+  for (const tool of TOOLS) registry.register(tool);
+  return registry;
+}
