@@ -4,6 +4,7 @@ import type { UpdateEvent } from '../types/app_update';
 import type { LoginOffer, SyncEvent } from '../types/cloud_account';
 import type { FtpSessionEvent, FtpTransferEvent } from '../types/ftp_session';
 import type { HostKeyNotice } from '../types/host_key';
+import type { KeptFile } from '../types/kept_file';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
 import type { LocalTransferEvent } from '../types/local_transfer';
@@ -33,6 +34,7 @@ export const EVENT_BRIDGES = {
   host_key_callbacks: 'host_key',
   records_callbacks: 'records',
   import_callbacks: 'import',
+  kept_files_callbacks: 'kept_files',
 } as const;
 
 export type EventBridgeName = keyof typeof EVENT_BRIDGES;
@@ -66,6 +68,8 @@ export interface EventPayloads {
   records: RecordList[];
   /** How far an import of records from a file has come. */
   import: { done: number; total: number };
+  /** All of which the person hasn't read yet. */
+  kept_files: KeptFile[];
 }
 
 export type WindowEvent =

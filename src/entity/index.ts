@@ -13,6 +13,7 @@ import { AiModelEntity, AiProviderEntity } from './ai_provider';
 import { CloudSync } from './cloud_sync';
 import { CloudSyncNote } from './cloud_sync_note';
 import { Command, CommandGroup, CommandSort } from './command';
+import { FileBesideEntity } from './file_beside';
 import { FtpConnection, FtpGroup, FtpSort } from './ftp';
 import { Panel, PanelGroup } from './panel';
 import { SavedProxy } from './proxy';
@@ -57,5 +58,5 @@ export const AGENT_ENTITIES: SQLiteTable[] = [
   AgentFileChange,
 ];
 
-/** `db/transfers.db`: the transfers of this machine, which change many times a second. */
-export const TRANSFER_ENTITIES: SQLiteTable[] = [TransferQueue, TransferTask];
+/** `db/transfers.db`: the transfers of this machine and what lies beside, which change many times a second. */
+export const TRANSFER_ENTITIES: SQLiteTable[] = [TransferQueue, TransferTask, FileBesideEntity];

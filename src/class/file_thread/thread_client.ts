@@ -5,6 +5,7 @@ import { piecesOf } from '../../types/packed_list';
 import { RemoteFiles } from '../sftp/remote_files';
 import { type Login, openSocket, startClient } from '../ssh/client';
 import { type CommandOptions, type CommandResult, runInThread } from '../ssh/command';
+import { LastingShell } from '../ssh/lasting_shell';
 import { ssh2 } from '../ssh/library';
 import { SftpTransferError } from '../transfer/errors';
 import { readListing } from './directory_listing';
@@ -28,6 +29,7 @@ export type PlainRequest =
   | 'fstat'
   | 'fsetstat'
   | 'chmod'
+  | 'chown'
   | 'realpath'
   | 'readlink'
   | 'mkdir'
@@ -37,6 +39,8 @@ export type PlainRequest =
   | 'open'
   | 'close'
   | 'rename'
+  | 'ext_openssh_rename'
+  | 'ext_openssh_statvfs'
   | 'unlink';
 
 /** As it was when it was opened. */
@@ -57,6 +61,7 @@ export class ThreadClient {
   private opening = 0;
   private lastId = 0;
   private files: SFTPWrapper | undefined;
+  private shell: LastingShell | undefined;
   private isDestroyed = false;
   private acceptKey: ((valid: boolean) => void) | undefined;
 
@@ -135,6 +140,11 @@ export class ThreadClient {
 
   runCommand({ signal }: Call, command: string, options: CommandOptions): Promise<CommandResult> {
     return runInThread(this.client, command, options, signal);
+  }
+
+  runToEnd(_call: Call, script: string): Promise<number> {
+    if (!this.shell || this.shell.isOver) this.shell = new LastingShell(this.client);
+    return this.shell.run(script);
   }
 
   async openLocalFile(_call: Call, path: string, flags: string, rights?: number): Promise<OpenLocalFile> {

@@ -70,15 +70,16 @@ test.each([
 });
 
 test.each([[[]], [['ForceCommand internal-sftp']]])(
-  'nothing of an old text stays that was longer than its server has told: %j',
+  'nothing of an old text stays where a server tells no sizes: %j',
   async (config) => {
     const server = await startSshServer({ config });
     const file = write(server, 'a longer old text');
     const id = await open(server);
     const files = sftpSessions().get(id)?.files as RemoteFiles;
-    const found = await files.stat(file);
-    vi.spyOn(files, 'find').mockResolvedValue(Object.assign(found, { size: 0 }));
-    vi.spyOn(files, 'sizeOf').mockResolvedValue(0);
+    const { statsOf } = files;
+    vi.spyOn(files, 'statsOf').mockImplementation(async (open) =>
+      Object.assign(await statsOf.call(files, open), { size: 0, hasSize: false }),
+    );
     await writeText(inSession(id), file, 'new');
     expect(readFileSync(file, 'utf8')).toBe('new');
     await server.stop();

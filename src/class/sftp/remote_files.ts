@@ -19,6 +19,12 @@ class RemoteFileError extends Refusal {
   }
 }
 
+/** The server has said no to a request. */
+export const isRefused = (error: unknown, code?: number): boolean => {
+  const told = (error as { code?: unknown }).code;
+  return code === undefined ? typeof told === 'number' : told === code;
+};
+
 const nullFor = (code: number) => (error: unknown) => {
   if (error instanceof RemoteFileError && error.code === code) return null;
   throw error;
@@ -69,6 +75,10 @@ export class RemoteFiles {
     return this.ask('chmod', path, rights);
   }
 
+  setOwner(path: string, uid: number, gid: number): Promise<void> {
+    return this.ask('chown', path, uid, gid);
+  }
+
   /** What a link says, whether or not there is something. */
   readLink(path: string): Promise<string> {
     return this.ask('readlink', path);
@@ -86,9 +96,20 @@ export class RemoteFiles {
     return entries.catch(nullAtEnd);
   }
 
-  /** Fails when the new name exists: the extension that replaces it is never used. */
+  /** Fails when the new name exists. */
   rename(path: string, newPath: string): Promise<void> {
     return this.ask('rename', path, newPath);
+  }
+
+  /** The same in the place of what has the new name. False on servers that can't. */
+  async renameOver(path: string, newPath: string): Promise<boolean> {
+    return (await this.askExtension('ext_openssh_rename', path, newPath)) !== null;
+  }
+
+  /** Of the disk that the path is on; null where the server doesn't tell. */
+  async freeBytes(path: string): Promise<number | null> {
+    const disk = await this.askExtension<{ f_frsize: number; f_bfree: number }>('ext_openssh_statvfs', path);
+    return disk && disk.f_frsize * disk.f_bfree;
   }
 
   /** A file, or a link itself. */
@@ -125,8 +146,8 @@ export class RemoteFiles {
     }
   }
 
-  async sizeOf(file: Buffer): Promise<number> {
-    return (await this.askStats('fstat', file)).size;
+  statsOf(file: Buffer): Promise<RemoteStats> {
+    return this.askStats('fstat', file);
   }
 
   setSize(file: Buffer, size: number): Promise<void> {
@@ -140,6 +161,18 @@ export class RemoteFiles {
 
   write(file: Buffer, position: number, block: Buffer): Promise<void> {
     return this.client.call('write', [file, position, block]).catch(refuse);
+  }
+
+  /** Null where the server has no such request. */
+  private async askExtension<T>(request: PlainRequest, ...args: unknown[]): Promise<T | null> {
+    try {
+      return await this.ask<T>(request, ...args);
+    } catch (error) {
+      const { code, message } = error as RemoteFileError;
+      // The library's own words for it.
+      if (code === STATUS_CODE.OP_UNSUPPORTED || message.includes('not support this extended')) return null;
+      throw error;
+    }
   }
 
   private async askStats(request: PlainRequest, target: string | Buffer): Promise<RemoteStats> {

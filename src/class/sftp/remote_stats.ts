@@ -19,6 +19,7 @@ export class RemoteStats implements RemoteFacts {
   readonly uid: number;
   readonly gid: number;
   readonly size: number;
+  readonly hasSize: boolean;
   readonly atime: number;
   readonly mtime: number;
 
@@ -27,7 +28,8 @@ export class RemoteStats implements RemoteFacts {
     this.uid = uid;
     this.gid = gid;
     // Some servers tell none, or nonsense; as with files of the system, reading shows what there is.
-    this.size = Number.isSafeInteger(size) ? size : 0;
+    this.hasSize = Number.isSafeInteger(size);
+    this.size = this.hasSize ? size : 0;
     this.atime = atime;
     this.mtime = mtime;
   }

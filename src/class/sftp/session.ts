@@ -4,12 +4,13 @@ import pLimit from 'p-limit';
 import { messageOf, Refusal } from '../../common/errors';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
 import { type FileClient, FileConnection } from '../file_thread/connection';
-import { type CommandLimits, outputOf, runCommand } from '../ssh/command';
+import { type CommandLimits, outputOf, runCommand, runToEnd } from '../ssh/command';
 import type { SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
 import { removeLeftBehind } from './left_behind';
-import { endpointOf, type OpenServer } from './open_server';
+import { endpointOf, type OpenServer, placeOf } from './open_server';
 import { RemoteFiles } from './remote_files';
+import { tidyServer } from './tidy_server';
 
 /** The person closes the session, its line is lost, or the program ends. */
 export type SessionEnd = 'closed' | 'lost' | 'quit';
@@ -26,6 +27,7 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
   readonly connectionKey: string;
   /** Which server and user this is, in one text. */
   endpoint = '';
+  place = '';
   private remoteFiles: RemoteFiles | undefined;
   private closing: Promise<void> | undefined;
   private readonly inTurn = pLimit(COMMANDS_AT_ONCE);
@@ -54,22 +56,34 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
 
   override begin(options: SshConnectOptions): void {
     this.endpoint = endpointOf(options.host, options.port, options.username);
+    this.place = placeOf(options);
     super.begin(options);
   }
 
   /** Gives what a command prints, and fails with what it complains about. It ends with the session. */
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<string> {
+    const run = (client: FileClient, closing: AbortSignal) => {
+      const stop = signal ? AbortSignal.any([signal, closing]) : closing;
+      return this.inTurn(() => runCommand(client, command, { ...limits, signal: stop }));
+    };
+    return outputOf(await this.runUntilClosed(run));
+  }
+
+  runToEnd(script: string): Promise<number> {
+    return this.runUntilClosed((client, closing) => runToEnd(client, script, closing));
+  }
+
+  private async runUntilClosed<T>(run: (client: FileClient, closing: AbortSignal) => Promise<T>): Promise<T> {
     const { client, ended } = this;
     if (!client) throw new Refusal('未找到连接');
     const closing = new AbortController();
-    const stop = signal ? AbortSignal.any([signal, closing.signal]) : closing.signal;
-    const running = this.inTurn(() => runCommand(client, command, { ...limits, signal: stop }));
+    const running = run(client, closing.signal);
     const done = this.startWork(() => {
       closing.abort();
       return running;
     });
     try {
-      return outputOf(await running);
+      return await running;
     } catch (error) {
       throw ended.aborted ? ended.reason : error;
     } finally {
@@ -107,6 +121,7 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
     }
     this.remoteFiles = new RemoteFiles(client);
     removeLeftBehind(this.remoteFiles, this.endpoint);
+    void tidyServer(this.remoteFiles, this);
     if (!this.closing) this.opened();
   }
 

@@ -105,7 +105,7 @@ describe('a command', () => {
     await cut.run(`nohup ${job} >/dev/null 2>&1 &`);
     const ended = [
       cut.run(`${sleep}; touch killed`),
-      cut.run('touch begun; until [ -e cut ]; do sleep 0.1; done; touch done', { isNeverKilled: true }),
+      cut.onServer((_, on) => on.runToEnd('touch begun; until [ -e cut ]; do sleep 0.1; done; touch done')),
     ].map((command) => expect(command).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' }));
     await until(() => expect([commandsWith(sleep).length, existsSync(note('begun'))]).toEqual([1, true]));
     line.close();

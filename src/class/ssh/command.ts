@@ -5,7 +5,7 @@ import type { Client, ClientChannel } from 'ssh2';
 import { bytesOfText } from '../../common/byte_names';
 import { CodedError, Refusal } from '../../common/errors';
 import type { FileClient } from '../file_thread/connection';
-import { guardedScript, unguardedScript } from './guarded_script';
+import { guardedScript } from './guarded_script';
 
 /** How a command fails that the server hasn't brought to an end of its own. */
 const FAILURES = {
@@ -37,11 +37,6 @@ export interface CommandOptions {
   maxOutputChars?: number;
   /** A command that prints more is killed, in place of having its outputs cut. */
   endsAtOutputLimit?: boolean;
-  /**
-   * Once begun it comes to its end, whatever becomes of the connection: a stop ends only the wait for it. For what
-   * would leave damage in the middle, such as writing into a file that stands.
-   */
-  isNeverKilled?: boolean;
 }
 
 export interface CommandLimits extends CommandOptions {
@@ -74,9 +69,32 @@ export async function runCommand(
   try {
     return await client.call('runCommand', [command, options], signal && { signal });
   } catch (error) {
-    const { code, message } = error as Partial<CommandError>;
-    throw code && code in FAILURES ? new CommandError(code, message) : new CommandError('COMMAND_UNKNOWN');
+    throw toCommandError(error);
   }
+}
+
+function toCommandError(error: unknown): CommandError {
+  const { code, message } = error as Partial<CommandError>;
+  return code && code in FAILURES ? new CommandError(code, message) : new CommandError('COMMAND_UNKNOWN');
+}
+
+/**
+ * Runs a script that would leave damage in the middle, such as one that writes into a file that stands: once begun it
+ * comes to its end, whatever becomes of the connection, and a stop soon ends the wait for it. Gives the exit code; what
+ * the script prints goes nowhere.
+ */
+export async function runToEnd(client: FileClient, script: string, signal?: AbortSignal): Promise<number> {
+  if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
+  const running = client.call('runToEnd', [script]).catch((error) => {
+    throw toCommandError(error);
+  });
+  if (!signal) return running;
+  const waiting = new AbortController();
+  const givenUp = new Promise<never>((_, reject) => {
+    const giveUp = () => setTimeout(() => reject(new CommandError('COMMAND_UNKNOWN')), KILL_LIMIT_MS).unref();
+    signal.addEventListener('abort', giveUp, { signal: waiting.signal });
+  });
+  return Promise.race([running, givenUp]).finally(() => waiting.abort());
 }
 
 /** The command ran, and said no. */
@@ -155,7 +173,7 @@ class RunningCommand {
     if (this.stoppedFor) return;
     this.stoppedFor = code;
     const { channel } = this;
-    if (!channel || this.options.isNeverKilled) {
+    if (!channel) {
       this.fail(this.failure(code));
       return;
     }
@@ -179,10 +197,8 @@ class RunningCommand {
       clearTimeout(this.killLimit);
       this.finish(code ?? null, signal ?? '');
     });
-    const { input, isNeverKilled } = this.options;
-    const script = isNeverKilled ? unguardedScript : guardedScript;
     // Names of files in it may be no UTF-8.
-    channel.write(bytesOfText(script(command, this.mark, input)));
+    channel.write(bytesOfText(guardedScript(command, this.mark, this.options.input)));
   }
 
   private finish(exitCode: number | null, signal: string): void {

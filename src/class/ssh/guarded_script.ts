@@ -44,17 +44,6 @@ exit $code
 `;
 }
 
-/** The same without anybody who would kill it. */
-export function unguardedScript(script: string, mark: string, input?: string): string {
-  return `{
-printf '%s\\n' ${mark}
-printf '%s\\n' ${mark} >&2
-${withInput(script, input)}
-exit
-}
-`;
-}
-
 function withInput(script: string, input: string | undefined): string {
   if (input === undefined) return `(\n${script}\n) </dev/null`;
   return `printf %s ${shellWord(input)} 2>/dev/null | (\n${script}\n)`;

@@ -1,7 +1,8 @@
-import { FileConnection } from '../file_thread/connection';
-import { endpointOf, type OnServer } from '../sftp/open_server';
+import { type FileClient, FileConnection } from '../file_thread/connection';
+import { type OnServer, type OpenServer, placeOf } from '../sftp/open_server';
 import { RemoteFiles } from '../sftp/remote_files';
-import { type CommandLimits, type CommandResult, outputOf, runCommand } from './command';
+import { tidyServer } from '../sftp/tidy_server';
+import { type CommandLimits, type CommandResult, outputOf, runCommand, runToEnd } from './command';
 import { logInBy } from './connection';
 import type { SshConnectOptions } from './options';
 
@@ -13,7 +14,7 @@ export class ServerLogin {
 
   private constructor(
     private readonly connection: FileConnection,
-    private readonly endpoint: string,
+    private readonly place: string,
   ) {}
 
   /** The signal ends the login at any time: its commands are killed, and whatever its files wait for fails. */
@@ -24,7 +25,7 @@ export class ServerLogin {
     if (signal.aborted) cancel();
     try {
       const connection = await logInBy(FileConnection, options, opening.signal);
-      const login = new ServerLogin(connection, endpointOf(options.host, options.port, options.username));
+      const login = new ServerLogin(connection, placeOf(options));
       const end = () => void login.close().then(() => connection.destroy());
       signal.addEventListener('abort', end, { signal: connection.ended });
       return login;
@@ -35,9 +36,13 @@ export class ServerLogin {
 
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<CommandResult> {
     const stop = AbortSignal.any([this.closing.signal, ...(signal ? [signal] : [])]);
+    return this.untilEnd(stop, (client) => runCommand(client, command, { ...limits, signal: stop }));
+  }
+
+  private async untilEnd<T>(stop: AbortSignal, run: (client: FileClient) => Promise<T>): Promise<T> {
     // Why it has ended by itself, ahead of any command.
     if (!stop.aborted) this.connection.ended.throwIfAborted();
-    const running = runCommand(this.connection.client, command, { ...limits, signal: stop });
+    const running = run(this.connection.client);
     this.running.add(running);
     try {
       return await running;
@@ -49,9 +54,17 @@ export class ServerLogin {
   /** For the operations on files, such as `readText`, and for whatever else their requests can do. */
   readonly onServer: OnServer = async (work) => {
     this.files ??= this.openFiles();
-    const run = async (command: string, limits?: CommandLimits) => outputOf(await this.run(command, limits));
-    return work(await this.files, { endpoint: this.endpoint, run });
+    return work(await this.files, this.server);
   };
+
+  private get server(): OpenServer {
+    const stop = this.closing.signal;
+    return {
+      place: this.place,
+      run: async (command, limits) => outputOf(await this.run(command, limits)),
+      runToEnd: (script) => this.untilEnd(stop, (client) => runToEnd(client, script, stop)),
+    };
+  }
 
   /** What still runs is killed first. Closing twice is harmless. */
   async close(): Promise<void> {
@@ -64,6 +77,8 @@ export class ServerLogin {
     const { client } = this.connection;
     // Whoever asks for something then hears of it.
     await client.openFiles(() => {});
-    return new RemoteFiles(client);
+    const files = new RemoteFiles(client);
+    void tidyServer(files, this.server);
+    return files;
   }
 }

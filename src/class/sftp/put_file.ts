@@ -1,0 +1,290 @@
+/**
+ * The one way to put a file on a server. At every moment its name holds the whole old content or the whole new one: the
+ * new one arrives beside it, is compared with what was sent, and then takes its place. The old file keeps its owner, its
+ * rights, its other names and its access list.
+ *
+ *     const overwritten = await putFile(files, server, path, contentOf(files, bytes), { overwrite: true });
+ *
+ * Fails with a `PutError`, with what the server refuses, or with what `send` throws. A line that is lost on the way costs
+ * nothing: the next connection with the server tidies up, or copies to its end what had begun.
+ */
+import { posix } from 'node:path';
+import { CodedError } from '../../common/errors';
+import { ssh2 } from '../ssh/library';
+import { type NotedFile, noteBeside } from '../storage/files_beside';
+import type { OpenServer } from './open_server';
+import { isRefused, type RemoteFiles } from './remote_files';
+import type { RemoteStats } from './remote_stats';
+import { besideName, copyInto, PartlyCopied, takeName } from './take_place';
+
+const { STATUS_CODE } = ssh2.utils.sftp;
+
+/**
+ * Up to this size the server copies what has arrived into the old file, so that a container which mounts that file sees
+ * the new content. A larger one takes the old one's name, which takes no time.
+ */
+const COPIED_BYTES = 4 * 1024 * 1024;
+/** Many servers take no more at once; with all pieces on their way the distance doesn't count. */
+const PIECE_BYTES = 32 * 1024;
+const TEMPORARY_FOLDER = '/tmp';
+/** What replaces something is nobody else's to read before it has the old one's rights. */
+const PRIVATE = 0o600;
+const SPECIAL_RIGHTS = 0o6000;
+
+const FAILURES = {
+  FILE_EXISTS: '目标文件已存在',
+  /** The copy beside the old file arrived with another size. */
+  FILE_NOT_STORED: '服务器未能完整保存文件，原文件未更改',
+  FILE_NO_SPACE: '服务器磁盘空间不足',
+  /** There is room for the new content only in the place of the old one. */
+  FILE_NO_ROOM_BESIDE: '服务器空间不足以同时保存新旧两份文件',
+  FILE_INCOMPLETE: '服务器上的文件不完整',
+};
+
+export type PutErrorCode = keyof typeof FAILURES;
+
+export class PutError extends CodedError<PutErrorCode> {
+  constructor(code: PutErrorCode, options?: ErrorOptions) {
+    super(FAILURES[code], code, options);
+  }
+}
+
+export interface Content {
+  size: number;
+  /** Writes the bytes from `start` to `end` to the same place in an open file of the server. */
+  send(file: Buffer, start: number, end: number): Promise<void>;
+}
+
+export interface PutOptions {
+  /** Without it, a file that exists stays as it is. */
+  overwrite?: boolean;
+  /** A new file may be run by whoever may read it. */
+  isExecutable?: boolean;
+  /** The person has agreed to risk the old content where there is no room for both. */
+  mayRiskOld?: boolean;
+  /** Called when all has arrived, for a last look at what is about to be replaced. */
+  beforeChange?(): Promise<void>;
+}
+
+export function contentOf(files: RemoteFiles, bytes: Buffer): Content {
+  return {
+    size: bytes.length,
+    async send(file, start, end) {
+      const count = Math.ceil((end - start) / PIECE_BYTES);
+      const starts = Array.from({ length: count }, (_, at) => start + at * PIECE_BYTES);
+      const write = (at: number) =>
+        files.write(file, at, bytes.subarray(at, Math.min(at + PIECE_BYTES, end)));
+      await Promise.all(starts.map(write));
+    },
+  };
+}
+
+/** Tells whether something was replaced. */
+export async function putFile(
+  files: RemoteFiles,
+  server: OpenServer,
+  path: string,
+  content: Content,
+  options: PutOptions = {},
+): Promise<boolean> {
+  const { target, old } = await findTarget(files, path);
+  if (old && !options.overwrite) throw new PutError('FILE_EXISTS');
+  const putting = new Putting(files, server, target, content, options);
+  await (old ? putting.replace(old) : putting.create());
+  return old !== null;
+}
+
+/** Links are followed once, so that none which changes meanwhile leads anywhere else. */
+async function findTarget(
+  files: RemoteFiles,
+  path: string,
+): Promise<{ target: string; old: RemoteStats | null }> {
+  const [found, folder] = await Promise.all([files.findItself(path), files.realPath(posix.dirname(path))]);
+  if (!found?.isSymbolicLink()) return { target: posix.join(folder, posix.basename(path)), old: found };
+  const target = await files.realPath(path);
+  return { target, old: await files.lstat(target) };
+}
+
+/** What lies beside, whole. */
+interface Arrived {
+  path: string;
+  noted: NotedFile;
+  rights: number;
+}
+
+class Putting {
+  private readonly folder: string;
+  private readonly isSmall: boolean;
+
+  constructor(
+    private readonly files: RemoteFiles,
+    private readonly server: OpenServer,
+    private readonly target: string,
+    private readonly content: Content,
+    private readonly options: PutOptions,
+  ) {
+    this.folder = posix.dirname(target);
+    this.isSmall = content.size <= COPIED_BYTES;
+  }
+
+  async create(): Promise<void> {
+    const { files, target, options } = this;
+    const isCreated = await this.withArrived(await this.sendTo(this.folder), async ({ path, rights }) => {
+      if (options.isExecutable) await files.setRights(path, rights | ((rights & 0o444) >> 2));
+      await options.beforeChange?.();
+      try {
+        await files.rename(path, target);
+        return true;
+      } catch (error) {
+        if (!isRefused(error)) throw error;
+        if (await files.findItself(target)) throw new PutError('FILE_EXISTS');
+        return false;
+      }
+    });
+    // There are folders in which nothing may be renamed.
+    if (!isCreated) await this.sendInto('create');
+  }
+
+  async replace(old: RemoteStats): Promise<void> {
+    await this.requireWritable();
+    const arrived = await this.sendBeside();
+    const isReplaced =
+      arrived &&
+      (await this.withArrived(arrived, async ({ path }) => {
+        await this.options.beforeChange?.();
+        return this.install(path, old);
+      }));
+    if (!isReplaced) await this.sendInto('write');
+  }
+
+  /** A file that is protected keeps its content, also where its folder would let it be replaced. */
+  private async requireWritable(): Promise<void> {
+    try {
+      await this.files.withFile(this.target, 'write', async () => {});
+    } catch (error) {
+      // Into a program that runs nobody can write, and yet it can be replaced.
+      if (!isRefused(error, STATUS_CODE.FAILURE)) throw error;
+    }
+  }
+
+  /** Null when there is no place for it but the old file's own. */
+  private async sendBeside(): Promise<Arrived | null> {
+    const { files, folder, content, isSmall, options } = this;
+    try {
+      const free = isSmall ? null : await files.freeBytes(folder);
+      if (free !== null && free < content.size) throw new PutError('FILE_NO_SPACE');
+      return await this.sendTo(folder, PRIVATE);
+    } catch (error) {
+      if (isSmall && (isRefused(error) || isNoSpace(error))) return this.sendToTemporaryFolder();
+      if (isNoSpace(error) && !options.mayRiskOld) throw new PutError('FILE_NO_ROOM_BESIDE');
+      if (isNoSpace(error) || isRefused(error)) return null;
+      throw error;
+    }
+  }
+
+  private async sendToTemporaryFolder(): Promise<Arrived | null> {
+    try {
+      return await this.sendTo(TEMPORARY_FOLDER, PRIVATE);
+    } catch (error) {
+      if (isRefused(error) || isNoSpace(error)) return null;
+      throw error;
+    }
+  }
+
+  /** Refused only where the folder takes no new file. */
+  private async sendTo(folder: string, newRights?: number): Promise<Arrived> {
+    const { files, content } = this;
+    const path = besideName(folder);
+    const noted = noteBeside(this.server.place, { kind: 'copy', path });
+    const arrived = { path, noted, rights: 0 };
+    try {
+      const file = await files.open(path, 'create', newRights);
+      try {
+        await content.send(file, 0, content.size).catch(nameFullDisk);
+        const { size, hasSize, mode } = await files.statsOf(file);
+        if (hasSize && size !== content.size) throw new PutError('FILE_NOT_STORED');
+        arrived.rights = mode & 0o7777;
+      } finally {
+        await files.close(file);
+      }
+      return arrived;
+    } catch (error) {
+      await this.discard(arrived);
+      throw error;
+    }
+  }
+
+  /** False when the old file stands as it was. */
+  private async install(arrived: string, old: RemoteStats): Promise<boolean> {
+    const { files, server, target, content, isSmall, options } = this;
+    const inFolder = posix.dirname(arrived) === this.folder;
+    const rename = async () => inFolder && takeName(files, server, arrived, target, old);
+    if (!isSmall && (await rename())) return true;
+    const copied = await copyInto(server, arrived, target, content.size).catch((error) => {
+      throw error instanceof PartlyCopied ? new PutError('FILE_INCOMPLETE') : error;
+    });
+    if (copied === 'done') {
+      // The system takes them from a file that is written to. Only its owner can give them back.
+      if (old.mode & SPECIAL_RIGHTS) await files.setRights(target, old.mode & 0o7777).catch(() => {});
+      return true;
+    }
+    if (isSmall) return rename();
+    if (copied === 'refused' && !options.mayRiskOld) throw new PutError('FILE_NO_ROOM_BESIDE');
+    return false;
+  }
+
+  /** Removes it afterwards, unless `use` says that it lies there no more. */
+  private async withArrived(arrived: Arrived, use: (arrived: Arrived) => Promise<boolean>): Promise<boolean> {
+    let isTaken = false;
+    try {
+      isTaken = await use(arrived);
+      return isTaken;
+    } finally {
+      if (isTaken) arrived.noted.forget();
+      else await this.discard(arrived);
+    }
+  }
+
+  private async discard({ path, noted }: Arrived): Promise<void> {
+    using _held = noted;
+    try {
+      await this.files.removeIfThere(path);
+      noted.forget();
+    } catch {
+      // The next connection does it. Whatever went wrong before is what to tell.
+    }
+  }
+
+  /** Begins with what needs new room, so that a full disk costs nothing of the old content. */
+  private async sendInto(mode: 'create' | 'write'): Promise<void> {
+    const { files, target, content } = this;
+    const { size } = content;
+    await files.withFile(target, mode, async (file) => {
+      const { size: oldSize, hasSize } = await files.statsOf(file);
+      try {
+        if (size > oldSize) await content.send(file, oldSize, size).catch(nameFullDisk);
+      } catch (error) {
+        if (!hasSize) nameHalfFile(error);
+        await files.setSize(file, oldSize).catch(nameHalfFile);
+        throw error;
+      }
+      try {
+        await content.send(file, 0, Math.min(oldSize, size));
+        if (oldSize > size || !hasSize) await files.setSize(file, size);
+      } catch (error) {
+        nameHalfFile(error);
+      }
+    });
+  }
+}
+
+const isNoSpace = (error: unknown) => error instanceof PutError && error.code === 'FILE_NO_SPACE';
+
+/** The protocol has no word for it, and hardly anything else keeps a server from writing into an open file. */
+function nameFullDisk(error: unknown): never {
+  throw isRefused(error) ? new PutError('FILE_NO_SPACE', { cause: error }) : error;
+}
+
+function nameHalfFile(cause: unknown): never {
+  throw new PutError('FILE_INCOMPLETE', { cause });
+}

@@ -1,0 +1,46 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { type PlaceAccess, tidyUp } from '../storage/files_beside';
+import type { OpenServer } from './open_server';
+import type { RemoteFiles } from './remote_files';
+import { escapePath } from './remote_path';
+import { copyScript } from './take_place';
+
+/** After so long without a change nobody is copying into a file any more. */
+const STILL_MS = 3000;
+/** A file that has changed so much later than its new content arrived has been changed by somebody else. */
+const LATEST_COPY_SECONDS = 60;
+
+/** Belongts at the begin of every connection: removes or brings to its end what an earlier one has left. */
+export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void> {
+  const access: PlaceAccess = {
+    exists: async (path) => (await files.findItself(path)) !== null,
+    async remove(path) {
+      const found = await files.findItself(path);
+      if (found?.isDirectory()) await server.run(`rm -rf -- ${escapePath(path)}`);
+      else await files.removeIfThere(path);
+    },
+    rename: (path, newPath) => files.rename(path, newPath),
+    finish: (path, into) => finishCopy(files, server, path, into),
+  };
+  return tidyUp(server.place, access);
+}
+
+/** False when somebody else has changed the file since: the new content then stays beside it. */
+async function finishCopy(
+  files: RemoteFiles,
+  server: OpenServer,
+  path: string,
+  into: string,
+): Promise<boolean> {
+  for (let last = -1; ; await wait(STILL_MS, undefined, { ref: false })) {
+    // Its name appears with the first step and goes with the last one.
+    const content = await files.findItself(path);
+    const target = await files.find(into);
+    if (!content) return true;
+    if (!target) return false;
+    if (target.mtime - content.mtime > LATEST_COPY_SECONDS) return false;
+    if (target.mtime === last)
+      return (await server.runToEnd(copyScript(path, path, into, content.size))) === 0;
+    last = target.mtime;
+  }
+}

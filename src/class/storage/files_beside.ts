@@ -1,0 +1,213 @@
+/**
+ * The one list of what lies for a time beside somebody's files: copies that aren't whole yet, archives, and originals
+ * that were set aside, on this machine and on servers. Each is written down before it is made, so that no kill, no cut
+ * and no crash leaves one that nobody knows:
+ *
+ *     using copy = noteBeside(THIS_MACHINE, { kind: 'copy', path });
+ *     ...            // make it, and give it its name
+ *     copy.forget(); // nothing lies there any more
+ *
+ * What isn't forgotten at the end of its block is left: `tidyUp` takes care of it at the next start of the program, or
+ * at the next connection with its server.
+ */
+import { randomUUID } from 'node:crypto';
+import { eq } from 'drizzle-orm';
+import { sendToPage } from '../../common/common';
+import { lazy } from '../../common/lazy';
+import { FileBesideEntity } from '../../entity/file_beside';
+import type { KeptFile } from '../../types/kept_file';
+import { emptyLogLater, transferDatabase } from '../database/transfers';
+
+export const THIS_MACHINE = 'local';
+
+/** A server as one login reaches it. Behind another proxy or jump host the same address is another server. */
+export const serverPlace = (protocol: 'ssh' | 'ftp', way: string, host: string, port: number, user: string) =>
+  JSON.stringify([host, port, user, protocol, way]);
+
+const hostOf = (place: string): string | null => (place === THIS_MACHINE ? null : JSON.parse(place)[0]);
+
+export type FileBeside = { path: string } & (
+  | {
+      /** Not whole, or needed no more: it is deleted, with all that is in it. */
+      kind: 'copy';
+    }
+  | {
+      /** Somebody's own, under another name for now: it gets back the one that it had. */
+      kind: 'original';
+      name: string;
+    }
+  | {
+      /** Whole, and being copied into the file `into`, which is half old and half new until that is done. */
+      kind: 'content';
+      into: string;
+    }
+);
+
+/** What tidying up takes in a place. */
+export interface PlaceAccess {
+  exists(path: string): Promise<boolean>;
+  /** With all that is in it. */
+  remove(path: string): Promise<unknown>;
+  /** Fails when the new name is taken. */
+  rename(path: string, newPath: string): Promise<unknown>;
+  /** Copies content to its end that was being copied, and removes it. False when it has to stay. */
+  finish?(content: string, into: string): Promise<boolean>;
+}
+
+/** Somebody has it in hand, or has just left it. */
+export interface NotedFile extends Disposable {
+  /** What lies there is about to become something else. */
+  turnInto(file: FileBeside): void;
+  /** Nothing lies there any more. */
+  forget(): void;
+}
+
+interface Entry {
+  place: string;
+  file: FileBeside;
+  isHeld: boolean;
+}
+
+class FilesBeside {
+  private readonly entries = new Map<string, Entry>();
+  /** Ids of those that the person is told of. */
+  private readonly shown = new Set<string>();
+  private isRead = false;
+
+  note(place: string, file: FileBeside): NotedFile {
+    const id = randomUUID();
+    this.save(id, place, file);
+    return this.hold(id, { place, file, isHeld: true });
+  }
+
+  /** Takes in hand whatever somebody has left in a place. */
+  takeLeft(place: string): { id: string; file: FileBeside; noted: NotedFile }[] {
+    this.read();
+    const left = [...this.entries].filter(([, entry]) => entry.place === place && !entry.isHeld);
+    return left.map(([id, entry]) => ({ id, file: entry.file, noted: this.hold(id, entry) }));
+  }
+
+  kept(): KeptFile[] {
+    return [...this.shown].flatMap((id) => {
+      const entry = this.entries.get(id);
+      if (!entry || entry.file.kind === 'copy') return [];
+      const { place, file } = entry;
+      const name = file.kind === 'original' ? file.name : file.into;
+      return { id, path: file.path, name, server: hostOf(place) };
+    });
+  }
+
+  showKept(id: string): void {
+    this.shown.add(id);
+    sendToPage('kept_files', this.kept());
+  }
+
+  dismiss(id: string): void {
+    this.shown.delete(id);
+    this.entries.delete(id);
+    this.drop(id);
+    sendToPage('kept_files', this.kept());
+  }
+
+  private hold(id: string, entry: Entry): NotedFile {
+    entry.isHeld = true;
+    this.entries.set(id, entry);
+    return {
+      turnInto: (file) => {
+        this.save(id, entry.place, file);
+        entry.file = file;
+      },
+      forget: () => {
+        this.entries.delete(id);
+        this.drop(id);
+      },
+      [Symbol.dispose]: () => {
+        entry.isHeld = false;
+      },
+    };
+  }
+
+  /** What earlier runs of the program have left. */
+  private read(): void {
+    if (this.isRead) return;
+    try {
+      const rows = transferDatabase().select().from(FileBesideEntity).all();
+      this.isRead = true;
+      for (const { id, place, record } of rows) {
+        if (!this.entries.has(id)) this.entries.set(id, { place, file: JSON.parse(record), isHeld: false });
+      }
+    } catch (error) {
+      console.error('files beside:', error);
+    }
+  }
+
+  /**
+   * A full disk or a damaged list must keep nobody from saving a text on a server, and this run knows of its copies all
+   * the same. Nobody's original is set aside without it: that is on the disk, also after a power cut.
+   */
+  private save(id: string, place: string, file: FileBeside): void {
+    try {
+      const database = transferDatabase();
+      const row = { id, place, record: JSON.stringify(file) };
+      const isOriginal = file.kind === 'original';
+      if (isOriginal) database.$client.pragma('synchronous = FULL');
+      try {
+        database
+          .insert(FileBesideEntity)
+          .values(row)
+          .onConflictDoUpdate({ target: FileBesideEntity.id, set: row })
+          .run();
+      } finally {
+        if (isOriginal) database.$client.pragma('synchronous = NORMAL');
+      }
+      emptyLogLater(database);
+    } catch (error) {
+      if (file.kind === 'original') throw error;
+      console.error('files beside:', error);
+    }
+  }
+
+  private drop(id: string): void {
+    try {
+      const database = transferDatabase();
+      database.delete(FileBesideEntity).where(eq(FileBesideEntity.id, id)).run();
+      emptyLogLater(database);
+    } catch (error) {
+      // It is looked for once more, and not found.
+      console.error('files beside:', error);
+    }
+  }
+}
+
+const filesBeside = lazy(() => new FilesBeside());
+
+/** Belongs before the file is made. Fails only for an original, which then stays where it is. */
+export const noteBeside = (place: string, file: FileBeside): NotedFile => filesBeside().note(place, file);
+
+/** Takes care of what was left in a place. What can't be done now is tried again the next time. */
+export async function tidyUp(place: string, access: PlaceAccess): Promise<void> {
+  const left = filesBeside().takeLeft(place);
+  await Promise.all(
+    left.map(async ({ id, file, noted }) => {
+      using _held = noted;
+      const end = await tidy(file, access).catch(() => 'later');
+      if (end === 'done') noted.forget();
+      if (end === 'kept') filesBeside().showKept(id);
+    }),
+  );
+}
+
+async function tidy(file: FileBeside, access: PlaceAccess): Promise<'done' | 'kept'> {
+  const { kind, path } = file;
+  if (!(await access.exists(path))) return 'done';
+  if (kind === 'copy') await access.remove(path);
+  else if (kind === 'content') return (await access.finish?.(path, file.into)) ? 'done' : 'kept';
+  else if (await access.exists(file.name)) return 'kept';
+  else await access.rename(path, file.name);
+  return 'done';
+}
+
+/** What stays beside a file that somebody has put in its place meanwhile, until the person has read of it. */
+export const keptFiles = (): KeptFile[] => filesBeside().kept();
+
+export const dismissKeptFile = (id: string): void => filesBeside().dismiss(id);
