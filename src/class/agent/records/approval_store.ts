@@ -14,6 +14,7 @@ import {
   validateLocalAgentApproval,
 } from '../policy/local_binding';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
+import { redactStoredText } from '../policy/stored_redaction';
 import { assertAgentGrantScope } from '../policy/tool_permissions';
 import { boundedCount } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
@@ -112,29 +113,44 @@ export class AgentApprovalStore extends AgentToolCallStore {
     withAgentTransaction((tx) => updateRow(tx, AgentPermissionGrant, id, { status: 'expired' }));
   }
 
+  /** Notes that nothing will come of the calls of a run that have not begun. */
+  cancelUnbegunToolCalls(runId: string, error: string): void {
+    withAgentTransaction((tx) => {
+      denyWaiting(tx, runId);
+      tx.update(AgentToolCall)
+        .set({ status: 'cancelled', error: redactStoredText(error) })
+        .where(and(eq(AgentToolCall.runId, runId), eq(AgentToolCall.status, 'pending')))
+        .run();
+    });
+  }
+
   /** Denies what still waits in a run, and takes back what it may do without asking. */
   invalidateLocalApprovals(runId: string): void {
     withAgentTransaction((tx) => {
-      tx.update(AgentApproval)
-        .set({ status: 'denied', decidedAt: now() })
-        .where(and(eq(AgentApproval.runId, runId), eq(AgentApproval.status, 'pending')))
-        .run();
-      tx.update(AgentToolCall)
-        .set({ approval: 'denied', status: 'cancelled' })
-        .where(
-          and(
-            eq(AgentToolCall.runId, runId),
-            eq(AgentToolCall.approval, 'pending'),
-            eq(AgentToolCall.status, 'waiting_approval'),
-          ),
-        )
-        .run();
+      denyWaiting(tx, runId);
       tx.update(AgentPermissionGrant)
         .set({ status: 'revoked', revokedAt: now() })
         .where(and(eq(AgentPermissionGrant.runId, runId), eq(AgentPermissionGrant.status, 'active')))
         .run();
     });
   }
+}
+
+function denyWaiting(tx: Transaction, runId: string): void {
+  tx.update(AgentApproval)
+    .set({ status: 'denied', decidedAt: now() })
+    .where(and(eq(AgentApproval.runId, runId), eq(AgentApproval.status, 'pending')))
+    .run();
+  tx.update(AgentToolCall)
+    .set({ approval: 'denied', status: 'cancelled' })
+    .where(
+      and(
+        eq(AgentToolCall.runId, runId),
+        eq(AgentToolCall.approval, 'pending'),
+        eq(AgentToolCall.status, 'waiting_approval'),
+      ),
+    )
+    .run();
 }
 
 /** Throws for a decision that the call can't have. */

@@ -4,3 +4,6 @@ import { Refusal } from '../../../common/errors';
 export class AgentCancelled extends Refusal {
   override readonly name = 'AbortError';
 }
+
+export const isCancellation = (error: unknown): boolean =>
+  error instanceof Error && error.name === 'AbortError';

@@ -100,3 +100,8 @@ export interface AgentReviewResult {
 export interface AgentReviewer {
   review(request: AgentReviewRequest, signal?: AbortSignal): Promise<AgentReviewResult>;
 }
+
+export type CompleteDependencies = AgentRuntimeDependencies &
+  Required<Pick<AgentRuntimeDependencies, 'contextManager' | 'artifactWriter' | 'knowledgeRouter'>> & {
+    limits: AgentRuntimeLimits;
+  };

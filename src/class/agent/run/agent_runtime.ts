@@ -1,0 +1,127 @@
+import { Refusal, tellFailure } from '../../../common/errors';
+import { AGENT_LIMITS } from '../../../rules/agent_contract';
+import type { AgentModelToolCall } from '../../../types/agent_message';
+import { LocalAgentContextError } from '../policy/local_errors';
+import { InlineAgentArtifactWriter } from '../records/tool_observation';
+import { createCurrentAgentKnowledgeRouter } from '../web/public_web';
+import { ActiveRun } from './active_run';
+import { continueAfterDecision } from './approval_continuation';
+import { processToolCalls } from './call_admission';
+import { isCancellation } from './cancellation';
+import { openCheckpoint } from './checkpoint_reader';
+import { AgentContextManager } from './context_window';
+import { answerUnbegunCalls, assertNothingInFlight } from './interrupted_calls';
+import { askModel } from './model_turn';
+import { planRun } from './planning';
+import { reviewAnswer } from './reviewing';
+import type { AgentRunOutcome, AgentRunRequest } from './run_request';
+import type { AgentRuntimeDependencies, CompleteDependencies } from './runtime_dependencies';
+
+const DEFAULT_LIMITS = {
+  maxIterations: AGENT_LIMITS.maxIterations,
+  maxToolOutputChars: 16_000,
+  maxParallelTools: 4,
+};
+
+const STOPPED = '用户已停止 Agent 运行';
+
+/**
+ * Leads a run from where it stands to its answer, to a question that only the person can decide, or to another end.
+ * Each launch of a run has one of its own.
+ */
+export class AgentRuntime {
+  private readonly dependencies: CompleteDependencies;
+
+  constructor({ limits, ...dependencies }: AgentRuntimeDependencies) {
+    this.dependencies = {
+      contextManager: new AgentContextManager(),
+      artifactWriter: new InlineAgentArtifactWriter(),
+      knowledgeRouter: createCurrentAgentKnowledgeRouter(),
+      ...dependencies,
+      // A limit of 0 is one.
+      limits: { ...DEFAULT_LIMITS, ...limits },
+    };
+  }
+
+  /** Throws what made the run fail, once that is written down. */
+  async run(request: AgentRunRequest): Promise<AgentRunOutcome> {
+    try {
+      const run = await this.open(request);
+      const waiting = await this.begin(run);
+      return waiting ? { status: 'waiting_approval', pendingToolCall: waiting } : await this.converse(run);
+    } catch (error) {
+      return this.end(request, error);
+    }
+  }
+
+  private async open(request: AgentRunRequest): Promise<ActiveRun> {
+    const { checkpoint, source } = await openCheckpoint(request, this.dependencies.store);
+    checkpoint.reviewEnabled ??= request.enableReview;
+    const run = new ActiveRun(this.dependencies, request, checkpoint);
+    assertNothingInFlight(run);
+    run.assertLocalRun();
+    // Of what was done on this machine the stored one has only a summary.
+    if (source === 'stored' && run.localSnapshots.length > 0)
+      throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+    return run;
+  }
+
+  /** Leads to the next call of the model. Gives the tool call that the person has to decide on first, if there is one. */
+  private async begin(run: ActiveRun): Promise<AgentModelToolCall | undefined> {
+    if (run.state === 'waiting_approval') return continueAfterDecision(run);
+    if (run.state !== 'created' && run.state !== 'interrupted')
+      throw new Refusal(`Agent 运行不能从 ${run.state} 状态继续`);
+    if (run.state === 'interrupted') answerUnbegunCalls(run);
+    // Before anything else: a crash while the plan is made must leave a run that can go on.
+    await run.saveCheckpoint();
+    run.transition('preparing');
+    const { planner, store } = this.dependencies;
+    store.markStarted(run.id);
+    const { plan, iterations } = run.checkpoint;
+    if (planner && !plan && iterations === 0) await planRun(run, planner);
+    else run.transition('model_call');
+    return undefined;
+  }
+
+  private async converse(run: ActiveRun): Promise<AgentRunOutcome> {
+    const { maxIterations } = this.dependencies.limits;
+    while (run.checkpoint.iterations < maxIterations) {
+      const { content, toolCalls } = await askModel(run);
+      if (!toolCalls) return this.complete(run, content);
+      run.transition('tool_validating');
+      const waiting = await processToolCalls(run, toolCalls);
+      if (waiting) return { status: 'waiting_approval', pendingToolCall: waiting };
+      run.transition('model_call');
+    }
+    throw new Refusal(`Agent 已达到最大迭代次数 ${maxIterations}`);
+  }
+
+  private async complete(run: ActiveRun, draft: string): Promise<AgentRunOutcome> {
+    const { reviewer, store } = this.dependencies;
+    let content = draft;
+    if (reviewer && run.checkpoint.reviewEnabled) {
+      content = await reviewAnswer(run, reviewer, draft);
+      run.throwIfStopped();
+      run.boundResources();
+    }
+    run.request.transientCheckpoints.delete(run.id);
+    // A run that somebody has ended meanwhile keeps that end.
+    return store.finish(run.id, 'completed', content)
+      ? { status: 'completed', content }
+      : { status: 'cancelled', content: STOPPED };
+  }
+
+  private end(
+    { run: { id }, signal, transientCheckpoints }: AgentRunRequest,
+    error: unknown,
+  ): AgentRunOutcome {
+    const { store } = this.dependencies;
+    transientCheckpoints.delete(id);
+    const isStopped = signal.aborted || isCancellation(error);
+    const reason = isStopped ? STOPPED : tellFailure(error);
+    store.finish(id, isStopped ? 'cancelled' : 'failed', reason);
+    store.cancelUnbegunToolCalls(id, reason);
+    if (store.getRun(id)?.status === 'cancelled') return { status: 'cancelled', content: STOPPED };
+    throw error;
+  }
+}

@@ -1,0 +1,42 @@
+import { Refusal } from '../../../common/errors';
+import type { AgentModelToolCall } from '../../../types/agent_message';
+import type { AgentToolCallRow } from '../records/tool_call_store';
+import type { ActiveRun } from './active_run';
+import { executeBatch } from './batch_execution';
+import { processToolCalls } from './call_admission';
+import { prepareCall } from './call_preparation';
+
+/** Does what the person has decided. Gives the call that waits for them now, if one does. */
+export async function continueAfterDecision(run: ActiveRun): Promise<AgentModelToolCall | undefined> {
+  const { checkpoint } = run;
+  const call = checkpoint.pendingToolCall;
+  if (!call) throw new Refusal('Agent 审批检查点缺少工具调用');
+  const row = run.dependencies.store.getToolCall(run.id, call.id);
+  if (!row || row.approval === 'pending') return call;
+
+  delete checkpoint.pendingToolCall;
+  if (row.approval === 'approved') await executeApproved(run, call, row);
+  else {
+    run.refuse(call, '用户拒绝了此工具调用');
+    run.transition('observing');
+  }
+
+  const remaining = checkpoint.remainingToolCalls ?? [];
+  delete checkpoint.remainingToolCalls;
+  if (remaining.length > 0) {
+    run.transition('tool_validating');
+    const waiting = await processToolCalls(run, remaining);
+    if (waiting) return waiting;
+  }
+  await run.saveCheckpoint();
+  run.transition('model_call');
+  return undefined;
+}
+
+async function executeApproved(
+  run: ActiveRun,
+  call: AgentModelToolCall,
+  row: AgentToolCallRow,
+): Promise<void> {
+  await executeBatch(run, [{ prepared: await prepareCall(run, call), row }], false);
+}

@@ -1,0 +1,75 @@
+import { Refusal } from '../../../common/errors';
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import {
+  normalizeCheckpointPlatformCapabilities,
+  parseStoredAgentPlatformCapabilities,
+} from '../policy/platform_capabilities';
+import {
+  agentResourceRefKey,
+  parseAgentResourceRefs,
+  parseStoredAgentResourceRefs,
+} from '../policy/resource_refs';
+import type { AgentEventStore } from '../records/event_store';
+import type { AgentRunRequest } from './run_request';
+
+export interface OpenedCheckpoint {
+  checkpoint: AgentCheckpoint;
+  /** What was stored lacks secrets, and all that was read and written on this machine. */
+  source: 'new' | 'memory' | 'stored';
+}
+
+/** Where a run goes on. Its row says what it may act on, and a checkpoint that says otherwise is refused. */
+export async function openCheckpoint(
+  { run, messages, boundResources, platformCapabilities, transientCheckpoints }: AgentRunRequest,
+  store: AgentEventStore,
+): Promise<OpenedCheckpoint> {
+  const boundTargets = parseStoredAgentResourceRefs(run.boundTargets, run.terminalId);
+  const capabilities = parseStoredAgentPlatformCapabilities(run.platformCapabilities);
+  if (platformCapabilities && platformCapabilities.join() !== capabilities.join())
+    throw new Refusal('requested platform capabilities do not match Agent Run');
+
+  const exact = transientCheckpoints.get(run.id);
+  const stored = exact ? '' : await store.readCheckpoint(run.id);
+  if (!exact && !stored) {
+    const resources = requireBoundResources(boundResources, boundTargets);
+    if (messages.length === 0) throw damaged();
+    const lists = { boundTargets, boundResources: resources, platformCapabilities: capabilities };
+    return { source: 'new', checkpoint: { version: 1, messages: [...messages], iterations: 0, ...lists } };
+  }
+  try {
+    const saved: unknown = exact ?? JSON.parse(stored);
+    if (!isCheckpoint(saved)) throw damaged();
+    const targets = parseAgentResourceRefs(saved.boundTargets ?? boundTargets);
+    if (keysOf(targets) !== keysOf(boundTargets)) throw damaged();
+    const checkpoint = {
+      ...saved,
+      boundTargets: targets,
+      boundResources: requireBoundResources(saved.boundResources, boundTargets),
+      platformCapabilities: normalizeCheckpointPlatformCapabilities(saved.platformCapabilities, capabilities),
+    };
+    return { source: exact ? 'memory' : 'stored', checkpoint };
+  } catch {
+    throw damaged();
+  }
+}
+
+const damaged = () => new Refusal('Agent 运行检查点损坏或版本不受支持');
+
+/** Whatever a run may act on was looked at when it started. */
+function requireBoundResources(
+  resources: BoundAgentResourceSnapshot[] | undefined,
+  refs: readonly AgentResourceRef[],
+): BoundAgentResourceSnapshot[] {
+  if (!resources && refs.length > 0) throw new Refusal('checkpoint is missing bound resource capabilities');
+  if (keysOf((resources ?? []).map(({ ref }) => ref)) !== keysOf(refs))
+    throw new Refusal('checkpoint boundResources does not match boundTargets');
+  return resources ?? [];
+}
+
+const keysOf = (refs: readonly AgentResourceRef[]) => refs.map(agentResourceRefKey).join();
+
+function isCheckpoint(value: unknown): value is AgentCheckpoint {
+  return isPlainRecord(value) && value.version === 1 && Array.isArray(value.messages);
+}

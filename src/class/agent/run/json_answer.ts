@@ -1,0 +1,21 @@
+/** Reads the JSON that a model was asked for, whatever it has written around it. */
+import { Refusal } from '../../../common/errors';
+import { isPlainRecord } from '../../../rules/records';
+import { parseJson } from '../../parse_json';
+
+/** `missing` and `broken` are what is said when there is none, and when it can't be read. */
+export function parseJsonAnswer(content: string, missing: string, broken: string): Record<string, unknown> {
+  const start = content.indexOf('{');
+  const end = content.lastIndexOf('}');
+  if (start < 0 || end <= start) throw new Refusal(missing);
+  const answer = parseJson(content.slice(start, end + 1));
+  if (!isPlainRecord(answer)) throw new Refusal(broken);
+  return answer;
+}
+
+export function boundedText(value: unknown, label: string, maxChars: number): string {
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!text) throw new Refusal(`${label}不能为空`);
+  if (text.length > maxChars) throw new Refusal(`${label}过长`);
+  return text;
+}

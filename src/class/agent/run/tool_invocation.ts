@@ -1,0 +1,47 @@
+import { messageOf } from '../../../common/errors';
+import type { AgentToolResult } from '../tools/tool';
+import type { ActiveRun } from './active_run';
+import type { AdmittedCall } from './call_identity';
+import { CallLifetime } from './call_lifetime';
+import { invokeLocalTool } from './local_invocation';
+import { toolContextOf } from './tool_context';
+
+export interface AgentToolExecution {
+  result: AgentToolResult;
+  durationMs: number;
+}
+
+/** Carries out one call that was claimed. Whatever goes wrong with the tool is its result. */
+export async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promise<AgentToolExecution> {
+  const lifetime = new CallLifetime(run.signal, admitted.prepared.tool.timeoutMs);
+  const start = performance.now();
+  const invoke = admitted.prepared.localPermission ? invokeLocalTool : invokeRemoteTool;
+  try {
+    const result = await invoke(run, admitted, lifetime);
+    return { result, durationMs: Math.round(performance.now() - start) };
+  } finally {
+    await run.dependencies.executionRouter.endCall(lifetime);
+    lifetime.cancel();
+  }
+}
+
+const ENDED = { timed_out: '工具执行超时', cancelled: '工具执行已取消' };
+
+async function invokeRemoteTool(
+  run: ActiveRun,
+  { prepared }: AdmittedCall,
+  lifetime: CallLifetime,
+): Promise<AgentToolResult> {
+  const { tool, arguments: args } = prepared;
+  try {
+    const context = toolContextOf(run, prepared, lifetime.signal);
+    if (lifetime.end) return { ok: false, error: ENDED[lifetime.end] };
+    const result = await tool.execute(context, args);
+    if (!lifetime.end) return result;
+    // A change may have been made all the same, and only the tool can say so.
+    const said = tool.risk === 'read' ? undefined : result.data;
+    return { ok: false, error: ENDED[lifetime.end], ...(said !== undefined && { data: said }) };
+  } catch (error) {
+    return { ok: false, error: lifetime.end ? ENDED[lifetime.end] : messageOf(error) };
+  }
+}

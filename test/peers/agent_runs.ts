@@ -1,0 +1,87 @@
+/** Runs of the agent with a scripted model, real records and the tools that a test gives it. */
+import { DatabaseAgentPolicyEngine } from '../../src/class/agent/policy/policy_engine';
+import { DatabaseAgentArtifactStore } from '../../src/class/agent/records/artifacts';
+import { AgentEventStore, type NewAgentRun } from '../../src/class/agent/records/event_store';
+import type { AgentResourceRouter } from '../../src/class/agent/resources/operations';
+import { AgentRuntime } from '../../src/class/agent/run/agent_runtime';
+import { ExactCheckpoints } from '../../src/class/agent/run/exact_checkpoints';
+import { AdapterLLMClient } from '../../src/class/agent/run/model_client';
+import type { AgentRunRequest } from '../../src/class/agent/run/run_request';
+import type { AgentRuntimeDependencies } from '../../src/class/agent/run/runtime_dependencies';
+import { AgentToolRegistry } from '../../src/class/agent/tools/registry';
+import type { AgentTool } from '../../src/class/agent/tools/tool';
+import { createAgentProtocolAdapter } from '../../src/class/ai/protocols/agent_adapters';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../src/types/agent_resource';
+import { openScriptedProvider } from './scripted_provider';
+
+/** Two saved hosts. */
+export const WEB: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
+export const MAIL: AgentResourceRef = { kind: 'terminal', connectionId: 'mail' };
+
+const snapshotOf = (ref: AgentResourceRef): BoundAgentResourceSnapshot => ({
+  ref,
+  capabilities: ['command.exec', 'file.read'],
+  providerId: 'remote-linux-terminal',
+  executorIds: ['remote-linux-ssh'],
+});
+
+/** One that only reads, unless the test says otherwise. */
+export function tool(
+  name: string,
+  execute: AgentTool['execute'],
+  fields: Partial<AgentTool> = {},
+): AgentTool {
+  const definition = { name, description: name, parameters: { type: 'object', properties: {} } };
+  return { definition, version: '1.0.0', risk: 'read', timeoutMs: 10_000, execute, ...fields };
+}
+
+export async function openAgentRuns(vendor = 'openai') {
+  const provider = await openScriptedProvider();
+  const store = new AgentEventStore();
+  const tools = new AgentToolRegistry();
+  const checkpoints = new ExactCheckpoints(() => AbortSignal.abort());
+  const executionRouter = {
+    assertCurrentResources: () => {},
+    endCall: async () => {},
+  } as Partial<AgentResourceRouter> as AgentResourceRouter;
+  const dependencies: AgentRuntimeDependencies = {
+    llm: new AdapterLLMClient(createAgentProtocolAdapter({ ...provider.config, vendor })),
+    tools,
+    policy: new DatabaseAgentPolicyEngine(store),
+    store,
+    executionRouter,
+    artifactWriter: new DatabaseAgentArtifactStore(),
+  };
+
+  return {
+    ...{ store, tools, checkpoints, dependencies },
+    ...{ script: provider.service.script, questions: provider.service.questions, close: provider.close },
+    start(run: Partial<NewAgentRun> = {}): string {
+      return store.createRun({ conversationId: 'talk', task: 'look', boundTargets: [WEB], ...run }).id;
+    },
+    /** As the service does at a start, and also after a decision or a crash. */
+    launch(
+      runId: string,
+      changes: Partial<AgentRunRequest> = {},
+      others: Partial<AgentRuntimeDependencies> = {},
+    ) {
+      const run = store.requireRun(runId);
+      const targets: AgentResourceRef[] = JSON.parse(run.boundTargets);
+      const isNew = run.state === 'created';
+      return new AgentRuntime({ ...dependencies, ...others }).run({
+        run,
+        messages: isNew ? [{ role: 'user', content: `用户任务：${run.task}` }] : [],
+        ...(isNew && { boundResources: targets.map(snapshotOf) }),
+        ...{ model: 'scripted-model', temperature: 0.7, topP: 1, reasoningEffort: 'medium' },
+        ...{ maxOutputTokens: 0, contextWindow: 0 },
+        signal: new AbortController().signal,
+        transientCheckpoints: checkpoints,
+        ...changes,
+      });
+    },
+    events: (runId: string) =>
+      store
+        .listEvents(runId)
+        .map(({ type, state, payload }) => ({ type, state, payload: JSON.parse(payload) })),
+  };
+}
