@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router';
 import type { PanelLoads, SavedPanel } from '../../types/panel';
 import { usePanelStore } from '../stores/panel';
+import { useNewestAnswer } from '../use_newest_answer';
 
 export const PAGE_SIZES = [10, 20, 50];
 
@@ -19,18 +20,16 @@ export function usePanelList() {
   /** The list itself, or a console that was opened from it. */
   const isNear = computed(() => route.meta.screen?.name === 'panel');
   let listed = '';
-  let reading = 0;
+  const { ask } = useNewestAnswer();
 
   /** What is searched for takes effect here, and begins with the first page. True when the list is new. */
   async function reload(): Promise<boolean> {
     const wanted = JSON.stringify([query.groupId, query.search]);
     if (wanted !== listed) query.pageIndex = 1;
     listed = wanted;
-    reading += 1;
-    const turn = reading;
     const { groupId, pageIndex, pageSize, search } = query;
-    const answer = await window.panel.list(groupId, pageIndex, pageSize, search);
-    if (turn !== reading) return false;
+    const answer = await ask(window.panel.list(groupId, pageIndex, pageSize, search));
+    if (!answer) return false;
     if (!answer.ok) {
       panels.value ??= [];
       return false;

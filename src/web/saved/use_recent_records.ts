@@ -1,6 +1,7 @@
-import { computed, onActivated, onMounted, onUnmounted, ref } from 'vue';
+import { computed, onActivated, onMounted, ref } from 'vue';
 import type { RecentScope } from '../../rules/recent_connections';
 import { RecentConnectionsClient } from '../recent_connections';
+import { useNewestAnswer } from '../use_newest_answer';
 
 /** The saved records that this device connected to last, newest first. */
 export function useRecentRecords<SavedRecord>(
@@ -11,23 +12,16 @@ export function useRecentRecords<SavedRecord>(
   // One that was deleted since simply isn't there.
   const records = computed(() => ids.value.flatMap((id) => find(id) ?? []));
 
-  /** Counts what makes an answer that is still under way out of date. */
-  let version = 0;
+  const recent = useNewestAnswer();
 
   async function load(): Promise<void> {
-    version += 1;
-    const own = version;
-    const recent = await RecentConnectionsClient.list(scope);
-    if (own === version) ids.value = recent;
+    ids.value = (await recent.ask(RecentConnectionsClient.list(scope))) ?? ids.value;
   }
   onMounted(load);
   onActivated(load);
-  onUnmounted(() => {
-    version += 1;
-  });
 
   async function forget(id: string): Promise<void> {
-    version += 1;
+    recent.forget();
     ids.value = ids.value.filter((other) => other !== id);
     await RecentConnectionsClient.remove(scope, id);
   }

@@ -3,6 +3,7 @@ import { ref } from 'vue';
 import type { CloudSubscription, CloudUser } from '../../types/cloud_account';
 import type { ServiceFailure, ServiceResult } from '../../types/service_result';
 import { userSiteUrl } from '../sites';
+import { useNewestAnswer } from '../use_newest_answer';
 import { maskAccountName } from './account/account_name';
 import { watchAttention } from './account/attention';
 import { LoginPoll } from './account/login_poll';
@@ -18,10 +19,7 @@ interface RefreshOptions {
   refreshSubscription?: boolean;
 }
 
-/**
- * The cloud account as the page knows it. Answers can overtake each other, so each kind of request
- * carries a generation, and only the latest one may store what it brought.
- */
+/** The cloud account as the page knows it. */
 export const useCloudAccountStore = defineStore('cloudAccount', () => {
   const loginState = ref(false);
   const loginPending = ref(false);
@@ -30,12 +28,11 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   const avatar = ref('');
   const subscriptionList = ref<CloudSubscription[]>([]);
   const credit = ref<number>();
-  const creditLoading = ref(false);
 
   /** Where the service has the picture; `avatar` holds it whole. */
   let avatarAddress = '';
-  let accountGeneration = 0;
-  let creditGeneration = 0;
+  const accountAnswer = useNewestAnswer();
+  const creditAnswer = useNewestAnswer();
   let refreshing: Promise<boolean> | undefined;
 
   /** True once the account was read. Only a clear "signed out" takes a known account away. */
@@ -53,20 +50,16 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   async function readAccount(
     withSubscriptions = !loginState.value || !accountStateResolved.value,
   ): Promise<boolean> {
-    accountGeneration += 1;
-    const generation = accountGeneration;
-    const user = await window.cloud.userInfo();
-    if (generation !== accountGeneration) return false;
+    const user = await accountAnswer.ask(window.cloud.userInfo());
+    if (!user) return false;
     if (!user.ok) {
       if (isSignedOut(user)) forgetAccount();
       return false;
     }
     showUser(user.data);
-    const complete = !withSubscriptions || (await readSubscriptions(generation));
-    if (generation === accountGeneration) {
-      if (complete) accountStateResolved.value = true;
-      stopLoginMonitoring();
-    }
+    if (!withSubscriptions) accountStateResolved.value = true;
+    else if (!(await readSubscriptions())) return true;
+    stopLoginMonitoring();
     return true;
   }
 
@@ -84,10 +77,12 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     if (address === avatarAddress) avatar.value = answer?.ok ? answer.data : '';
   }
 
-  async function readSubscriptions(generation: number): Promise<boolean> {
-    const answer = await window.cloud.getSub();
-    if (!answer.ok || generation !== accountGeneration) return false;
+  /** False when the account is being read anew by now. */
+  async function readSubscriptions(): Promise<boolean> {
+    const answer = await accountAnswer.ask(window.cloud.getSub());
+    if (!answer?.ok) return answer !== undefined;
     subscriptionList.value = Array.isArray(answer.data) ? answer.data : [];
+    accountStateResolved.value = true;
     return true;
   }
 
@@ -104,7 +99,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   /** Signs the page out at once; a refresh under way can't bring the account back. */
   function resetAccount(): void {
     stopLoginMonitoring();
-    accountGeneration += 1;
+    accountAnswer.forget();
     forgetAccount();
   }
 
@@ -113,13 +108,8 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
       credit.value = undefined;
       return false;
     }
-    creditGeneration += 1;
-    const generation = creditGeneration;
-    creditLoading.value = true;
-    const answer = await window.cloud.getCredit();
-    if (generation !== creditGeneration) return false;
-    creditLoading.value = false;
-    if (!answer.ok || typeof answer.data?.credit !== 'number') return false;
+    const answer = await creditAnswer.ask(window.cloud.getCredit());
+    if (!answer?.ok || typeof answer.data?.credit !== 'number') return false;
     credit.value = answer.data.credit;
     return true;
   }
@@ -151,7 +141,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
 
   async function logout(): Promise<ServiceResult> {
     stopLoginMonitoring();
-    accountGeneration += 1;
+    accountAnswer.forget();
     const result = await window.cloud.logout();
     if (result.ok) resetAccount();
     else void refreshAccount({ force: true });
@@ -197,7 +187,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     avatar,
     subscriptionList,
     credit,
-    creditLoading,
+    creditLoading: creditAnswer.isWaiting,
     refreshAccount,
     refreshCredit,
     login,

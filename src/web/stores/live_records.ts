@@ -1,5 +1,6 @@
 import { useThrottleFn } from '@vueuse/core';
 import type { RecordList } from '../../types/record_list';
+import { readAgain } from '../read_again';
 
 /** In milliseconds. A sync changes records in many quick steps, and thousands of hosts take a while to read. */
 const RELOAD_SPACING = 250;
@@ -9,20 +10,7 @@ const RELOAD_SPACING = 250;
  * it gives back reads them at once, and answers when everything knows them as they are at the call.
  */
 export function keepRead<Answer>(list: RecordList, read: () => Promise<Answer>): () => Promise<Answer> {
-  let reading: Promise<unknown> = Promise.resolve();
-  let next: Promise<Answer> | undefined;
-
-  function reload(): Promise<Answer> {
-    // What is being read already may miss the latest change.
-    next ??= reading.then(() => {
-      next = undefined;
-      const answer = read();
-      reading = answer;
-      return answer;
-    });
-    return next;
-  }
-
+  const reload = readAgain(read);
   const reloadSoon = useThrottleFn(reload, RELOAD_SPACING, true);
   window.records_callbacks.on((lists) => {
     if (lists.includes(list)) void reloadSoon();

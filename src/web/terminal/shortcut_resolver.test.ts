@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { resolve, SHORTCUT_ACTIONS } from '../../rules/shortcuts_registry';
-import { loadShortcuts, resolveShortcut, shortcutCombination } from './shortcut_resolver';
+import { loadShortcuts, reloadShortcuts, resolveShortcut, shortcutCombination } from './shortcut_resolver';
 
 const getShortcuts = vi.fn();
 vi.stubGlobal('window', { settings: { getShortcuts } });
@@ -26,7 +26,7 @@ test('keys mean what the settings say, in their own scope, and keep that through
   await Promise.all([loadShortcuts(), loadShortcuts()]);
   expect(getShortcuts).toHaveBeenCalledOnce();
   getShortcuts.mockResolvedValueOnce({ ok: false, error: 'gone' });
-  await loadShortcuts(true);
+  await reloadShortcuts();
 
   expect(resolveShortcut(press('KeyC', 'ctrl'), 'terminal.session')).toBe('session.interrupt');
   expect(resolveShortcut(press('KeyC', 'ctrl'), 'terminal.container')).toBe('');

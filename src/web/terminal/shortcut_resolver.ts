@@ -1,4 +1,5 @@
 import { MODIFIER_ORDER, type ShortcutAction } from '../../rules/shortcuts_registry';
+import { readAgain } from '../read_again';
 
 type Answer = Extract<Awaited<ReturnType<typeof window.settings.getShortcuts>>, { ok: true }>;
 /** All actions, what they are bound to now, and what of that the person has changed. */
@@ -10,22 +11,22 @@ const MODIFIER_CODE = /^(?:Control|Alt|Meta|Shift)(?:Left|Right)$/;
 
 let snapshot: Shortcuts | undefined;
 let actionByCombination = new Map<string, ShortcutAction>();
-let pending: Promise<Shortcuts | undefined> | undefined;
 
-/** Reads the bindings once for the page, or again when forced. A failure leaves those in force as they are. */
-export async function loadShortcuts(force = false): Promise<Shortcuts | undefined> {
-  if (snapshot && !force) return snapshot;
-  pending ??= read().finally(() => {
-    pending = undefined;
-  });
-  return pending;
-}
-
-async function read(): Promise<Shortcuts | undefined> {
+/** Reads the bindings anew. A failure leaves those in force as they are. */
+export const reloadShortcuts = readAgain(async () => {
   const answer = await window.settings.getShortcuts();
   // Without an answer keys mean what they meant before.
   if (answer.ok && answer.data) take(answer.data);
   return snapshot;
+});
+
+let first: Promise<unknown> | undefined;
+
+/** Once for the page, unless that has failed. */
+export async function loadShortcuts(): Promise<void> {
+  if (!snapshot) first ??= reloadShortcuts();
+  await first;
+  first = undefined;
 }
 
 function take(next: Shortcuts): void {

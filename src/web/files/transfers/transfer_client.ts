@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue';
 import type { ServiceResult } from '../../../types/service_result';
 import { codeOf } from '../../failure';
+import { readAgain } from '../../read_again';
 
 /** What tells the newer of two records of a task. */
 interface Version {
@@ -74,8 +75,8 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
   /** Ends with the last holder, and with it the interest in every answer that is still to come. */
   private holding: AbortController | undefined;
   private stopListening: (() => void) | undefined;
-  /** Somebody asked for a list while one was on its way. */
-  private isOutdated = false;
+  /** Reads a list for those who hold it now. */
+  private readList: () => Promise<void> = async () => {};
   /** Of the last list. */
   private revision = -1;
   private readonly tasks = new Map<string, Task>();
@@ -102,6 +103,10 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     this.holders += 1;
     if (!this.holding) {
       this.holding = new AbortController();
+      const { signal } = this.holding;
+      this.readList = readAgain(() => this.read(signal));
+      // Before the list is asked for, so that nothing falls between the two.
+      this.stopListening = this.listen();
       void this.refresh();
     }
     let isHolder = true;
@@ -127,23 +132,16 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
   }
 
   async refresh(): Promise<void> {
-    const signal = this.holding?.signal;
-    if (!signal) return;
-    if (this.state.loading) {
-      this.isOutdated = true;
-      return;
-    }
-    // Before the list is asked for, so that nothing falls between the two.
-    this.stopListening ??= this.listen();
-    this.state.loading = true;
-    do {
-      this.isOutdated = false;
-      this.state.error = null;
-      const result = await this.load(signal);
-      if (signal.aborted) return;
-      if (!result.ok) this.state.error = codeOf(result, this.generalCode);
-    } while (this.isOutdated);
+    if (this.isHeld) await this.readList();
+  }
+
+  private async read(signal: AbortSignal): Promise<void> {
+    if (signal.aborted) return;
+    Object.assign(this.state, { loading: true, error: null });
+    const result = await this.load(signal);
+    if (signal.aborted) return;
     this.state.loading = false;
+    if (!result.ok) this.state.error = codeOf(result, this.generalCode);
   }
 
   /** Of another owner nothing that is known holds. */

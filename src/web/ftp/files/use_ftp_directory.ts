@@ -1,6 +1,7 @@
-import { computed, type Ref, ref, shallowRef } from 'vue';
+import { type Ref, ref, shallowRef } from 'vue';
 import { type FtpEntry, FtpFileType } from '../../../types/ftp_session';
 import type { FileRow } from '../../files/file_rows';
+import { useNewestAnswer } from '../../use_newest_answer';
 import { joinRemotePath } from '../../widgets/remote_path';
 import { showErrorToast } from '../../widgets/toasts';
 
@@ -28,18 +29,15 @@ export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
   /** What the path bar says: where the person is going, and then where they are. */
   const path = ref('/');
   const listed = shallowRef({ path: '/', rows: [] as FileRow[] });
-  const pending = shallowRef<object>();
+  const { ask, isWaiting } = useNewestAnswer();
 
-  /** The newest visit wins. A directory that can't be read leaves the person where they were. */
+  /** A directory that can't be read leaves the person where they were. */
   async function goTo(typed: string): Promise<void> {
     if (!sessionId.value) return;
     const target = typed.startsWith('/') ? typed : `/${typed}`;
-    const visit = {};
-    pending.value = visit;
     path.value = target;
-    const answer = await window.ftpOperator.list(sessionId.value, target);
-    if (pending.value !== visit) return;
-    pending.value = undefined;
+    const answer = await ask(window.ftpOperator.list(sessionId.value, target));
+    if (!answer) return;
     if (answer.ok) {
       listed.value = { path: target, rows: answer.data.map((entry) => rowOf(target, entry)) };
     } else {
@@ -59,7 +57,7 @@ export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
     path,
     /** The files that are shown, and the directory that they are in. */
     listed,
-    isLoading: computed(() => pending.value !== undefined),
+    isLoading: isWaiting,
     goTo,
     isTaken,
     refresh: () => goTo(path.value),

@@ -1,6 +1,7 @@
 import { computed, readonly, ref, shallowRef } from 'vue';
 import type { LocalTerminalProfileEntry, LocalTerminalProfileList } from '../../../types/local_terminal';
 import { codeOf } from '../../failure';
+import { readAgain } from '../../read_again';
 
 /** A terminal can be started from it. */
 export function isUsable({ enabled, availability }: LocalTerminalProfileEntry): boolean {
@@ -21,15 +22,14 @@ export function useLocalProfiles() {
   const findUsable = (id: string | null | undefined) =>
     list.value?.profiles.find((profile) => profile.id === id && isUsable(profile));
 
-  async function load(): Promise<void> {
-    if (loading.value) return;
+  const load = readAgain(async () => {
     loading.value = true;
     errorCode.value = undefined;
     const answer = await window.localTerminal.listProfiles();
     if (answer.ok) list.value = answer.data;
     else errorCode.value = codeOf(answer);
     loading.value = false;
-  }
+  });
 
   return {
     list,

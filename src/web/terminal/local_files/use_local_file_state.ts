@@ -1,24 +1,19 @@
-import { computed, ref, shallowRef } from 'vue';
+import { ref, shallowRef } from 'vue';
 import type { LocalFileStateSnapshot } from '../../../types/local_file';
 import type { ServiceResult } from '../../../types/service_result';
 import { codeOf } from '../../failure';
+import { useNewestAnswer } from '../../use_newest_answer';
 
 /** What this device remembers of its folders, and how the person wants to see them. */
 export function useLocalFileState() {
   const state = shallowRef<LocalFileStateSnapshot>();
   /** The code of what went wrong last. */
   const error = ref<string>();
-  let calls = 0;
-  const running = ref(0);
+  const { ask, isWaiting } = useNewestAnswer();
 
-  /** The newest answer counts. */
   async function take(call: () => Promise<ServiceResult<LocalFileStateSnapshot>>): Promise<boolean> {
-    calls += 1;
-    const number = calls;
-    running.value += 1;
-    const answer = await call();
-    running.value -= 1;
-    if (number !== calls) return false;
+    const answer = await ask(call());
+    if (!answer) return false;
     error.value = answer.ok ? undefined : codeOf(answer);
     if (answer.ok) state.value = answer.data;
     return answer.ok;
@@ -27,7 +22,7 @@ export function useLocalFileState() {
   return {
     state,
     error,
-    isBusy: computed(() => running.value > 0),
+    isBusy: isWaiting,
     load: () => take(() => window.localFile.getState()),
     /** The settings may have changed elsewhere since they were read here. */
     showHidden: (showHidden: boolean) =>

@@ -1,6 +1,7 @@
 import { ref, shallowRef } from 'vue';
 import type { LocalFileLocations } from '../../../types/local_file';
 import { codeOf } from '../../failure';
+import { readAgain } from '../../read_again';
 
 /** Where one can start from on this machine: the home folder, drives and mounted disks. */
 export function useLocalPlaces() {
@@ -9,14 +10,13 @@ export function useLocalPlaces() {
   /** The code of why they could not be found. */
   const error = ref<string>();
 
-  async function load(): Promise<void> {
-    if (isLoading.value) return;
+  const load = readAgain(async () => {
     isLoading.value = true;
     const answer = await window.localFile.getLocations();
     isLoading.value = false;
     error.value = answer.ok ? undefined : codeOf(answer);
     if (answer.ok) places.value = answer.data;
-  }
+  });
 
   return { places, isLoading, error, load };
 }

@@ -2,7 +2,7 @@ import { computed, reactive, ref, shallowRef } from 'vue';
 import type { LocalFileEntry } from '../../../../types/local_file';
 import type { LocalFileMutationContext } from '../../../../types/local_file_editing';
 import { codeOf } from '../../../failure';
-import { useNewestAnswer } from './use_newest_answer';
+import { useNewestAnswer } from '../../../use_newest_answer';
 
 const UNKNOWN = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
 
