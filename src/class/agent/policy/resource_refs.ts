@@ -126,10 +126,14 @@ export function isRetiredConnection(connectionId: unknown): boolean {
 export function isRetiredResource({
   ref,
   providerId,
+  executorIds,
   executionProfile,
 }: BoundAgentResourceSnapshot): boolean {
   if (ref.kind === 'local') return false;
-  const isOfThisMachine = providerId === 'local-workspace' || executionProfile?.location === 'local';
+  const isOfThisMachine =
+    providerId === 'local-workspace' ||
+    executorIds.includes('local-workspace-read') ||
+    executionProfile?.location === 'local';
   return isOfThisMachine || isRetiredConnection(ref.connectionId);
 }
 

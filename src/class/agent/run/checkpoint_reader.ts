@@ -1,7 +1,7 @@
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
-import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type { AgentResourceRef } from '../../../types/agent_resource';
 import {
   normalizeCheckpointPlatformCapabilities,
   parseStoredAgentPlatformCapabilities,
@@ -12,6 +12,7 @@ import {
   parseStoredAgentResourceRefs,
 } from '../policy/resource_refs';
 import type { AgentEventStore } from '../records/event_store';
+import { normalizeBoundAgentResourceSnapshots } from '../resources/bound_resources';
 import type { AgentRunRequest } from './run_request';
 
 export interface OpenedCheckpoint {
@@ -33,7 +34,7 @@ export async function openCheckpoint(
   const exact = transientCheckpoints.get(run.id);
   const stored = exact ? '' : await store.readCheckpoint(run.id);
   if (!exact && !stored) {
-    const resources = requireBoundResources(boundResources, boundTargets);
+    const resources = normalizeBoundAgentResourceSnapshots(boundResources, boundTargets);
     if (messages.length === 0) throw damaged();
     const lists = { boundTargets, boundResources: resources, platformCapabilities: capabilities };
     return { source: 'new', checkpoint: { version: 1, messages: [...messages], iterations: 0, ...lists } };
@@ -46,7 +47,7 @@ export async function openCheckpoint(
     const checkpoint = {
       ...saved,
       boundTargets: targets,
-      boundResources: requireBoundResources(saved.boundResources, boundTargets),
+      boundResources: normalizeBoundAgentResourceSnapshots(saved.boundResources, boundTargets),
       platformCapabilities: normalizeCheckpointPlatformCapabilities(saved.platformCapabilities, capabilities),
     };
     return { source: exact ? 'memory' : 'stored', checkpoint };
@@ -56,17 +57,6 @@ export async function openCheckpoint(
 }
 
 const damaged = () => new Refusal('Agent 运行检查点损坏或版本不受支持');
-
-/** Whatever a run may act on was looked at when it started. */
-function requireBoundResources(
-  resources: BoundAgentResourceSnapshot[] | undefined,
-  refs: readonly AgentResourceRef[],
-): BoundAgentResourceSnapshot[] {
-  if (!resources && refs.length > 0) throw new Refusal('checkpoint is missing bound resource capabilities');
-  if (keysOf((resources ?? []).map(({ ref }) => ref)) !== keysOf(refs))
-    throw new Refusal('checkpoint boundResources does not match boundTargets');
-  return resources ?? [];
-}
 
 const keysOf = (refs: readonly AgentResourceRef[]) => refs.map(agentResourceRefKey).join();
 

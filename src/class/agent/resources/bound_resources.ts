@@ -1,0 +1,112 @@
+/** What the person can choose from, and what a run is given: fixed at its start, and read back from its checkpoint. */
+import { Refusal } from '../../../common/errors';
+import { AGENT_CAPABILITIES, type AgentCapability } from '../../../rules/agent_capabilities';
+import { isPlainRecord } from '../../../rules/records';
+import type {
+  AgentResourceRef,
+  AvailableAgentResource,
+  BoundAgentResourceSnapshot,
+  TerminalExecutionProfile,
+} from '../../../types/agent_resource';
+import { LocalAgentPermissionError } from '../policy/local_errors';
+import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
+import type { LocalAgentCatalogueReader } from './local_environments';
+import { createCurrentAgentResourceProviderRegistry } from './providers';
+
+/** Hosts, then FTP connections, then environments of this machine where their catalogue is given. */
+export async function listAvailableAgentResources(
+  readLocalCatalogue?: LocalAgentCatalogueReader,
+): Promise<AvailableAgentResource[]> {
+  const resources = await createCurrentAgentResourceProviderRegistry(readLocalCatalogue).listAvailable();
+  return resources.map(({ ref, providerId, executorIds, ...shown }) => ({ ...ref, ...shown }));
+}
+
+/** Fixes what each target of a run can do. Fails when one of them has gone since it was listed. */
+export function resolveBoundAgentResourceSnapshots(
+  refs: readonly AgentResourceRef[],
+  readLocalCatalogue?: LocalAgentCatalogueReader,
+): Promise<BoundAgentResourceSnapshot[]> {
+  const registry = createCurrentAgentResourceProviderRegistry(readLocalCatalogue);
+  return Promise.all(
+    refs.map(async (ref) => {
+      const resource = await registry.resolve(ref);
+      if (!resource)
+        throw new Refusal(`Agent resource capabilities cannot be resolved: ${agentResourceRefKey(ref)}`);
+      const { label, ...snapshot } = resource;
+      const isReady = snapshot.availability === 'ready' && snapshot.capabilities.length > 0;
+      if (ref.kind === 'local' && !isReady)
+        throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+      return snapshot;
+    }),
+  );
+}
+
+/** Reads what a checkpoint holds of them. Nothing that is missing or damaged is ever guessed. */
+export function normalizeBoundAgentResourceSnapshots(
+  stored: unknown,
+  refs: readonly AgentResourceRef[],
+): BoundAgentResourceSnapshot[] {
+  if (stored === undefined) {
+    if (refs.length > 0) throw new Refusal('checkpoint is missing bound resource capabilities');
+    return [];
+  }
+  if (!Array.isArray(stored) || stored.length !== refs.length)
+    throw new Refusal('checkpoint boundResources does not match boundTargets');
+  return refs.map((ref, at) => readSnapshot(stored[at], ref));
+}
+
+function readSnapshot(stored: unknown, ref: AgentResourceRef): BoundAgentResourceSnapshot {
+  if (!isPlainRecord(stored)) throw new Refusal('invalid bound resource snapshot');
+  const storedRef = parseAgentResourceRef(stored.ref, 'checkpoint resource');
+  if (agentResourceRefKey(storedRef) !== agentResourceRefKey(ref))
+    throw new Refusal('checkpoint boundResources reference does not match boundTargets');
+
+  const { capabilities, providerId, executorIds, executionProfile } = stored;
+  if (!Array.isArray(capabilities) || !capabilities.every(isCapability))
+    throw new Refusal('checkpoint boundResources contains invalid capabilities');
+  if (new Set(capabilities).size < capabilities.length)
+    throw new Refusal('checkpoint boundResources contains duplicate capabilities');
+  if (!isName(providerId) || !Array.isArray(executorIds) || !executorIds.every(isName))
+    throw new Refusal('checkpoint boundResources contains invalid provider metadata');
+  const snapshot = { ref, capabilities: [...capabilities], providerId, executorIds: [...executorIds] };
+
+  if (ref.kind === 'local') {
+    assertLocalSnapshot(stored);
+    return { ...snapshot, availability: 'ready', unavailableCode: null };
+  }
+  if (executionProfile === undefined) return snapshot;
+  if (!isTerminalExecutionProfile(executionProfile))
+    throw new Refusal('checkpoint boundResources contains invalid execution profile');
+  return { ...snapshot, executionProfile };
+}
+
+const isCapability = (value: unknown): value is AgentCapability =>
+  AGENT_CAPABILITIES.some((capability) => capability === value);
+const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** Fails unless it is an environment of this machine as a run can be given one. */
+export function assertLocalSnapshot(
+  snapshot: {
+    [Member in keyof BoundAgentResourceSnapshot]?: unknown;
+  },
+): void {
+  const { providerId, availability, unavailableCode, executionProfile } = snapshot;
+  const isReady = availability === 'ready' && unavailableCode === null;
+  if (providerId !== 'local-environment' || !isReady || executionProfile !== undefined)
+    throw new LocalAgentPermissionError('LOCAL_AGENT_CONTEXT_MISMATCH');
+}
+
+/** Where, by what, on which system, with which shell and which paths. */
+const PROFILES = [
+  ['remote', 'ssh', 'linux', 'posix', 'posix'],
+  ['local', 'local_process', 'linux', 'posix', 'posix'],
+  ['local', 'local_process', 'macos', 'posix', 'posix'],
+  ['local', 'local_process', 'windows', 'powershell', 'windows'],
+  ['local', 'local_process', 'windows', 'cmd', 'windows'],
+];
+
+function isTerminalExecutionProfile(value: unknown): value is TerminalExecutionProfile {
+  if (!isPlainRecord(value)) return false;
+  const facts = [value.location, value.transport, value.platform, value.shell, value.pathStyle];
+  return PROFILES.some((profile) => profile.every((fact, at) => fact === facts[at]));
+}
