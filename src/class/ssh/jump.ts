@@ -49,7 +49,7 @@ export function createJumpStream(
 }
 
 /** Names the jump host, or a person would look for the mistake at the host behind it. */
-const failure = ({ message }: Error) => new Refusal(`SSH 跳板连接失败: ${message}`);
+const failure = (error: Error) => new Refusal(`SSH 跳板连接失败: ${error.message}`, { cause: error });
 
 function endingWith(channel: Duplex, jump: SshConnection): Duplex {
   channel.once('close', () => jump.destroy());

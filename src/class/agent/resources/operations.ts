@@ -46,9 +46,11 @@ export interface ResourceOperations {
   uploadBuffer(path: string, content: Buffer, overwrite: boolean): Promise<Record<string, unknown>>;
 }
 export type ResourceOperation = keyof ResourceOperations;
-export type ResourceResult<Operation extends ResourceOperation> = Awaited<
-  ReturnType<ResourceOperations[Operation]>
->;
+export type ResourceResult<Operation extends ResourceOperation> = ResourceOperations[Operation] extends (
+  ...args: never
+) => Promise<infer Result>
+  ? Result
+  : never;
 
 /** Of the tool call that an operation belongs to. */
 export interface ResourceScope {

@@ -1,0 +1,36 @@
+import type { HostAccess } from '../../../types/saved_host';
+import { AgentCancelled } from '../run/cancellation';
+import { HostLogin } from './host_login';
+
+/**
+ * What one tool call has logged in to: each host once, however much the call does there. All of it ends with the call,
+ * or with its signal.
+ */
+export class CallLogins {
+  /** Nothing may go on after it. */
+  readonly signal: AbortSignal;
+  private readonly closing = new AbortController();
+  private readonly hosts = new Map<string, HostLogin>();
+
+  constructor(callSignal: AbortSignal) {
+    this.signal = AbortSignal.any([callSignal, this.closing.signal]);
+  }
+
+  /** Logs in when something is asked of it. */
+  host(id: string, access: HostAccess): HostLogin {
+    const login = this.hosts.get(id) ?? new HostLogin(access, this.signal);
+    this.hosts.set(id, login);
+    return login;
+  }
+
+  /** Fails when the call has ended or was stopped. */
+  assertOpen(): void {
+    if (this.signal.aborted) throw new AgentCancelled('资源操作已取消');
+  }
+
+  /** What still runs is killed first. */
+  async close(): Promise<void> {
+    this.closing.abort();
+    await Promise.all([...this.hosts.values()].map((login) => login.close()));
+  }
+}

@@ -1,0 +1,144 @@
+import { eq } from 'drizzle-orm';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startAgentCall } from '../../../../test/peers/agent_call';
+import { trustedOptions } from '../../../../test/peers/file_session';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { commandsWith, longSleep } from '../../../../test/peers/processes';
+import { startSlowLine } from '../../../../test/peers/slow_line';
+import { accessByKey, type SshServer, startSshServer } from '../../../../test/peers/sshd';
+import { until } from '../../../../test/peers/until';
+import { common, newId } from '../../../common/common';
+import { Terminal } from '../../../entity/terminal';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { type HostFields, HostRoute } from '../../../types/saved_host';
+import { addGroup } from '../../hosts/groups';
+import { addHost } from '../../hosts/hosts';
+import type { ResourceScope } from './operations';
+import { createCurrentAgentExecutionRouter } from './router';
+
+const router = createCurrentAgentExecutionRouter();
+let handles: Handles;
+let server: SshServer;
+let host: AgentResourceRef;
+beforeAll(async () => {
+  handles = openHandles();
+  server = await startSshServer();
+  trustedOptions(server);
+  host = save(server);
+});
+afterAll(async () => {
+  await server.stop();
+  handles.close();
+});
+
+/** Also where another saved host has the same address. */
+function save(to: SshServer, changes: Partial<HostFields> = {}): AgentResourceRef {
+  const fields = { ...accessByKey(to), name: 'Saved', osType: 0, ...changes };
+  return { kind: 'terminal', connectionId: addHost(fields, newId(), true).id };
+}
+
+const run = (call: ResourceScope, command: string, ref = host) =>
+  router.command(call, ref, 'command.exec', { command });
+const idOf = (ref: AgentResourceRef) => (ref.kind === 'local' ? '' : ref.connectionId);
+const connections = (to = server) => to.log().split('Connection from').length - 1;
+
+test('the commands of a call share one login, which ends with it and with whatever still runs', async () => {
+  const before = connections();
+  const call = await startAgentCall([host]);
+  const results = await Promise.all([run(call, 'echo one'), run(call, 'echo two >&2; exit 3')]);
+  expect(results).toMatchObject([
+    { stdout: 'one\n', exitCode: 0, signal: '', truncated: false },
+    { stderr: 'two\n', exitCode: 3 },
+  ]);
+  const sleep = longSleep();
+  const left = expect(run(call, sleep)).rejects.toThrow('SSH 命令已取消');
+  await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+  await router.endCall(call);
+  expect(commandsWith(sleep)).toEqual([]);
+  await left;
+  await expect(run(call, 'echo late')).rejects.toMatchObject({
+    name: 'AbortError',
+    message: 'SSH 命令已取消',
+  });
+  expect(connections()).toBe(before + 1);
+  await until(() => expect(server.log().split('Disconnected from').length - 1).toBe(connections()));
+});
+
+test('a stop kills the command, and is heard while the server lets nobody in', async () => {
+  const stop = new AbortController();
+  const call = await startAgentCall([host], stop.signal);
+  const sleep = longSleep();
+  const stopped = expect(run(call, sleep)).rejects.toThrow('SSH 命令已取消');
+  await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+  stop.abort();
+  await stopped;
+  expect(commandsWith(sleep)).toEqual([]);
+
+  const next = new AbortController();
+  const waiting = await startAgentCall([host], next.signal);
+  server.freeze();
+  const refused = expect(run(waiting, 'true')).rejects.toThrow('SSH 命令已取消');
+  next.abort();
+  await refused;
+  server.thaw();
+});
+
+test('where a login takes one command at a time, the next one gets a login of its own', async () => {
+  const narrow = await startSshServer({ config: ['MaxSessions 1'] });
+  trustedOptions(narrow);
+  const ref = save(narrow);
+  const call = await startAgentCall([ref]);
+  const both = [run(call, 'until [ -e go ]; do sleep 0.1; done', ref), run(call, 'touch go', ref)];
+  await Promise.all(both);
+  for (const command of ['echo 1', 'echo 2', 'echo 3']) await run(call, command, ref);
+  expect(connections(narrow)).toBe(2);
+  await router.endCall(call);
+  await narrow.stop();
+});
+
+test('a lost line fails the call: nothing is sent again, and nobody logs in again', async () => {
+  const line = await startSlowLine(server.port, 1_000_000);
+  trustedOptions({ ...server, port: line.port });
+  const ref = save(server, { port: line.port });
+  const call = await startAgentCall([ref]);
+  const sleep = longSleep();
+  const lost = expect(run(call, sleep, ref)).rejects.toThrow('无法确认服务器上的命令是否已结束');
+  await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+  const before = connections();
+  line.close();
+  await lost;
+  await expect(run(call, 'true', ref)).rejects.toThrow('Connection closed');
+  expect(connections()).toBe(before);
+  await router.endCall(call);
+});
+
+test('a server that nobody knows yet, also on the way, is left alone with a word on what to do', async () => {
+  const stranger = await startSshServer();
+  const advice = /未获信任.*请先在终端中连接一次该服务器/;
+  const direct = save(stranger);
+  const behind = save(server, { proxyType: HostRoute.jumpHost, jumpId: idOf(direct) });
+  for (const ref of [direct, behind])
+    await expect(run(await startAgentCall([ref]), 'true', ref)).rejects.toThrow(advice);
+  expect(stranger.log()).not.toContain('publickey');
+  await stranger.stop();
+});
+
+test('the model learns of a host what is no secret, and a host that has changed is refused', async () => {
+  addGroup(null, 'Live', 'live');
+  const details = { name: 'Known', remark: 'Careful', homeDir: '/srv', groupId: 'live' };
+  const ref = save(server, details);
+  const call = await startAgentCall([ref]);
+  const known = await router.context(call, ref, 'resource.context');
+  expect(known).toEqual({
+    ...{ id: idOf(ref), name: 'Known', host: server.host, port: server.port, user: server.user },
+    ...{ osType: 'linux', homeDir: '/srv', remark: 'Careful', group: 'Live' },
+    ...{ usesCredential: false, usesProxy: false, usesJumpHost: false },
+  });
+  common.dataSource
+    ?.update(Terminal)
+    .set({ osType: 1 })
+    .where(eq(Terminal.id, idOf(ref)))
+    .run();
+  await expect(run(call, 'true', ref)).rejects.toThrow('当前工具只支持 Linux SSH 终端');
+  await expect(router.context(call, ref, 'resource.context')).rejects.toThrow('目标终端不存在');
+});

@@ -1,0 +1,121 @@
+import { Refusal } from '../../../common/errors';
+import type { AgentCapability } from '../../../rules/agent_capabilities';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import { LocalAgentPermissionError } from '../policy/local_errors';
+import { agentResourceRefKey, isRetiredResource } from '../policy/resource_refs';
+import { type AgentExecutionAdapter, AgentExecutionAdapterRegistry } from './adapters';
+import { assertLocalSnapshot } from './bound_resources';
+import { CallLogins } from './call_logins';
+import { remoteLinuxSsh } from './host_commands';
+import type {
+  AgentResourceRouter,
+  ResourceOperation,
+  ResourceOperations,
+  ResourceResult,
+  ResourceScope,
+  RoutedOperation,
+} from './operations';
+
+/** Where an operation acts, and the logins that it shares with the others of its call. */
+export interface OperationTarget {
+  connectionId: string;
+  logins: CallLogins;
+}
+
+/** A way to resources with the operations that it carries out. */
+export interface RoutedAdapter extends AgentExecutionAdapter {
+  operations: {
+    [Operation in ResourceOperation]?: (
+      target: OperationTarget,
+      ...args: Parameters<ResourceOperations[Operation]>
+    ) => Promise<ResourceResult<Operation>>;
+  };
+  /** Throws when the connection may no longer be used. */
+  assertCurrent?(connectionId: string): void;
+}
+
+/** The only way from the agent's tools to hosts and FTP servers. This machine is never reached by it. */
+export class AgentExecutionRouter implements AgentResourceRouter {
+  readonly command = this.route('command');
+  readonly context = this.route('context');
+  readonly list = this.route('list');
+  readonly stat = this.route('stat');
+  readonly read = this.route('read');
+  readonly mkdir = this.route('mkdir');
+  readonly writeText = this.route('writeText');
+  readonly rename = this.route('rename');
+  readonly delete = this.route('delete');
+  readonly chmod = this.route('chmod');
+  readonly uploadBuffer = this.route('uploadBuffer');
+  private readonly adapters = new AgentExecutionAdapterRegistry<RoutedAdapter>();
+  /** By the signal of the call. */
+  private readonly logins = new WeakMap<AbortSignal, CallLogins>();
+
+  constructor(adapters: readonly RoutedAdapter[]) {
+    for (const adapter of adapters) this.adapters.register(adapter);
+  }
+
+  assertCurrentResources(resources: readonly BoundAgentResourceSnapshot[]): void {
+    for (const resource of resources) {
+      if (resource.ref.kind === 'local') {
+        assertLocalSnapshot(resource);
+        continue;
+      }
+      if (isRetiredResource(resource))
+        throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+      const { connectionId } = resource.ref;
+      for (const id of resource.executorIds) this.adapters.find(id)?.assertCurrent?.(connectionId);
+    }
+  }
+
+  async endCall({ signal }: Pick<ResourceScope, 'signal'>): Promise<void> {
+    await this.loginsOf(signal).close();
+  }
+
+  /** All is checked before each operation, since a tool may ask for anything at any time. */
+  private route<Operation extends ResourceOperation>(operation: Operation): RoutedOperation<Operation> {
+    return async (scope, ref, capability, ...args) => {
+      const carryOut = this.resolve(scope, ref, capability, operation);
+      const target = { connectionId: connectionIdOf(ref), logins: this.loginsOf(scope.signal) };
+      return carryOut(target, ...args);
+    };
+  }
+
+  private resolve<Operation extends ResourceOperation>(
+    { requiredCapabilities, boundResources }: ResourceScope,
+    ref: AgentResourceRef,
+    capability: AgentCapability,
+    operation: Operation,
+  ): NonNullable<RoutedAdapter['operations'][Operation]> {
+    if (!requiredCapabilities.includes(capability))
+      throw new Error(`Agent tool attempted to use undeclared capability: ${capability}`);
+    const key = agentResourceRefKey(ref);
+    const resource = boundResources.find((bound) => agentResourceRefKey(bound.ref) === key);
+    if (!resource) throw new Refusal(`Agent execution resource is not bound: ${key}`);
+    this.assertCurrentResources([resource]);
+    if (!resource.capabilities.includes(capability))
+      throw new Refusal(`Agent execution resource lacks capability ${capability}: ${key}`);
+    for (const id of resource.executorIds) {
+      const { capabilities, operations } = this.adapters.require(id, ref.kind);
+      const carryOut = operations[operation];
+      if (carryOut && capabilities.includes(capability)) return carryOut;
+    }
+    throw new Refusal(
+      `No Agent execution adapter can perform ${operation} for capability ${capability}: ${key}`,
+    );
+  }
+
+  /** Those of a call that has ended stay closed. */
+  private loginsOf(signal: AbortSignal): CallLogins {
+    const logins = this.logins.get(signal) ?? new CallLogins(signal);
+    this.logins.set(signal, logins);
+    return logins;
+  }
+}
+
+function connectionIdOf(ref: AgentResourceRef): string {
+  if (ref.kind === 'local') throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  return ref.connectionId;
+}
+
+export const createCurrentAgentExecutionRouter = () => new AgentExecutionRouter([remoteLinuxSsh]);

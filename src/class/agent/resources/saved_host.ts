@@ -1,0 +1,36 @@
+import { requireHandle } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { TermGroup } from '../../../entity/term_group';
+import { Terminal } from '../../../entity/terminal';
+import { HostAuth, HostRoute, HostSystem } from '../../../types/saved_host';
+import { findRow } from '../../database/rows';
+
+type SavedHostRow = typeof Terminal.$inferSelect;
+
+/** It may have been deleted or changed since the run was given it. */
+export function requireLinuxHost(id: string, missing: string, notLinux: string): SavedHostRow {
+  const host = findRow(requireHandle('dataSource'), Terminal, id);
+  if (!host) throw new Refusal(missing);
+  if (host.osType !== HostSystem.linux) throw new Refusal(notLinux);
+  return host;
+}
+
+/** What the model may know of a host: no secret, and nothing that needs the host itself. */
+export function describeHost(host: SavedHostRow): Record<string, unknown> {
+  const { id, name, port, user, homeDir, remark, groupId, auType, proxyType } = host;
+  const group = groupId === null ? undefined : findRow(requireHandle('dataSource'), TermGroup, groupId);
+  return {
+    id,
+    name,
+    host: host.host,
+    port,
+    user,
+    osType: 'linux',
+    homeDir,
+    remark,
+    group: group?.name ?? '',
+    usesCredential: auType === HostAuth.credential,
+    usesProxy: proxyType === HostRoute.proxy,
+    usesJumpHost: proxyType === HostRoute.jumpHost,
+  };
+}
