@@ -18,7 +18,7 @@ import { openScriptedProvider } from './scripted_provider';
 export const WEB: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
 export const MAIL: AgentResourceRef = { kind: 'terminal', connectionId: 'mail' };
 
-const snapshotOf = (ref: AgentResourceRef): BoundAgentResourceSnapshot => ({
+export const snapshotOf = (ref: AgentResourceRef): BoundAgentResourceSnapshot => ({
   ref,
   capabilities: ['command.exec', 'file.read'],
   providerId: 'remote-linux-terminal',
@@ -34,6 +34,8 @@ export function tool(
   const definition = { name, description: name, parameters: { type: 'object', properties: {} } };
   return { definition, version: '1.0.0', risk: 'read', timeoutMs: 10_000, execute, ...fields };
 }
+
+export type AgentRuns = Awaited<ReturnType<typeof openAgentRuns>>;
 
 export async function openAgentRuns(vendor = 'openai') {
   const provider = await openScriptedProvider();

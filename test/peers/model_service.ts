@@ -26,6 +26,8 @@ export interface ModelToolCall {
   name: string;
   /** A value is written as JSON, a text stands as it is. */
   arguments: unknown;
+  /** For services that leave ids out, or repeat them; each call has its own when not given. */
+  id?: string;
 }
 
 export interface ModelAnswer {
@@ -104,7 +106,7 @@ export class ModelService extends AiService {
       this.callCount += 1;
       const written =
         typeof call.arguments === 'string' ? call.arguments : JSON.stringify(call.arguments ?? {});
-      return { id: `call_${this.callCount}`, name: call.name, arguments: written };
+      return { id: call.id ?? `call_${this.callCount}`, name: call.name, arguments: written };
     });
     const { events, whole } = PROTOCOLS[protocol].write(question.model, answer, calls);
     if (!question.isStream) return send(response, { status: 200, body: whole });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { openAgentRuns, tool, WEB } from '../../../../test/peers/agent_runs';
+import { type AgentRuns, openAgentRuns, tool, WEB } from '../../../../test/peers/agent_runs';
 
-let agent: Awaited<ReturnType<typeof openAgentRuns>>;
+let agent: AgentRuns;
 beforeEach(async () => {
   agent = await openAgentRuns();
 });

@@ -1,0 +1,176 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  type AgentRuns,
+  MAIL,
+  openAgentRuns,
+  snapshotOf,
+  tool,
+  WEB,
+} from '../../../../test/peers/agent_runs';
+import { requireHandle } from '../../../common/common';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentTool } from '../tools/tool';
+
+let agent: AgentRuns;
+/** The arguments of all calls that were carried out. */
+let done: unknown[];
+beforeEach(async () => {
+  agent = await openAgentRuns();
+  done = [];
+});
+afterEach(() => agent.close());
+
+function offer(name: string, fields: Partial<AgentTool> = {}): void {
+  const execute: AgentTool['execute'] = async (_context, args) => {
+    done.push(args);
+    return { ok: true, data: 'done' };
+  };
+  agent.tools.register(tool(name, execute, fields));
+}
+
+const onHosts = { targetKinds: ['terminal'], requiredCapabilities: ['file.read'] } as const;
+const lastAnswer = () => agent.questions.at(-1)?.text;
+
+test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: string]>([
+  ['arguments that are no JSON', [WEB], 'read', '{', '工具参数不是合法的 JSON 对象'],
+  ['arguments that are a list', [WEB], 'read', [], '工具参数不是合法的 JSON 对象'],
+  ['no target where there are two', [WEB, MAIL], 'read', {}, 'TARGET_REQUIRED'],
+  ['no target where there is none', [], 'read', {}, '未绑定可用于此工具的目标资源'],
+  ['a target of somebody else', [WEB], 'read', { targetRef: MAIL }, '不属于当前 Agent 运行'],
+  ['a target that is none', [WEB], 'read', { targetRef: { kind: 'terminal' } }, 'targetRef缺少 connectionId'],
+  ['a host for a tool of FTP servers', [WEB], 'ftp_read', {}, '不支持目标类型：terminal'],
+  ['what the host cannot do', [WEB], 'chmod', {}, '目标资源缺少工具 chmod 所需能力'],
+  ['a way that does not lead there', [WEB], 'by_ftp', {}, '目标资源不支持工具 by_ftp 的执行方式'],
+  ['the web where it is not allowed', [WEB], 'search', {}, '未启用平台能力：knowledge.web.search'],
+  ['this machine', [WEB], 'local_read', {}, 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE'],
+])('the model is told that it cannot have %s, and goes on', async (_, targets, name, args, reason) => {
+  offer('read', onHosts);
+  offer('ftp_read', { ...onHosts, targetKinds: ['ftp'] });
+  offer('chmod', { ...onHosts, requiredCapabilities: ['file.chmod'] });
+  offer('by_ftp', { ...onHosts, executionAdapterIds: ['ftp'] });
+  offer('search', { requiredPlatformCapabilities: ['knowledge.web.search'] });
+  offer('local_read', { localExecutionClass: 'read', targetKinds: ['local', 'terminal'] });
+  agent.script.push({ toolCalls: [{ name, arguments: args }] }, { text: 'I see' });
+  const runId = agent.start({ boundTargets: targets });
+  expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'I see' });
+  expect(JSON.parse(lastAnswer() ?? '')).toEqual({ ok: false, error: expect.stringContaining(reason) });
+  const rejected = agent.events(runId).find(({ type }) => type === 'tool_call_rejected');
+  expect(rejected).toMatchObject({
+    state: 'tool_validating',
+    payload: { toolName: name, reason: expect.stringContaining(reason) },
+  });
+  expect(agent.store.listToolCalls(runId)).toEqual([]);
+  expect(done).toEqual([]);
+});
+
+test('a tool that does not exist and one that the mode forbids are answered, too, and the rest is carried out', async () => {
+  offer('read', onHosts);
+  offer('write', { ...onHosts, risk: 'write' });
+  const names = ['made_up', 'write', 'read'];
+  agent.script.push({ toolCalls: names.map((name) => ({ name, arguments: {} })) }, { text: 'done' });
+  const runId = agent.start({ permissionMode: 'read_only' });
+  await agent.launch(runId);
+  expect(JSON.stringify(agent.questions[1]?.body)).toMatch(/工具不存在：made_up.*安全策略禁止此工具.*done/);
+  expect(agent.store.listToolCalls(runId)).toMatchObject([
+    { toolName: 'write', status: 'denied', approval: 'denied' },
+    { toolName: 'read', status: 'completed', approval: 'not_required' },
+  ]);
+  expect(done).toEqual([{ targetRef: WEB }]);
+});
+
+const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';
+
+async function pauseForCommand(): Promise<string> {
+  offer('exec', { ...onHosts, risk: 'destructive', approvalScopes: ['once'] });
+  offer('read', onHosts);
+  const exec = { name: 'exec', arguments: { command: COMMAND } };
+  agent.script.push({ toolCalls: [exec, { name: 'read', arguments: {} }] }, { text: 'done' });
+  const runId = agent.start();
+  const outcome = await agent.launch(runId);
+  expect(outcome).toMatchObject({ status: 'waiting_approval', pendingToolCall: { name: 'exec' } });
+  expect(agent.store.requireRun(runId).status).toBe('waiting_approval');
+  expect(done).toEqual([]);
+  return runId;
+}
+
+const decide = (runId: string, approved: boolean) =>
+  agent.store.decideToolCall(runId, agent.store.listApprovals(runId)[0]?.toolCallId ?? '', { approved });
+
+test('what the person approves is carried out exactly, once, and its secret is never stored', async () => {
+  const runId = await pauseForCommand();
+  // Until the person has decided, another launch changes nothing.
+  expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
+  decide(runId, true);
+  // The run goes on with what it started with, whatever is known of its targets by now.
+  const boundResources = [{ ...snapshotOf(WEB), capabilities: [] }];
+  expect(await agent.launch(runId, { boundResources })).toEqual({ status: 'completed', content: 'done' });
+  expect(done).toEqual([{ command: COMMAND, targetRef: WEB }, { targetRef: WEB }]);
+  expect(agent.store.listApprovals(runId)).toMatchObject([{ status: 'approved' }]);
+  expect(agent.checkpoints.get(runId)).toBeUndefined();
+  const folder = join(requireHandle('shell').facts.userData, 'db');
+  for (const file of readdirSync(folder))
+    expect(readFileSync(join(folder, file)).includes('Tr0ub4dor')).toBe(false);
+});
+
+test('what the person denies is not carried out, and the rest of the answer is', async () => {
+  const runId = await pauseForCommand();
+  decide(runId, false);
+  await agent.launch(runId);
+  expect(done).toEqual([{ targetRef: WEB }]);
+  expect(JSON.stringify(agent.questions[1]?.body)).toContain('用户拒绝了此工具调用');
+});
+
+test('after a restart a call without its secrets is not carried out', async () => {
+  const runId = await pauseForCommand();
+  agent.checkpoints.delete(runId);
+  decide(runId, true);
+  await expect(agent.launch(runId)).rejects.toThrow('工具参数、目标或临时执行内容已失效，请重新发起审批');
+  expect(done).toEqual([]);
+  expect(agent.store.requireRun(runId).status).toBe('failed');
+});
+
+test('calls that only read go four at a time, and their results arrive in the order of the calls', async () => {
+  let running = 0;
+  let most = 0;
+  agent.tools.register(
+    tool(
+      'read',
+      async (_context, { page, password }) => {
+        running += 1;
+        most = Math.max(most, running);
+        // The later a call began, the sooner it ends.
+        for (let turn = 0; turn < 12 - Number(page); turn += 1) await new Promise(setImmediate);
+        running -= 1;
+        return { ok: true, data: { page, found: password === 'hunter2' } };
+      },
+      { ...onHosts, parallelSafe: true },
+    ),
+  );
+  const pages = Array.from({ length: 10 }, (_, page) => page);
+  const calls = pages.map((page) => ({ name: 'read', arguments: { page, password: 'hunter2' } }));
+  agent.script.push({ toolCalls: calls }, { text: 'done' });
+  const runId = agent.start();
+  await agent.launch(runId);
+  expect(most).toBe(4);
+  const answers = JSON.stringify(agent.questions[1]?.body).matchAll(/\\"page\\":(\d),\\"found\\":true/g);
+  expect([...answers].map(([, page]) => Number(page))).toEqual(pages);
+  const completed = agent.events(runId).filter(({ type }) => type === 'tool_call_completed');
+  expect(completed.map(({ payload }) => payload.result.data.page)).toEqual(pages);
+  const moves = agent.events(runId).filter(({ type }) => type === 'state_changed');
+  expect(moves.map(({ state }) => state).filter((state) => state === 'tool_running')).toHaveLength(1);
+});
+
+test('when one of the calls that read is wrong, each of the others is carried out by itself', async () => {
+  offer('read', { ...onHosts, parallelSafe: true });
+  const call = (args: unknown) => ({ name: 'read', arguments: args });
+  agent.script.push({ toolCalls: [call({ a: 1 }), call('{'), call({ a: 2 })] }, { text: 'done' });
+  const runId = agent.start();
+  await agent.launch(runId);
+  expect(done).toEqual([
+    { a: 1, targetRef: WEB },
+    { a: 2, targetRef: WEB },
+  ]);
+  expect(agent.store.listToolCalls(runId)).toHaveLength(2);
+});

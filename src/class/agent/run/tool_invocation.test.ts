@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type AgentRuns, openAgentRuns, tool } from '../../../../test/peers/agent_runs';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import type { AgentTool, AgentToolResult } from '../tools/tool';
+
+let agent: AgentRuns;
+beforeEach(async () => {
+  agent = await openAgentRuns();
+  agent.script.push({ toolCalls: [{ name: 'work', arguments: {} }] }, { text: 'I see' });
+});
+afterEach(() => agent.close());
+
+/** Goes on until its call has ended. */
+const untilEnded = ({ signal }: { signal: AbortSignal }) =>
+  new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
+
+test.each<[string, AgentTool['execute'], Partial<AgentTool>, AgentToolResult]>([
+  [
+    'raises',
+    async () => {
+      throw new Error('connection refused');
+    },
+    {},
+    { ok: false, error: 'connection refused' },
+  ],
+  [
+    'takes too long',
+    async (context) => {
+      await untilEnded(context);
+      return { ok: true, data: 'too late' };
+    },
+    { timeoutMs: 5 },
+    { ok: false, error: '工具执行超时' },
+  ],
+  [
+    'takes too long to change something, and knows what came of it',
+    async (context) => {
+      await untilEnded(context);
+      return { ok: false, error: 'lost', data: { status: 'unknown', changeId: '7' } };
+    },
+    { timeoutMs: 5, risk: 'write' },
+    { ok: false, error: '工具执行超时', data: { status: 'unknown', changeId: '7' } },
+  ],
+])('the model is told when a tool %s', async (_, execute, fields, expected) => {
+  agent.tools.register(tool('work', execute, fields));
+  const runId = agent.start({ permissionMode: 'full_access' });
+  await agent.launch(runId);
+  expect(JSON.parse(agent.questions[1]?.text ?? '')).toEqual(expected);
+  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'failed', error: expected.error }]);
+});
+
+test('a stop ends the call that is under way, and nothing begins after it', async () => {
+  const stop = new AbortController();
+  const begun: string[] = [];
+  const work = (name: string) =>
+    tool(name, async (context) => {
+      begun.push(name);
+      stop.abort();
+      expect(context.signal.aborted).toBe(true);
+      return { ok: true };
+    });
+  agent.tools.register(work('work')).register(work('later'));
+  agent.script.unshift({ toolCalls: ['work', 'later'].map((name) => ({ name, arguments: {} })) });
+  const runId = agent.start();
+  const outcome = await agent.launch(runId, { signal: stop.signal });
+  expect(outcome).toEqual({ status: 'cancelled', content: '用户已停止 Agent 运行' });
+  expect(begun).toEqual(['work']);
+  expect(agent.questions).toHaveLength(1);
+  expect(agent.store.requireRun(runId)).toMatchObject({ status: 'cancelled', error: '' });
+  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'failed', error: '工具执行已取消' }]);
+});
+
+test('whatever was opened for a call is closed once it is over, before its result is told', async () => {
+  const steps: string[] = [];
+  agent.tools.register(
+    tool('work', async ({ signal }) => {
+      signal.addEventListener('abort', () => steps.push('signal'));
+      return { ok: true };
+    }),
+  );
+  agent.dependencies.executionRouter.endCall = async ({ signal }) => {
+    steps.push(`logged out, ${signal.aborted ? 'too late' : 'in time'}`);
+  };
+  await agent.launch(agent.start());
+  expect(steps).toEqual(['logged out, in time', 'signal']);
+});
+
+test('of a long result the model sees the ends, and can read all of it', async () => {
+  const data = `begin${'x'.repeat(20_000)}end`;
+  agent.tools.register(tool('work', async () => ({ ok: true, data })));
+  const runId = agent.start();
+  await agent.launch(runId);
+  const { ok, artifact } = JSON.parse(agent.questions[1]?.text ?? '');
+  expect({ ok, ...artifact }).toMatchObject({ ok: true, preview: expect.stringMatching(/begin.*\n.*end/s) });
+  expect(artifact.preview.length).toBeLessThan(3000);
+  const { content } = await new DatabaseAgentArtifactStore().read(runId, artifact.id, 10_000);
+  expect(content).toMatch(/^x+end"}$/);
+  const completed = agent.events(runId).find(({ type }) => type === 'tool_call_completed');
+  expect(completed?.payload.artifact.id).toBe(artifact.id);
+});
