@@ -1,5 +1,15 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type AgentRuns, openAgentRuns, tool, WEB } from '../../../../test/peers/agent_runs';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  type AgentRuns,
+  MAIL,
+  openAgentRuns,
+  snapshotOf,
+  tool,
+  WEB,
+} from '../../../../test/peers/agent_runs';
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
+import type { AgentMessage } from '../../../types/agent_message';
+import type { AgentTool } from '../tools/tool';
 
 let agent: AgentRuns;
 beforeEach(async () => {
@@ -55,4 +65,102 @@ test('a task, a command on its server, and an answer that rests on what came bac
     ['model_call_completed', 'model_call'],
     ['run_completed', 'completed'],
   ]);
+});
+
+const read = { name: 'read', arguments: {} };
+const offerRead = (execute: AgentTool['execute'] = async () => ({ ok: true })) =>
+  agent.tools.register(tool('read', execute));
+
+test('a run that is stopped before it begins never asks the model', async () => {
+  const runId = agent.start();
+  const outcome = await agent.launch(runId, { signal: AbortSignal.abort() });
+  expect(outcome).toEqual({ status: 'cancelled', content: '用户已停止 Agent 运行' });
+  expect(agent.questions).toEqual([]);
+  expect(agent.store.requireRun(runId).status).toBe('cancelled');
+});
+
+test('after its last permitted answer a run still carries out the calls, and fails', async () => {
+  offerRead();
+  agent.script.push({ toolCalls: [read] });
+  const runId = agent.start();
+  const limits = { maxIterations: 1 };
+  await expect(agent.launch(runId, {}, { limits })).rejects.toThrow('Agent 已达到最大迭代次数 1');
+  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'completed' }]);
+  expect(agent.store.requireRun(runId)).toMatchObject({
+    status: 'failed',
+    error: 'Agent 已达到最大迭代次数 1',
+  });
+});
+
+test('a run that somebody else has ended keeps that end', async () => {
+  offerRead();
+  const runId = agent.start();
+  agent.script.push(() => {
+    agent.store.finish(runId, 'cancelled', 'page closed');
+    return { text: 'done' };
+  });
+  expect(await agent.launch(runId)).toMatchObject({ status: 'cancelled' });
+  const ends = agent.events(runId).filter(({ type }) => /^run_(completed|failed|cancelled)$/.test(type));
+  expect(ends).toMatchObject([{ payload: { content: 'page closed' } }]);
+});
+
+const call = (name: string) => ({ id: name, name, arguments: '{}' });
+const asked: AgentMessage[] = [
+  { role: 'user', content: 'look' },
+  { role: 'assistant', content: '', toolCalls: [call('a'), call('b')] },
+  { role: 'tool', toolCallId: 'a', content: '{"ok":true}' },
+];
+
+/** Leaves a run as a crash would. */
+async function interrupt(changes: Partial<AgentCheckpoint> = {}): Promise<string> {
+  const runId = agent.start({ boundTargets: [WEB] });
+  const lists = { boundTargets: [WEB], boundResources: [snapshotOf(WEB)], platformCapabilities: [] };
+  const checkpoint: AgentCheckpoint = { version: 1, messages: asked, iterations: 1, ...lists, ...changes };
+  await agent.store.saveCheckpoint(runId, checkpoint);
+  for (const [callId, approval] of [
+    ['b', 'not_required'],
+    ['c', 'pending'],
+  ] as const) {
+    const of = { runId, callId, toolName: 'read', toolVersion: '1.0.0', risk: 'read' } as const;
+    agent.store.createToolCall({ ...of, arguments: {}, approval });
+  }
+  agent.store.interrupt(runId, 'killed');
+  return runId;
+}
+
+test('a run that goes on after a crash carries nothing out that was asked for before', async () => {
+  const done = vi.fn();
+  offerRead(done);
+  agent.script.push({ text: 'done' });
+  const runId = await interrupt({ pendingToolCall: call('b') });
+  expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'done' });
+  expect(done).not.toHaveBeenCalled();
+  expect(agent.questions[0]).toMatchObject({ from: 'tool', text: expect.stringContaining('未执行') });
+  const status = 'cancelled';
+  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status }, { status, approval: 'denied' }]);
+  expect(agent.store.listApprovals(runId)).toMatchObject([{ status: 'denied' }]);
+});
+
+test.each<[string, Partial<AgentCheckpoint>, string]>([
+  [
+    'a call was under way',
+    { inFlightToolCall: call('exec') },
+    '工具 exec 在应用退出时仍在执行，结果未知，禁止自动重放',
+  ],
+  [
+    'calls were under way',
+    { inFlightToolCalls: [call('one'), call('two')] },
+    '工具 one, two 在应用退出时仍在执行',
+  ],
+  ['its checkpoint is of another version', { version: 2 as 1 }, 'Agent 运行检查点损坏或版本不受支持'],
+  ['nobody knows what its host can do', { boundResources: undefined }, 'Agent 运行检查点损坏或版本不受支持'],
+  ['it would act on another host', { boundTargets: [MAIL] }, 'Agent 运行检查点损坏或版本不受支持'],
+])('a run does not go on when %s', async (_, changes, reason) => {
+  const runId = await interrupt(changes);
+  await expect(agent.launch(runId)).rejects.toThrow(reason);
+  expect(agent.questions).toEqual([]);
+  expect(agent.store.requireRun(runId)).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining(reason),
+  });
 });
