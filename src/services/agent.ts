@@ -1,6 +1,41 @@
 import { agentApiError } from '../class/agent/contract/api_error';
+import { versioned } from '../class/agent/contract/records';
+import {
+  deleteConversation,
+  deleteRun,
+  listConversationRuns,
+  listConversations,
+  readConversation,
+  updateConversation,
+} from '../class/agent/history/conversations';
+import {
+  addMemory,
+  deleteMemory,
+  listMemories,
+  searchMemories,
+  updateMemory,
+} from '../class/agent/history/memories';
+import {
+  listApprovals,
+  listArtifacts,
+  listFileChanges,
+  listPermissionGrants,
+  listRuns,
+  readArtifact,
+  readEvents,
+  readRun,
+  readSnapshot,
+  revokePermissionGrant,
+} from '../class/agent/history/runs';
+import { maintainHistory } from '../class/agent/history/upkeep';
+import { AgentPersistence } from '../class/agent/records/database';
+import type { AgentMemoryInput } from '../class/agent/records/memory/input';
+import type { AgentMemoryListOptions } from '../class/agent/records/memory/rows';
+import type { AgentMemorySearchOptions } from '../class/agent/records/memory/search';
 import { stopRun } from '../class/agent/runs/stop';
+import { listTools } from '../class/agent/tools/catalogue';
 import { assertLocalIpcContext } from '../class/local/caller';
+import { AGENT_CONTRACT } from '../rules/agent_contract';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
 import { ServiceBase } from './base';
@@ -12,6 +47,132 @@ export class Agent extends ServiceBase {
   /** Answers ahead of the run's end, which is told as an event. */
   static stop(context: LocalIpcContext, runId: string) {
     return run(context, () => stopRun(runId));
+  }
+
+  /** With its tool calls. */
+  static get(context: LocalIpcContext, runId: string) {
+    return run(context, () => readRun(runId));
+  }
+
+  static list(context: LocalIpcContext, limit?: number) {
+    return run(context, () => listRuns(limit));
+  }
+
+  static conversations(context: LocalIpcContext, limit?: number, archived?: boolean, skip?: number) {
+    return run(context, () => listConversations(limit, archived, skip));
+  }
+
+  static conversation(context: LocalIpcContext, conversationId: string) {
+    return run(context, () => readConversation(conversationId));
+  }
+
+  static conversationRuns(context: LocalIpcContext, conversationId: string, limit?: number, skip?: number) {
+    return run(context, () => listConversationRuns(conversationId, limit, skip));
+  }
+
+  static updateConversation(
+    context: LocalIpcContext,
+    conversationId: string,
+    changes: { title?: string; pinned?: 0 | 1; archived?: 0 | 1 },
+  ) {
+    return run(context, () => updateConversation(conversationId, changes));
+  }
+
+  /** With all its runs. Refused while one of them is still to go on. */
+  static deleteConversation(context: LocalIpcContext, conversationId: string) {
+    return run(context, () => deleteConversation(conversationId));
+  }
+
+  static deleteRun(context: LocalIpcContext, runId: string) {
+    return run(context, () => deleteRun(runId));
+  }
+
+  static events(context: LocalIpcContext, runId: string, afterSequence?: number, limit?: number) {
+    return run(context, () => readEvents(runId, afterSequence, limit));
+  }
+
+  /** Everything about a run, with the first of its events. */
+  static snapshot(
+    context: LocalIpcContext,
+    runId: string,
+    options?: { afterSequence?: number; eventLimit?: number },
+  ) {
+    return run(context, () => readSnapshot(runId, options));
+  }
+
+  static artifacts(context: LocalIpcContext, runId: string) {
+    return run(context, () => listArtifacts(runId));
+  }
+
+  static artifact(
+    context: LocalIpcContext,
+    runId: string,
+    artifactId: string,
+    offset?: number,
+    limit?: number,
+  ) {
+    return run(context, () => readArtifact(runId, artifactId, offset, limit));
+  }
+
+  static approvals(context: LocalIpcContext, runId?: string) {
+    return run(context, () => listApprovals(runId));
+  }
+
+  static permissionGrants(context: LocalIpcContext, runId?: string) {
+    return run(context, () => listPermissionGrants(runId));
+  }
+
+  static revokePermissionGrant(context: LocalIpcContext, grantId: string) {
+    return run(context, () => revokePermissionGrant(grantId));
+  }
+
+  static fileChanges(
+    context: LocalIpcContext,
+    options?: { runId?: string; terminalId?: string; limit?: number },
+  ) {
+    return run(context, () => listFileChanges(options));
+  }
+
+  static memories(context: LocalIpcContext, options?: AgentMemoryListOptions) {
+    return run(context, () => listMemories(options));
+  }
+
+  static searchMemories(context: LocalIpcContext, options: AgentMemorySearchOptions) {
+    return run(context, () => searchMemories(options));
+  }
+
+  static addMemory(context: LocalIpcContext, memory: AgentMemoryInput) {
+    return run(context, () => addMemory(memory));
+  }
+
+  static updateMemory(context: LocalIpcContext, memoryId: string, changes: AgentMemoryInput) {
+    return run(context, () => updateMemory(memoryId, changes));
+  }
+
+  static deleteMemory(context: LocalIpcContext, memoryId: string) {
+    return run(context, () => deleteMemory(memoryId));
+  }
+
+  static tools(context: LocalIpcContext) {
+    return run(context, listTools);
+  }
+
+  /** What the page must know before anything else. */
+  static contract(context: LocalIpcContext) {
+    return run(context, () => AGENT_CONTRACT);
+  }
+
+  /** Whether the agent can write down what it does; never fails for that. */
+  static persistence(context: LocalIpcContext) {
+    return run(context, () => versioned(AgentPersistence.state()));
+  }
+
+  /** Deletes old records now. */
+  static maintenance(
+    context: LocalIpcContext,
+    options?: { historyPolicy?: unknown; batchLimit?: number; memoryGraceDays?: number },
+  ) {
+    return run(context, () => maintainHistory(options));
   }
 }
 

@@ -70,21 +70,21 @@ test('a damaged run is told as such, and one of an earlier version as it was', (
   expect(() => toAgentRunDTO({ ...run, localExecutions: '{' })).toThrow('LOCAL_AGENT_INVALID_INPUT');
 });
 
-test('events come in pages that follow each other', () => {
+test('events come in pages that follow each other', async () => {
   const { id } = newRun();
   for (const text of ['first', 'second']) store.append(id, 'plan_failed', 'planning', { error: text });
   const page = (after: number) => agentEventPage(store.listEvents(id, after, 2), after, 2);
-  expect(page(0)).toMatchObject({
+  expect(await page(0)).toMatchObject({
     items: [{ sequence: 1 }, { sequence: 2 }],
     nextSequence: 2,
     hasMore: true,
   });
-  expect(page(2)).toMatchObject({
+  expect(await page(2)).toMatchObject({
     items: [{ payload: { error: 'second' } }],
     nextSequence: 3,
     hasMore: false,
   });
-  expect(page(3)).toMatchObject({ items: [], nextSequence: 3, hasMore: false });
+  expect(await page(3)).toMatchObject({ items: [], nextSequence: 3, hasMore: false });
 });
 
 test('the latest plan counts, in either form', () => {

@@ -1,4 +1,5 @@
 /** What the page is told of the agent's rows: only the columns that are named here, in this order. */
+import { setImmediate } from 'node:timers/promises';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
 import {
@@ -26,6 +27,15 @@ import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
 import type { AgentFileChangeRow } from '../records/file_changes';
 import type { AgentMemoryView, FoundAgentMemory } from '../records/memory/view';
 import type { AgentToolCallRow } from '../records/tool_call_store';
+
+/** Each can have some 16 KB. */
+const ROWS_A_TURN = 20;
+
+/** An answer of several records, or of one with more to say. */
+export const versioned = <Data extends object>(data: Data) => ({
+  contractVersion: AGENT_CONTRACT_VERSION,
+  ...data,
+});
 
 export function toAgentConversationDTO(row: AgentConversationRow): AgentConversationDTO {
   return {
@@ -61,19 +71,25 @@ export function toAgentEventDTO(row: AgentRunEventRow): AgentEventDTO {
   };
 }
 
+/** For rows that hold long results: a few at a time, since keys typed in terminals wait for it. */
+export async function inTurns<Row, Told>(rows: readonly Row[], tell: (row: Row) => Told): Promise<Told[]> {
+  const told: Told[] = [];
+  for (const row of rows) {
+    told.push(tell(row));
+    if (told.length % ROWS_A_TURN === 0) await setImmediate();
+  }
+  return told;
+}
+
 /** Of rows that follow `afterSequence`, where one more than `limit` says that there are more. */
-export function agentEventPage(
+export async function agentEventPage(
   rows: readonly AgentRunEventRow[],
   afterSequence: number,
   limit: number,
-): AgentEventPage {
-  const items = rows.slice(0, limit).map(toAgentEventDTO);
-  return {
-    contractVersion: AGENT_CONTRACT_VERSION,
-    items,
-    nextSequence: items.at(-1)?.sequence ?? afterSequence,
-    hasMore: rows.length > limit,
-  };
+): Promise<AgentEventPage> {
+  const items = await inTurns(rows.slice(0, limit), toAgentEventDTO);
+  const nextSequence = items.at(-1)?.sequence ?? afterSequence;
+  return versioned({ items, nextSequence, hasMore: rows.length > limit });
 }
 
 /** The latest plan of a run. An unreadable one is none, whatever was planned before it. */
@@ -154,7 +170,7 @@ export function toAgentMemoryDTO(memory: AgentMemoryView | FoundAgentMemory): Ag
 }
 
 function opening<Row extends { id: string }, Name extends keyof Row>(row: Row, ...names: Name[]) {
-  return { contractVersion: AGENT_CONTRACT_VERSION, id: row.id, ...columns(row, ...names) };
+  return versioned({ id: row.id, ...columns(row, ...names) });
 }
 
 function columns<Row extends object, Name extends keyof Row>(row: Row, ...names: Name[]): Pick<Row, Name> {

@@ -7,7 +7,7 @@ import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { insertRow } from '../../database/rows';
 import { storedAgentJson } from '../policy/stored_redaction';
 import type { AgentToolResult } from '../tools/tool';
-import { boundedCount } from './bounded_count';
+import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
 import {
   type AgentArtifactDescriptor,
@@ -115,7 +115,7 @@ function readArtifact(runId: string, id: string, from: unknown, limit: unknown):
   if (!artifact) throw new Refusal('Agent Artifact 不存在');
   const { type, content } = artifact;
   const totalChars = content.length;
-  const offset = Math.min(Math.max(Math.trunc(Number(from)) || 0, 0), totalChars);
+  const offset = Math.min(countToSkip(from), totalChars);
   const nextOffset = Math.min(offset + boundedCount(limit, MAX_PAGE_CHARS, MAX_PAGE_CHARS), totalChars);
   const done = nextOffset === totalChars;
   return { id, type, offset, nextOffset, done, totalChars, content: content.slice(offset, nextOffset) };

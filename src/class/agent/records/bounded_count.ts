@@ -2,3 +2,6 @@
 export function boundedCount(asked: unknown, usual: number, most: number): number {
   return Math.min(Math.max(Math.trunc(Number(asked)) || usual, 1), most);
 }
+
+/** How many to leave out before that. */
+export const countToSkip = (asked: unknown): number => Math.max(Math.trunc(Number(asked)) || 0, 0);

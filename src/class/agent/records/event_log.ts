@@ -7,7 +7,7 @@ import type { AgentRunState } from '../../../rules/agent_run_states';
 import { madeOnce } from '../../database/made_once';
 import { findRow, insertRow } from '../../database/rows';
 import { storedAgentJson } from '../policy/stored_redaction';
-import { boundedCount } from './bounded_count';
+import { boundedCount, countToSkip } from './bounded_count';
 import { afterAgentDatabaseAccess, agentDatabase, withAgentTransaction } from './database';
 
 export type AgentRunEventRow = typeof AgentRunEvent.$inferSelect;
@@ -27,7 +27,7 @@ export class AgentEventLog {
     return agentDatabase()
       .select()
       .from(AgentRunEvent)
-      .where(and(eq(AgentRunEvent.runId, runId), gt(AgentRunEvent.sequence, Number(afterSequence) || 0)))
+      .where(and(eq(AgentRunEvent.runId, runId), gt(AgentRunEvent.sequence, countToSkip(afterSequence))))
       .orderBy(asc(AgentRunEvent.sequence))
       .limit(boundedCount(limit, 500, AGENT_LIMITS.eventPageSize) + 1)
       .all();

@@ -22,7 +22,7 @@ import {
 } from '../policy/local_sessions';
 import { redactStoredText } from '../policy/stored_redaction';
 import { AgentApprovalStore } from './approval_store';
-import { boundedCount } from './bounded_count';
+import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
 import type { AgentRunEventRow } from './event_log';
 import { workWithTexts } from './long_texts';
@@ -146,7 +146,7 @@ export class AgentEventStore extends AgentApprovalStore {
       .where(eq(AgentConversation.archived, archived ? 1 : 0))
       .orderBy(desc(pinned), desc(lastMessageAt), desc(updatedTime))
       .limit(boundedCount(limit, 50, 200))
-      .offset(skip)
+      .offset(countToSkip(skip))
       .all();
   }
 
@@ -155,7 +155,7 @@ export class AgentEventStore extends AgentApprovalStore {
     return this.newestRuns()
       .where(eq(AgentRun.conversationId, conversationId))
       .limit(boundedCount(limit, 100, 200))
-      .offset(skip)
+      .offset(countToSkip(skip))
       .all()
       .reverse();
   }

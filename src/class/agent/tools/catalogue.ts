@@ -1,3 +1,4 @@
+import { versioned } from '../contract/records';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
 import { AgentToolRegistry } from './registry';
 import { systemSnapshotTool } from './system_snapshot';
@@ -17,3 +18,6 @@ export function createBuiltinAgentTools(): AgentToolRegistry {
   for (const tool of TOOLS) registry.register(tool);
   return registry;
 }
+
+/** For the page: whatever a run could be offered. */
+export const listTools = () => versioned({ items: createBuiltinAgentTools().descriptions() });

@@ -5,7 +5,7 @@ import { AgentMemory } from '../../../../entity/agent_memory';
 import { MEMORY_STATUSES } from '../../../../rules/agent_memories';
 import { findRow, saveRow, updateRow } from '../../../database/rows';
 import { redactStoredText } from '../../policy/stored_redaction';
-import { boundedCount } from '../bounded_count';
+import { boundedCount, countToSkip } from '../bounded_count';
 import { agentDatabase, withAgentTransaction } from '../database';
 import { isUpTo } from '../old_rows';
 import { removeIndexEntry, updateIndexEntry } from './index_table';
@@ -89,7 +89,7 @@ export function listMemories(options: AgentMemoryListOptions = {}): AgentMemoryP
     terminalId ? eq(AgentMemory.terminalId, terminalId) : undefined,
     options.kind ? eq(AgentMemory.kind, requireKind(options.kind)) : undefined,
   );
-  const offset = Math.max(Math.trunc(Number(options.offset)) || 0, 0);
+  const offset = countToSkip(options.offset);
   const limit = boundedCount(options.limit, 50, 200);
   expireMemories();
   const database = agentDatabase();

@@ -1,0 +1,82 @@
+/** Conversations with their runs: read, named, put away and deleted. */
+import { Refusal } from '../../../common/errors';
+import { AgentConversation } from '../../../entity/agent_conversation';
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentConversationDTO } from '../../../types/agent_contract';
+import { updateRow } from '../../database/rows';
+import { toAgentConversationDTO, toAgentRunDTO, versioned } from '../contract/records';
+import { withAgentTransaction } from '../records/database';
+import { DatabaseAgentMemoryStore } from '../records/memory/store';
+import { deleteConversationRow, deleteRunsCascade, listAllConversationRunIds } from '../records/run_deletion';
+import { recoverRuns } from '../runs/recovery';
+import { agentRuns, agentStore } from '../runs/runs';
+
+const MAX_TITLE_CHARS = 100;
+
+export function listConversations(limit?: number, archived?: boolean, skip?: number) {
+  recoverRuns();
+  const conversations = agentStore().listConversations(limit, archived === true, skip);
+  return versioned({ items: conversations.map(toAgentConversationDTO) });
+}
+
+export function readConversation(id: string): AgentConversationDTO {
+  return toAgentConversationDTO(agentStore().requireConversation(id));
+}
+
+/** The newest ones, oldest first. */
+export function listConversationRuns(id: string, limit?: number, skip?: number) {
+  const conversation = agentStore().requireConversation(id);
+  const runs = agentStore().listConversationRuns(conversation.id, limit, skip);
+  return versioned({ items: runs.map(toAgentRunDTO) });
+}
+
+export function updateConversation(id: string, changes: unknown): AgentConversationDTO {
+  const conversation = agentStore().requireConversation(id);
+  const { title, pinned, archived } = isPlainRecord(changes) ? changes : {};
+  withAgentTransaction((tx) =>
+    updateRow(tx, AgentConversation, conversation.id, {
+      ...(title !== undefined && { title: requireTitle(title) }),
+      ...(pinned !== undefined && { pinned: pinned === 1 ? 1 : 0 }),
+      ...(archived !== undefined && { archived: archived === 1 ? 1 : 0 }),
+    }),
+  );
+  return readConversation(conversation.id);
+}
+
+function requireTitle(value: unknown): string {
+  const title = typeof value === 'string' ? value.trim() : '';
+  if (!title) throw new Refusal('Agent 会话标题不能为空');
+  if (title.length > MAX_TITLE_CHARS) throw new Refusal('Agent 会话标题过长');
+  return title;
+}
+
+export async function deleteConversation(id: string) {
+  recoverRuns();
+  const { id: conversationId } = agentStore().requireConversation(id);
+  const runIds = listAllConversationRunIds(conversationId);
+  const deleted = await deleteRuns(runIds, () => deleteConversationRow(conversationId));
+  return versioned({ conversationId, ...deleted });
+}
+
+export async function deleteRun(id: string) {
+  recoverRuns();
+  const { id: runId, conversationId } = agentStore().requireRun(id);
+  return versioned({ runId, ...(await deleteRuns([runId], () => nameLatestRun(conversationId))) });
+}
+
+/** Backups of changed files stay where they are, on their servers. */
+async function deleteRuns(runIds: string[], alsoDelete: () => void) {
+  // It may still be letting go of something, whatever is stored.
+  if (runIds.some((runId) => agentRuns().isLive(runId)))
+    throw new Refusal('Agent 运行仍在处理中，请先停止后再删除');
+  const rows = await deleteRunsCascade(runIds, alsoDelete);
+  return { ...rows, ...(await new DatabaseAgentMemoryStore().detachDeletedRuns(runIds)) };
+}
+
+/** The next task goes on from there. */
+function nameLatestRun(conversationId: string): void {
+  const [latest] = agentStore().listConversationRuns(conversationId, 1);
+  withAgentTransaction((tx) =>
+    updateRow(tx, AgentConversation, conversationId, { lastRunId: latest?.id ?? '' }),
+  );
+}
