@@ -4,6 +4,7 @@ import { openDatabase } from '../class/database/open';
 import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
 import { localFilePreviews } from '../class/local_file/previews/previews';
+import { onSettingChange } from '../class/settings/app_settings';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
@@ -56,6 +57,7 @@ export class Core {
     });
     this.openDatabases();
     common.store = loadStore(userData, version, platform);
+    onSettingChange(() => sendToPage('records', ['settings']));
     common.deviceStore = loadDeviceStore(userData, startupPage);
     common.idGen = new IdGenerator(WORKER_ID);
     common.windowControl = this.window;

@@ -1,2 +1,2 @@
-/** The lists of saved records that the page keeps, and reads anew when it hears that they have changed. */
-export type RecordList = 'hosts' | 'ftp';
+/** What the page keeps of all that is saved, and reads anew when it hears that it has changed. */
+export type RecordList = 'hosts' | 'ftp' | 'settings';

@@ -132,6 +132,13 @@ test('files are copied and cut between folders, and deleted once that is confirm
   await press('Escape');
 });
 
+test('a view that is chosen elsewhere holds at once for the files that are open', async () => {
+  await page.evaluate(() => window.settings.setViewMode(1));
+  await pane().getByRole('listbox').waitFor();
+  await page.evaluate(() => window.settings.setViewMode(0));
+  await pane().getByRole('grid').waitFor();
+});
+
 test('files are copied to this machine and back, also by dragging, and stay where they came from', async () => {
   const local = page.locator('.local-file-browser:visible');
   const localRow = (name: string) =>

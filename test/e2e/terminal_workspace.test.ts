@@ -115,6 +115,27 @@ test('a drag that is broken off closes the tab that it had opened, and the termi
   await until(() => expect(ended()).toBe(1));
 });
 
+test('open files go where they are wanted, and the terminal makes room for them', async () => {
+  const toggle = () => page.getByRole('button', { name: '文件', exact: true }).click();
+  const setPosition = (position: string) =>
+    page.evaluate((wanted) => window.settings.setExplorerPosition(wanted), position);
+  const corner = async (part: string) => {
+    const { x, y } = (await page.locator(part).and(page.locator(':visible')).first().boundingBox()) ?? {};
+    return [x ?? 0, y ?? 0] as const;
+  };
+  const offset = async () => {
+    const [files, terminal] = [await corner('.sftp-explorer'), await corner('.terminal-pane')];
+    return [Math.sign(files[0] - terminal[0]), Math.sign(files[1] - terminal[1])];
+  };
+  await toggle();
+  await setPosition('right');
+  await expect.poll(offset).toEqual([1, 0]);
+  await setPosition('bottom');
+  await expect.poll(offset).toEqual([0, 1]);
+  await setPosition('hidden');
+  await toggle();
+});
+
 test('a saved command runs in all terminals', async () => {
   await page.getByRole('button', { name: '快捷命令' }).click();
   await page.getByRole('button', { name: '命令行' }).hover();

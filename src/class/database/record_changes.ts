@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { getTableName } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { Account } from '../../entity/account';
 import { FtpConnection, FtpGroup, FtpSort } from '../../entity/ftp';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
@@ -10,6 +11,8 @@ import type { RecordList } from '../../types/record_list';
 const TABLES: Record<RecordList, SQLiteTable[]> = {
   hosts: [Terminal, TermGroup],
   ftp: [FtpConnection, FtpGroup, FtpSort],
+  /** Most of them are in a file of their own; the lock is not. */
+  settings: [Account],
 };
 
 /**

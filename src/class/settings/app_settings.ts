@@ -60,6 +60,12 @@ export function saveSetting(key: string, value: unknown): void {
   tellChange(key);
 }
 
+/** The same for one that is this machine's alone. */
+export function keepSetting(key: string, value: unknown): void {
+  requireHandle('store').set(key, value);
+  tellChange(key);
+}
+
 /**
  * A setting from the person's other devices. What those may not write, and what this version
  * doesn't know, stays as it is.

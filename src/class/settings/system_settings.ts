@@ -2,7 +2,7 @@
 import { requireHandle } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
 import type { AgentPermissionMode } from '../../rules/permission_modes';
-import { requireSetting, saveSetting, writeSetting } from './app_settings';
+import { keepSetting, requireSetting, saveSetting, writeSetting } from './app_settings';
 import { requirePlatform } from './platform';
 
 export function setCloseAction(action: number): void {
@@ -31,6 +31,6 @@ export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 
 /** A right that is given on this machine and for it alone, so it never travels. */
 export function setAgentPermissionMode(value: string): { permissionMode: AgentPermissionMode } {
   const permissionMode = requireSetting('app.agent.permissionMode', value) as AgentPermissionMode;
-  requireHandle('store').set('app.agent.permissionMode', permissionMode);
+  keepSetting('app.agent.permissionMode', permissionMode);
   return { permissionMode };
 }

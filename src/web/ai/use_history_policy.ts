@@ -2,6 +2,7 @@ import { computed, onScopeDispose, ref } from 'vue';
 import { type AgentHistoryPolicy, DEFAULT_AGENT_HISTORY } from '../../rules/agent_history';
 import { SETTING_RULES } from '../../rules/settings';
 import { t } from '../locales';
+import { useSettingsStore } from '../stores/settings';
 import { confirmDialog } from '../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../widgets/toasts';
 
@@ -18,6 +19,7 @@ type EditedPolicy = Pick<AgentHistoryPolicy, 'retentionMode'> & Record<(typeof N
  * been saved: what a stricter policy deletes can't be had back.
  */
 export function useHistoryPolicy() {
+  const settings = useSettingsStore();
   const saved = ref<AgentHistoryPolicy>({ ...DEFAULT_AGENT_HISTORY });
   const edited = ref<EditedPolicy>({ ...DEFAULT_AGENT_HISTORY });
   const isLoaded = ref(false);
@@ -35,7 +37,7 @@ export function useHistoryPolicy() {
 
   /** Gives what went wrong, if anything did. */
   async function read(): Promise<string | undefined> {
-    const answer = await window.settings.get();
+    const answer = await settings.reload();
     isLoaded.value = answer.ok;
     if (!answer.ok) return answer.error || t('setting.aiAgent.messages.historyLoadFailed');
     const stored: Record<Field, unknown> = answer.data.agent.history;

@@ -1,5 +1,5 @@
 import { onUnmounted, shallowRef } from 'vue';
-import { answerOf } from '../calls';
+import { useSettingsStore } from '../stores/settings';
 import type { OverwriteItem } from './dialogs/OverwriteDialog.vue';
 
 /** What to do with files whose names are taken; a setting. */
@@ -27,6 +27,7 @@ export interface Question {
 
 /** Settles which files a transfer may replace; a `ConflictQuestion` asks the person. */
 export function useConflictQuestion(kind: 'sftp' | 'ftp') {
+  const settings = useSettingsStore();
   const question = shallowRef<Question>();
   onUnmounted(() => question.value?.answer(undefined));
 
@@ -47,9 +48,8 @@ export function useConflictQuestion(kind: 'sftp' | 'ftp') {
   async function settle(title: string, items: Conflict[]): Promise<Chosen[] | undefined> {
     const all = items.map(({ path }) => ({ path, replace: false }));
     if (!items.some(({ conflict }) => conflict)) return all;
-    const settings = await answerOf(window.settings.get());
-    if (!settings) return undefined;
-    const { conflictStrategy } = kind === 'ftp' ? settings.ftp : settings.terminal.sftp;
+    const stored = kind === 'ftp' ? settings.stored?.ftp : settings.stored?.terminal.sftp;
+    const conflictStrategy = stored?.conflictStrategy;
     if (conflictStrategy === ConflictStrategy.replace)
       return all.map(({ path }) => ({ path, replace: true }));
     const taken = new Set(items.filter(({ conflict }) => conflict).map(({ path }) => path));

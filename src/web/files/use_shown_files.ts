@@ -1,5 +1,6 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import { answerOf } from '../calls';
+import { useSettingsStore } from '../stores/settings';
 import { joinRemotePath } from '../widgets/remote_path';
 import type { FileRow, NameEdit } from './file_rows';
 
@@ -38,15 +39,19 @@ export function useShownFiles(
     naming.value = undefined;
   });
 
-  const isList = ref(true);
-
-  async function readView(): Promise<void> {
-    const settings = await window.settings.get();
-    if (!settings.ok) return;
-    const { viewMode } = kind === 'ftp' ? settings.data.ftp : settings.data.terminal.sftp;
-    isList.value = viewMode === 0;
-  }
-  void readView();
+  const settings = useSettingsStore();
+  const storedView = computed(() => {
+    const stored = kind === 'ftp' ? settings.stored?.ftp : settings.stored?.terminal.sftp;
+    return stored?.viewMode !== 1;
+  });
+  const isList = ref(storedView.value);
+  // A choice holds for all panes that are open.
+  watch(storedView, (isStoredList) => {
+    isList.value = isStoredList;
+  });
+  watch(isList, () => {
+    selectedKeys.value = new Set();
+  });
 
   return {
     naming,
@@ -59,9 +64,9 @@ export function useShownFiles(
     /** Otherwise they are tiles. */
     isList,
     async saveView(): Promise<void> {
-      selectedKeys.value = new Set();
       await answerOf(window.settings.setViewMode(isList.value ? 0 : 1));
-      await readView();
+      await settings.reload();
+      isList.value = storedView.value;
     },
   };
 }

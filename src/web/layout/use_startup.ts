@@ -1,9 +1,9 @@
-import { computed, onScopeDispose, ref } from 'vue';
-import type { AppSettings } from '../../types/app_settings';
+import { computed, onScopeDispose, ref, watch } from 'vue';
 import { setLocale, t } from '../locales';
 import { useAppStore } from '../stores/app';
 import { useCloudAccountStore } from '../stores/cloud_account';
 import { normaliseTheme, useConfigStore } from '../stores/config';
+import { useSettingsStore } from '../stores/settings';
 import { withSettingsTimeout } from '../stores/settings_timeout';
 import { useTerminalThemeStore } from '../stores/terminal_theme';
 import { showErrorToast } from '../widgets/toasts';
@@ -16,6 +16,8 @@ import { useVersionCheck } from './use_version_check';
  */
 export function useStartup() {
   const config = useConfigStore();
+  const settings = useSettingsStore();
+  const { menuData } = useAppStore();
   const disposal = new AbortController();
   onScopeDispose(() => disposal.abort());
   const { signal } = disposal;
@@ -24,7 +26,6 @@ export function useStartup() {
   const failed = ref(false);
   const started = ref(false);
   const locked = ref(false);
-  let settings: AppSettings | undefined;
   const startupPage = useStartupPage(signal);
   const versions = useVersionCheck(signal);
 
@@ -44,15 +45,13 @@ export function useStartup() {
 
   async function load(): Promise<void> {
     const themeVersion = config.themeSaveVersion;
-    const answer = await withSettingsTimeout(() => window.settings.get(), signal);
+    const answer = await withSettingsTimeout(settings.reload, signal);
     const read = answer.ok ? answer.data : undefined;
     const lock = read?.lockScreen?.enabled;
     if (!read || (lock !== 0 && lock !== 1)) throw new Error('Unusable settings');
-    settings = read;
     // A theme chosen meanwhile is newer than the one that was read.
     if (config.themeSaveVersion === themeVersion) config.cutTheme(normaliseTheme(read.ui.theme));
     config.themeReady = true;
-    Object.assign(useAppStore().menuData, read.mainMenu.visible);
     await setLocale(read.ui.language);
     locked.value = lock === 1;
     if (!locked.value) await open();
@@ -70,12 +69,12 @@ export function useStartup() {
     if (!hasTerminalTheme) showErrorToast(t('terminalTheme.loadFailedStartup'));
     started.value = true;
     startupPage.open();
-    void versions.check(settings?.system.updateTips === 1);
+    void versions.check(settings.stored?.system.updateTips === 1);
   }
 
   /** A value that no theme has is put right in the settings too. */
   async function repairTheme(): Promise<void> {
-    const stored = settings?.ui.theme;
+    const stored = settings.stored?.ui.theme;
     const theme = normaliseTheme(stored);
     if (theme === stored) return;
     const result = await withSettingsTimeout(() => config.saveTheme(theme), signal).catch(() => undefined);
@@ -87,6 +86,10 @@ export function useStartup() {
     await open();
   }
 
+  watch(
+    () => settings.stored?.mainMenu.visible,
+    (visible) => Object.assign(menuData, visible),
+  );
   void start();
 
   const state = computed(() => {

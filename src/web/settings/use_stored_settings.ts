@@ -1,6 +1,7 @@
-import { shallowRef } from 'vue';
+import { shallowRef, watch } from 'vue';
 import type { AppSettings } from '../../types/app_settings';
 import { useSaveQueue } from '../stores/save_queue';
+import { useSettingsStore } from '../stores/settings';
 
 /**
  * Settings as their controls show them: a change is seen at once, and after it, saved or refused, what is
@@ -10,21 +11,22 @@ export function useStoredSettings<Shown extends object>(
   initial: Shown,
   pick: (settings: AppSettings) => Shown,
 ) {
+  const settings = useSettingsStore();
   const shown = shallowRef(initial);
   const saves = useSaveQueue();
 
-  async function load(): Promise<void> {
-    const stored = await window.settings.get();
+  function show(): void {
     // What is still on its way is newer than what was read.
-    if (stored.ok && saves.count.value === 0) shown.value = pick(stored.data);
+    if (settings.stored && saves.count.value === 0) shown.value = pick(settings.stored);
   }
-  void load();
+  watch(() => settings.stored, show, { immediate: true });
 
   async function change(changes: Partial<Shown>, save: () => Promise<unknown>): Promise<void> {
     shown.value = { ...shown.value, ...changes };
     await saves.save(save);
-    await load();
+    await settings.reload();
+    show();
   }
 
-  return { shown, load, change };
+  return { shown, change };
 }

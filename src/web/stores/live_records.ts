@@ -5,16 +5,21 @@ import { readAgain } from '../read_again';
 /** In milliseconds. A sync changes records in many quick steps, and thousands of hosts take a while to read. */
 const RELOAD_SPACING = 250;
 
+/** Acts after every change, whoever makes it: this page, or a sync. */
+export function onRecordsChange(list: RecordList, act: () => unknown): void {
+  const actSoon = useThrottleFn(act, RELOAD_SPACING, true);
+  window.records_callbacks.on((lists) => {
+    if (lists.includes(list)) void actSoon();
+  });
+}
+
 /**
- * Reads a list of saved records now, and again after every change, whoever makes it: this page, or a sync. What
- * it gives back reads them at once, and answers when everything knows them as they are at the call.
+ * Reads a list of saved records now, and again after every change. What it gives back reads them at once, and
+ * answers when everything knows them as they are at the call.
  */
 export function keepRead<Answer>(list: RecordList, read: () => Promise<Answer>): () => Promise<Answer> {
   const reload = readAgain(read);
-  const reloadSoon = useThrottleFn(reload, RELOAD_SPACING, true);
-  window.records_callbacks.on((lists) => {
-    if (lists.includes(list)) void reloadSoon();
-  });
+  onRecordsChange(list, reload);
   void reload();
   return reload;
 }

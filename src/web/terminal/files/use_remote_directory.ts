@@ -3,6 +3,7 @@ import type { RemoteEntry } from '../../../types/remote_file';
 import { NO_ANSWER } from '../../../types/service_result';
 import type { FileRow } from '../../files/file_rows';
 import { t } from '../../locales';
+import { useSettingsStore } from '../../stores/settings';
 import { joinRemotePath } from '../../widgets/remote_path';
 import { showErrorToast } from '../../widgets/toasts';
 import { forgetLastSftpDirectory, readLastSftpDirectory, rememberLastSftpDirectory } from './last_directory';
@@ -46,20 +47,17 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
   /** Rises with every listing, and when the session ends: what was prepared before is out of date. */
   let version = 0;
 
+  const settings = useSettingsStore();
+  const remembers = () => settings.stored?.terminal.sftp.rememberLastDir === 1;
   let home = '';
-  let remembers = false;
   let remembered: string | undefined;
   let start = Promise.resolve('/');
 
   /** Where a connection begins: in the last directory if that is wanted, else in the host's own. */
   async function findStart(): Promise<string> {
-    const [host, settings] = await Promise.all([
-      hostId ? window.terminal.get(hostId) : undefined,
-      window.settings.get(),
-    ]);
+    const host = hostId ? await window.terminal.get(hostId) : undefined;
     home = host?.ok ? host.data.homeDir : '';
-    remembers = settings.ok && settings.data.terminal.sftp.rememberLastDir === 1;
-    remembered = remembers ? await readLastSftpDirectory(hostId) : undefined;
+    remembered = remembers() ? await readLastSftpDirectory(hostId) : undefined;
     path.value = remembered || home || '/';
     return path.value;
   }
@@ -73,7 +71,7 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
   }
 
   async function remember(visited: string): Promise<void> {
-    if (remembers && (await rememberLastSftpDirectory(hostId, visited))) remembered = visited;
+    if (remembers() && (await rememberLastSftpDirectory(hostId, visited))) remembered = visited;
   }
 
   /** The newest visit wins, whatever order the answers come in. */
