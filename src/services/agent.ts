@@ -32,6 +32,7 @@ import { AgentPersistence } from '../class/agent/records/database';
 import type { AgentMemoryInput } from '../class/agent/records/memory/input';
 import type { AgentMemoryListOptions } from '../class/agent/records/memory/rows';
 import type { AgentMemorySearchOptions } from '../class/agent/records/memory/search';
+import { listAvailableAgentResources } from '../class/agent/resources/bound_resources';
 import { stopRun } from '../class/agent/runs/stop';
 import { listTools } from '../class/agent/tools/catalogue';
 import { assertLocalIpcContext } from '../class/local/caller';
@@ -85,6 +86,11 @@ export class Agent extends ServiceBase {
 
   static deleteRun(context: LocalIpcContext, runId: string) {
     return run(context, () => deleteRun(runId));
+  }
+
+  /** The saved hosts and FTP connections that a run can be given. */
+  static availableResources(context: LocalIpcContext) {
+    return run(context, async () => versioned({ items: await listAvailableAgentResources() }));
   }
 
   static events(context: LocalIpcContext, runId: string, afterSequence?: number, limit?: number) {

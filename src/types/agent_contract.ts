@@ -1,6 +1,6 @@
 /** All that the page is told of the agent. Each record has its members in this order. */
 
-import type { AgentCapability, AgentPlatformCapability } from '../rules/agent_capabilities';
+import type { AgentPlatformCapability } from '../rules/agent_capabilities';
 import type { AgentEventType } from '../rules/agent_events';
 import type { AgentMemoryKind, AgentMemoryScope, AgentMemoryStatus } from '../rules/agent_memories';
 import type { AgentGrantScope, AgentToolRisk } from '../rules/agent_permissions';
@@ -8,7 +8,7 @@ import type { AgentRunState, AgentRunStatus } from '../rules/agent_run_states';
 import type { AgentPermissionMode } from '../rules/permission_modes';
 import type { AgentFileChangeStatus } from './agent_file_change';
 import type { AgentPlan } from './agent_plan';
-import type { AgentResourceRef, TerminalExecutionProfile } from './agent_resource';
+import type { AgentResourceRef } from './agent_resource';
 import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from './agent_tool_call';
 import type { LocalExecutionSnapshot, LocalSessionState } from './local_agent_session';
 
@@ -203,12 +203,3 @@ export interface AgentStartResult {
   conversation: AgentConversationDTO;
   run: AgentRunDTO;
 }
-
-/** What a run can be given to act on. */
-export type AvailableAgentResource = AgentResourceRef & {
-  label: string;
-  capabilities: AgentCapability[];
-  executionProfile?: TerminalExecutionProfile;
-  availability?: 'ready' | 'unavailable';
-  unavailableCode?: string | null;
-};

@@ -1,37 +1,44 @@
-import type { AgentResourceRouter } from '../../src/class/agent/resources/operations';
-import type { AgentTool, AgentToolContext, AgentToolResult } from '../../src/class/agent/tools/tool';
+import { createCurrentAgentExecutionRouter } from '../../src/class/agent/resources/router';
+import type { AgentTool, AgentToolResult } from '../../src/class/agent/tools/tool';
 import { AgentKnowledgeRouter } from '../../src/class/agent/web/knowledge_router';
-import type { ServerLogin } from '../../src/class/ssh/server_login';
+import { addHost } from '../../src/class/hosts/hosts';
+import { newId } from '../../src/common/common';
+import type { AgentResourceRef } from '../../src/types/agent_resource';
+import { startAgentCall } from './agent_call';
+import { trustedOptions } from './file_session';
+import { accessByKey, type SshServer } from './sshd';
 
-const targetRef = { kind: 'terminal', connectionId: 'server' } as const;
-
-/** What a tool gets in a run that is bound to the server of this login, or to none. */
-export function toolContext(login?: ServerLogin, runId = 'run'): AgentToolContext {
-  const router: Partial<AgentResourceRouter> = {
-    command: async ({ signal }, _ref, _capability, { command, ...limits }) => {
-      if (!login) throw new Error('No server');
-      return login.run(command, { signal, ...limits });
-    },
-  };
-  return {
-    runId,
-    toolCallId: 'call',
-    ...(login && { targetRef }),
-    boundTargets: login ? [targetRef] : [],
-    boundResources: [],
-    requiredCapabilities: [],
-    platformCapabilities: [],
-    executionRouter: router as AgentResourceRouter,
-    knowledgeRouter: new AgentKnowledgeRouter(),
-    signal: new AbortController().signal,
-  };
+/** Makes the server a saved host that the agent can log in to. */
+export function saveServer(server: SshServer): AgentResourceRef {
+  trustedOptions(server);
+  const host = { ...accessByKey(server), name: 'Saved', osType: 0 };
+  return { kind: 'terminal', connectionId: addHost(host, newId(), true).id };
 }
 
-export function callOnServer(
+/** Calls a tool as a run does, on the first of its targets. */
+export async function callTool(
   tool: AgentTool,
-  login: ServerLogin,
   args: Record<string, unknown> = {},
+  boundTargets: AgentResourceRef[] = [],
+  runId = 'run',
 ): Promise<AgentToolResult> {
-  const { requiredCapabilities = [] } = tool;
-  return tool.execute({ ...toolContext(login), requiredCapabilities }, args);
+  const executionRouter = createCurrentAgentExecutionRouter();
+  const call = await startAgentCall(boundTargets);
+  const [targetRef] = boundTargets;
+  const context = {
+    ...call,
+    runId,
+    toolCallId: 'call',
+    ...(targetRef && { targetRef }),
+    boundTargets,
+    requiredCapabilities: tool.requiredCapabilities ?? [],
+    platformCapabilities: [],
+    executionRouter,
+    knowledgeRouter: new AgentKnowledgeRouter(),
+  };
+  try {
+    return await tool.execute(context, args);
+  } finally {
+    await executionRouter.endCall(call);
+  }
 }

@@ -1,13 +1,12 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
+import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { parseAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { agentResourceRefKey, parseAgentResourceRefs } from '../policy/resource_refs';
 import { assertTargetsUsable } from './targets';
-
-const MAX_TASK_CHARS = 20_000;
 
 /** A task for the agent, with what it may act on. */
 export interface TaskRequest {
@@ -27,7 +26,7 @@ export function parseTaskRequest(request: unknown): TaskRequest {
   if (!isPlainRecord(request)) throw new Refusal('Agent 参数不合法');
   const task = trimmed(request.message);
   if (!task) throw new Refusal('Agent 任务不能为空');
-  if (task.length > MAX_TASK_CHARS) throw new Refusal('Agent 任务内容过长');
+  if (task.length > AGENT_LIMITS.taskChars) throw new Refusal('Agent 任务内容过长');
   return {
     task,
     conversationId: trimmed(request.conversationId),

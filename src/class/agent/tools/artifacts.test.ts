@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { toolContext } from '../../../../test/peers/agent_tools';
+import { callTool } from '../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { agentDatabase } from '../records/database';
@@ -14,8 +14,7 @@ afterEach(() => handles.close());
 
 test('a run reads and searches its own long results, and no others', async () => {
   const { id } = await new DatabaseAgentArtifactStore().storeText('run', 'call', `${'a'.repeat(7000)}needle`);
-  const read = (args: object, runId = 'run') =>
-    artifactReadTool.execute(toolContext(undefined, runId), { ...args });
+  const read = (args: object, runId = 'run') => callTool(artifactReadTool, { ...args }, [], runId);
   expect(await read({ artifactId: ` ${id} `, limit: 10_000 })).toMatchObject({
     data: { nextOffset: 6000, done: false, totalChars: 7006 },
   });
@@ -25,7 +24,7 @@ test('a run reads and searches its own long results, and no others', async () =>
   await expect(read({ artifactId: id }, 'other')).rejects.toThrow('Agent Artifact 不存在');
   await expect(read({})).rejects.toThrow('Artifact ID 不能为空');
 
-  const search = (args: object) => artifactSearchTool.execute(toolContext(), { ...args });
+  const search = (args: object) => callTool(artifactSearchTool, { ...args });
   expect(await search({ query: 'NEEDLE' })).toMatchObject({
     data: { matches: [{ artifactId: id, offset: 7000 }], truncated: false },
   });

@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { callOnServer } from '../../../../test/peers/agent_tools';
-import { trustedOptions } from '../../../../test/peers/file_session';
+import { callTool, saveServer } from '../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
-import { ServerLogin } from '../../ssh/server_login';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { addHost } from '../../hosts/hosts';
 import { systemSnapshotTool } from './system_snapshot';
-import { prepareTerminalExecInput, terminalExecTool } from './terminal';
+import { prepareTerminalExecInput, terminalContextTool, terminalExecTool } from './terminal';
 
 let handles: Handles;
 beforeAll(() => {
@@ -22,18 +22,15 @@ describe.each([
   ['/bin/tcsh', 'bash'],
 ])('on a server with %s', (shell, reader) => {
   let server: SshServer;
-  let login: ServerLogin;
+  let host: AgentResourceRef;
   beforeAll(async () => {
     server = await startSshServer({ shell });
-    login = await ServerLogin.open(trustedOptions(server), new AbortController().signal);
+    host = saveServer(server);
   });
-  afterAll(async () => {
-    await login.close();
-    await server.stop();
-  });
+  afterAll(() => server.stop());
 
   const exec = (command: string, fields: object = {}) =>
-    callOnServer(terminalExecTool, login, { command, missingCapability, ...fields });
+    callTool(terminalExecTool, { command, missingCapability, ...fields }, [host]);
 
   test(`a command runs to the letter, read by ${reader}`, async () => {
     const text = `it's "$HOME" \\' ! 界`;
@@ -59,13 +56,21 @@ describe.each([
   });
 
   test('a snapshot has figures and every section', async () => {
-    const { ok, data } = await callOnServer(systemSnapshotTool, login);
+    const { ok, data } = await callTool(systemSnapshotTool, {}, [host]);
     const { metrics, execution } = data as { metrics: object; execution: { stdout: string } };
     expect(ok).toBe(true);
     expect(metrics).toMatchObject({ hostname: expect.anything(), memtotal_bytes: expect.any(Number) });
     const sections = [...execution.stdout.matchAll(/^## (\w+)\n./gm)].map(([, name]) => name);
     expect(sections).toEqual(['metrics', 'uname', 'uptime', 'disk', 'memory', 'listeners', 'top_processes']);
   });
+});
+
+test('the model is told of a saved host, and of none of its secrets', async () => {
+  const fields = { name: 'web', host: 'web.example', port: 22, osType: 0, proxyType: 0 };
+  const { id } = addHost({ ...fields, auType: 0, user: 'me', pass: 'secret' });
+  const { data } = await callTool(terminalContextTool, {}, [{ kind: 'terminal', connectionId: id }]);
+  expect(data).toMatchObject({ id, name: 'web', host: 'web.example', user: 'me', usesCredential: false });
+  expect(JSON.stringify(data)).not.toContain('secret');
 });
 
 test('what is given for a command is checked before anything runs', () => {
