@@ -203,6 +203,44 @@ test('a console finds nothing that an earlier one has stored', async () => {
   await expect.poll(seenWindows).toHaveLength(1);
 });
 
+test('a console out of sight asks where to save a file only once it is seen again', async () => {
+  const search = (...kind: string[]) =>
+    program.display.run('xdotool', 'search', ...kind, '--name', '^Save File$').catch(() => '');
+  const hidden = await openConsole('plain');
+  await call('hide', hidden.key);
+  await hidden.evaluate("document.querySelector('a').click()");
+  await expect.poll(() => search()).not.toBe('');
+  // Meanwhile it would have appeared.
+  const other = await openConsole('plain');
+  expect(await search('--onlyvisible')).toBe('');
+  await call('show', hidden.key);
+  await expect.poll(() => search('--onlyvisible')).not.toBe('');
+  await program.display.run('wmctrl', '-ic', await search('--onlyvisible'));
+  await expect.poll(() => search()).toBe('');
+  await other.evaluate("document.querySelector('a').click()");
+  await expect.poll(() => search()).not.toBe('');
+  for (const { key } of [other, hidden]) await call('destroy', key);
+  await expect.poll(() => search()).toBe('');
+});
+
+test('a console comes back to its place from all over the screen, and is closed when it never stays there', async () => {
+  const console = await openConsole('plain');
+  const places = await windows();
+  await console.evaluate(`new Promise((back) => {
+    const { innerWidth: own } = window;
+    let hasGrown = false;
+    onresize = () => {
+      hasGrown ||= innerWidth > own;
+      if (hasGrown && innerWidth === own) back();
+    };
+    resizeTo(1920, 1080);
+    moveTo(0, 0);
+  })`);
+  await expect.poll(windows).toEqual(places);
+  await console.evaluate('void setInterval(() => { resizeTo(1920, 1080); moveTo(0, 0) }, 1)');
+  await expect.poll(windows).toEqual(places.slice(0, 1));
+});
+
 test('a panel whose web server asks for a login gets none of ours', async () => {
   const logins: unknown[] = [];
   plain.answers['/'] = (response) => {

@@ -54,6 +54,8 @@ export class PlainView implements SystemView {
     void this.change({ windowState: 'minimized' });
   }
 
+  end(): void {}
+
   private async place(): Promise<void> {
     // The system's frame stands around the page, its title above.
     const found = await this.page.attempt<{ result: { value?: [x: number, y: number] } }>(

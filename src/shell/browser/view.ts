@@ -42,6 +42,7 @@ export class BrowserView implements ShellView {
       if (method === 'Page.windowOpen' && params.userGesture) this.follow(String(params.url));
     });
     this.closed = new Promise((closed) => page.once('closed', closed));
+    void this.closed.then(() => system.end());
     void this.start();
   }
 

@@ -55,7 +55,10 @@ export class BrowserViews {
     const limit = AbortSignal.timeout(OPENING_MS);
     const opened = this.await(title, limit);
     try {
-      const window = system.takeView({ title, bounds: bounds ?? whole, scale, signal: limit });
+      const window = system.takeView({
+        ...{ title, bounds: bounds ?? whole, scale, signal: limit },
+        onRestless: () => void opened.then((site) => site.closeUnasked()),
+      });
       openFurtherWindow(this.profile, folder, `data:text/html,${title}`);
       const [over, site] = await Promise.all([window, opened.then((one) => prepareView(one, login))]);
       site.once('closed', release);

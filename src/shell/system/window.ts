@@ -14,6 +14,8 @@ export interface WantedView {
   scale: number;
   /** Nobody waits any longer. */
   signal: AbortSignal;
+  /** Its site doesn't let it stay where it belongs. */
+  onRestless(): void;
 }
 
 /** A further window of the browser's that lies over the first one. */
@@ -23,6 +25,8 @@ export interface SystemView {
   hide(): void;
   /** Has the keys as soon as it is seen. */
   focus(): void;
+  /** Its site has gone. The window itself stands as long as the browser still asks something for it. */
+  end(): void;
 }
 
 /** The browser's window as the system sees it. */

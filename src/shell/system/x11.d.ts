@@ -11,6 +11,11 @@ declare module 'x11' {
     wid: number;
     /** Of the event that tells of a new window: where it was made. */
     parent?: number;
+    /** Of a window that has moved: on the screen when the window manager tells it, which it does for every move. */
+    x?: number;
+    y?: number;
+    width?: number;
+    height?: number;
     /** Of a property event: the property, and whether it was deleted (1). */
     atom?: number;
     state?: number;
@@ -54,7 +59,7 @@ declare module 'x11' {
       answer: Answer<{ destX: number; destY: number }>,
     ): void;
     ConfigureWindow(window: number, values: { x: number; y: number; width?: number; height?: number }): void;
-    ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
+    ChangeWindowAttributes(window: number, values: { eventMask: number } | { overrideRedirect: 0 | 1 }): void;
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
     DestroyWindow(window: number): void;
     MapWindow(window: number): void;
@@ -64,7 +69,14 @@ declare module 'x11' {
     SetSelectionOwner(owner: number, selection: number, time: number): void;
     SendEvent(destination: number, propagate: 0, mask: number, event: object): void;
     /** Goes to whoever manages windows, unless a mask says otherwise. */
-    SendClientMessage(destination: number, window: number, type: number, format: 32, data: number[]): void;
+    SendClientMessage(
+      destination: number,
+      window: number,
+      type: number,
+      format: 32,
+      data: number[],
+      mask?: 0,
+    ): void;
     AllocID(): number;
     terminate(): void;
   }

@@ -1,5 +1,6 @@
 import x11, { type XClient, type XEvent } from 'x11';
 
+const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 const ANY_TYPE = 0;
 /** More than any property holds, in units of four bytes. */
 const WHOLE = 0x1fffffff;
@@ -7,6 +8,19 @@ const WHOLE = 0x1fffffff;
 const PIECE_BYTES = 128 * 1024;
 const REPLACE = 0;
 const APPEND = 2;
+
+/** We speak for the person at the screen, from whom no window manager keeps a window back. */
+export const FROM_PERSON = 2;
+/** What a message does to a state of a window. */
+export const REMOVE = 0;
+
+/** On the screen. */
+export interface XPlace {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
 
 export interface XProperty {
   type: number;
@@ -80,6 +94,28 @@ export class XDisplay {
   async setNumbers(window: number, name: string, type: string, values: number[]): Promise<void> {
     const [property, kind] = await Promise.all([this.atom(name), this.atom(type)]);
     this.client.ChangeProperty(0, window, property, kind, 32, values);
+  }
+
+  /** Null when the window has gone. */
+  async place(window: number): Promise<XPlace | null> {
+    const [size, corner] = await Promise.all([
+      this.ask<{ width: number; height: number }>((answer) => this.client.GetGeometry(window, answer)),
+      this.ask<{ destX: number; destY: number }>((answer) =>
+        this.client.TranslateCoordinates(window, this.root, 0, 0, answer),
+      ),
+    ]);
+    return size && corner && { x: corner.destX, y: corner.destY, width: size.width, height: size.height };
+  }
+
+  unmap(window: number): void {
+    this.client.UnmapWindow(window);
+    // A minimised window is unmapped already; only this tells the manager to forget it.
+    this.client.SendEvent(this.root, 0, SubstructureNotify | SubstructureRedirect, {
+      name: 'UnmapNotify',
+      event: this.root,
+      wid: window,
+      fromConfigure: false,
+    });
   }
 
   /** Asks the window manager to do something with a window. */

@@ -1,9 +1,11 @@
 import x11 from 'x11';
 import type { ViewBounds } from '../types';
 import type { SystemView, WantedView } from './window';
-import type { XDisplay } from './x11_display';
+import { FROM_PERSON, type XDisplay } from './x11_display';
+import { HeldDialogs } from './x11_held_dialogs';
+import { KeptPlace } from './x11_kept_place';
 
-const { PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
 
 export interface Corner {
   x: number;
@@ -16,6 +18,8 @@ export class X11View implements SystemView {
   private isShown = true;
   private isParentShown = true;
   private hadFocus = false;
+  private readonly kept: KeptPlace;
+  private readonly dialogs: HeldDialogs;
 
   private constructor(
     private readonly display: XDisplay,
@@ -24,7 +28,11 @@ export class X11View implements SystemView {
     private readonly scale: number,
     /** Of the window under it, on the screen. */
     private corner: Corner,
-  ) {}
+    onRestless: () => void,
+  ) {
+    this.kept = new KeptPlace(display, id, onRestless);
+    this.dialogs = new HeldDialogs(display, id, () => this.isWanted);
+  }
 
   /**
    * Waits for the window of this title, and changes it between its making and its first picture: there are some
@@ -32,19 +40,21 @@ export class X11View implements SystemView {
    */
   static async take(
     display: XDisplay,
-    { title, bounds, scale, signal }: WantedView,
+    { title, bounds, scale, signal, onRestless }: WantedView,
     parent: { id: number; readCorner(): Promise<Corner> },
     /** Whoever has closed it. */
     onGone: (view: X11View) => void,
   ): Promise<X11View> {
     const id = await findWindow(display, title, signal);
-    const view = new X11View(display, id, bounds, scale, { x: 0, y: 0 });
+    const view = new X11View(display, id, bounds, scale, { x: 0, y: 0 }, onRestless);
     const hints = await display.atom('_MOTIF_WM_HINTS');
-    const stop = display.watch(id, PropertyChange | StructureNotify, ({ name, atom }) => {
+    const stop = display.watch(id, PropertyChange | StructureNotify, (event) => {
+      const { name, atom } = event;
       // The browser writes them when it likes.
       if (name === 'PropertyNotify' && atom === hints) void takeFrameAway(display, id);
       // It shows a new window by itself, though the one under it may have gone out of sight meanwhile.
       if (name === 'MapNotify' && !view.isWanted) void view.disappear();
+      if (name === 'ConfigureNotify') view.kept.check(event);
       if (name !== 'DestroyNotify') return;
       stop();
       onGone(view);
@@ -89,6 +99,10 @@ export class X11View implements SystemView {
     void this.appear();
   }
 
+  end(): void {
+    void this.dialogs.end();
+  }
+
   /** The window under it goes out of sight and comes back, and takes the view along. */
   followVisibility(isParentShown: boolean): void {
     if (isParentShown === this.isParentShown) return;
@@ -101,7 +115,7 @@ export class X11View implements SystemView {
     const [active] = await this.display.numbers(this.display.root, '_NET_ACTIVE_WINDOW');
     if (this.isWanted) return;
     this.hadFocus ||= active === this.id;
-    unmap(this.display, this.id);
+    this.display.unmap(this.id);
   }
 
   private async appear(): Promise<void> {
@@ -111,6 +125,7 @@ export class X11View implements SystemView {
     this.place();
     this.display.client.MapWindow(this.id);
     this.place();
+    this.dialogs.release();
     // Whoever was typing in it when it went goes on there.
     if (this.hadFocus) await this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
     this.hadFocus = false;
@@ -119,7 +134,7 @@ export class X11View implements SystemView {
   private place(): void {
     const { x, y, width, height } = this.bounds;
     const at = (edge: number) => Math.round(edge * this.scale);
-    this.display.client.ConfigureWindow(this.id, {
+    this.kept.put({
       x: this.corner.x + at(x),
       y: this.corner.y + at(y),
       width: Math.max(1, at(x + width) - at(x)),
@@ -165,8 +180,6 @@ function findWindow(display: XDisplay, title: string, signal: AbortSignal): Prom
   });
 }
 
-/** We speak for the person at the screen, from whom no window manager keeps a window back. */
-export const FROM_PERSON = 2;
 const DECORATIONS_GIVEN = 2;
 
 export async function takeFrameAway(display: XDisplay, window: number): Promise<void> {
@@ -174,15 +187,4 @@ export async function takeFrameAway(display: XDisplay, window: number): Promise<
   const hints = await display.numbers(window, '_MOTIF_WM_HINTS');
   if (hints.join() !== wanted.join())
     await display.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', wanted);
-}
-
-export function unmap({ client, root }: XDisplay, window: number): void {
-  client.UnmapWindow(window);
-  // A minimised window is unmapped already; only this tells the manager to forget it.
-  client.SendEvent(root, 0, SubstructureNotify | SubstructureRedirect, {
-    name: 'UnmapNotify',
-    event: root,
-    wid: window,
-    fromConfigure: false,
-  });
 }

@@ -3,15 +3,14 @@ import { setTimeout as wait } from 'node:timers/promises';
 import x11, { type XEvent } from 'x11';
 import type { GripMove } from '../../bridge/window_grip';
 import type { SystemWindow, WantedView, WindowState } from './window';
-import type { XDisplay } from './x11_display';
-import { FROM_PERSON, takeFrameAway, unmap, X11View } from './x11_view';
+import { FROM_PERSON, REMOVE, type XDisplay, type XPlace } from './x11_display';
+import { takeFrameAway, X11View } from './x11_view';
 
 /** Places, flags and codes in properties and messages, as their conventions fix them. */
 const SIZE_HINTS = 18;
 const MINIMUM_GIVEN = 16;
 const MINIMUM_AT = 5;
 const ICONIC = 3;
-const REMOVE = 0;
 const ADD = 1;
 /** How long a window manager gets for a new size, and how often we look. */
 const RESIZE_MS = 300;
@@ -22,16 +21,11 @@ interface Size {
   height: number;
 }
 
-interface Place extends Size {
-  x: number;
-  y: number;
-}
-
 /** The browser's window under an X11 window manager. */
 export class X11Window extends EventEmitter<{ state: [WindowState] }> implements SystemWindow {
   private state: WindowState = { minimized: false, maximized: false };
   /** Where the window stood when it was hidden, or taken by its title bar or edge. */
-  private place: Place | null = null;
+  private place: XPlace | null = null;
   private latest: GripMove | undefined;
   private hidden = false;
   private least: Size = { width: 1, height: 1 };
@@ -92,9 +86,9 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
 
   async hide(): Promise<void> {
     this.hidden = true;
-    this.place = await this.readPlace();
+    this.place = await this.display.place(this.id);
     this.showViews();
-    unmap(this.display, this.id);
+    this.display.unmap(this.id);
   }
 
   async show(): Promise<void> {
@@ -118,7 +112,9 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     if (move.press) {
       // Moves that come while the window is measured find no place; the latest of them is made up for.
       this.place = null;
-      this.place = this.state.maximized ? await this.pullOut(move.press.across) : await this.readPlace();
+      this.place = this.state.maximized
+        ? await this.pullOut(move.press.across)
+        : await this.display.place(this.id);
     }
     if (!this.place) return;
     const place = moved(this.place, this.latest, this.least);
@@ -127,7 +123,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   }
 
   async takeView(wanted: WantedView): Promise<X11View> {
-    const readCorner = async () => (await this.readPlace()) ?? { x: 0, y: 0 };
+    const readCorner = async () => (await this.display.place(this.id)) ?? { x: 0, y: 0 };
     const parent = { id: this.id, readCorner };
     // Waits from now on: the browser may be faster than any question that we asked first.
     const view = await X11View.take(this.display, wanted, parent, (gone) => this.views.delete(gone));
@@ -149,35 +145,24 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   private followMoves(): void {
     this.display.watch(this.id, x11.eventMask.StructureNotify, async ({ name }) => {
       if (name !== 'ConfigureNotify') return;
-      const place = await this.readPlace();
+      const place = await this.display.place(this.id);
       if (place) for (const view of this.views) view.follow(place);
     });
   }
 
   /** Leaves the maximised state with the title bar still under the pointer. */
-  private async pullOut(across: number): Promise<Place | null> {
-    const full = await this.readPlace();
+  private async pullOut(across: number): Promise<XPlace | null> {
+    const full = await this.display.place(this.id);
     const restored = new Promise((done) => this.once('state', done));
     this.unmaximize();
     await restored;
-    let place = await this.readPlace();
+    let place = await this.display.place(this.id);
     // The manager may tell of the new state before it gives the window its size.
     for (let waited = 0; waited < RESIZE_MS && place?.width === full?.width; waited += STEP_MS) {
       await wait(STEP_MS);
-      place = await this.readPlace();
+      place = await this.display.place(this.id);
     }
     return full && place && { ...place, x: full.x + across * (full.width - place.width), y: full.y };
-  }
-
-  private async readPlace(): Promise<Place | null> {
-    const { client, root } = this.display;
-    const [size, corner] = await Promise.all([
-      this.display.ask<{ width: number; height: number }>((answer) => client.GetGeometry(this.id, answer)),
-      this.display.ask<{ destX: number; destY: number }>((answer) =>
-        client.TranslateCoordinates(this.id, root, 0, 0, answer),
-      ),
-    ]);
-    return size && corner && { x: corner.destX, y: corner.destY, width: size.width, height: size.height };
   }
 
   /** The browser writes the same properties when it likes; ours must stand again afterwards. */
@@ -257,7 +242,7 @@ async function findWindow(display: XDisplay, pid: number): Promise<number> {
   }
 }
 
-function moved(from: Place, { grip, x: dx, y: dy }: GripMove, least: Size): Place {
+function moved(from: XPlace, { grip, x: dx, y: dy }: GripMove, least: Size): XPlace {
   const { x, y, width, height } = from;
   if (grip === '') return { x: x + dx, y: y + dy, width, height };
   const wider = grip.includes('e') ? dx : grip.includes('w') ? -dx : 0;
