@@ -21,8 +21,12 @@ export const MAIL: AgentResourceRef = { kind: 'terminal', connectionId: 'mail' }
 export const snapshotOf = (ref: AgentResourceRef): BoundAgentResourceSnapshot => ({
   ref,
   capabilities: ['command.exec', 'file.read'],
-  providerId: 'remote-linux-terminal',
-  executorIds: ['remote-linux-ssh'],
+  ...(ref.kind === 'local'
+    ? {
+        ...{ providerId: 'local-environment', executorIds: ['local-native'] },
+        ...{ availability: 'ready', unavailableCode: null },
+      }
+    : { providerId: 'remote-linux-terminal', executorIds: ['remote-linux-ssh'] }),
 });
 
 /** One that only reads, unless the test says otherwise. */
@@ -41,7 +45,9 @@ export async function openAgentRuns(vendor = 'openai') {
   const provider = await openScriptedProvider();
   const store = new AgentEventStore();
   const tools = new AgentToolRegistry();
-  const checkpoints = new ExactCheckpoints(() => AbortSignal.abort());
+  /** Ends the work on this machine. */
+  const session = new AbortController();
+  const checkpoints = new ExactCheckpoints(() => session.signal);
   const executionRouter = {
     assertCurrentResources: () => {},
     endCall: async () => {},
@@ -56,7 +62,7 @@ export async function openAgentRuns(vendor = 'openai') {
   };
 
   return {
-    ...{ store, tools, checkpoints, dependencies },
+    ...{ store, tools, checkpoints, dependencies, session },
     ...{ script: provider.service.script, questions: provider.service.questions, close: provider.close },
     start(run: Partial<NewAgentRun> = {}): string {
       return store.createRun({ conversationId: 'talk', task: 'look', boundTargets: [WEB], ...run }).id;

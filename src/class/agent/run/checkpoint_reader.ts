@@ -51,12 +51,12 @@ export async function openCheckpoint(
       platformCapabilities: normalizeCheckpointPlatformCapabilities(saved.platformCapabilities, capabilities),
     };
     return { source: exact ? 'memory' : 'stored', checkpoint };
-  } catch {
-    throw damaged();
+  } catch (error) {
+    throw damaged(error);
   }
 }
 
-const damaged = () => new Refusal('Agent 运行检查点损坏或版本不受支持');
+const damaged = (cause?: unknown) => new Refusal('Agent 运行检查点损坏或版本不受支持', { cause });
 
 const keysOf = (refs: readonly AgentResourceRef[]) => refs.map(agentResourceRefKey).join();
 

@@ -1,0 +1,180 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type AgentRuns, openAgentRuns, tool } from '../../../../test/peers/agent_runs';
+import type { LocalAgentContextCode } from '../../../rules/local_agent_codes';
+import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
+import type { LocalAgentFacts, LocalAgentResolvedCall } from '../policy/local_binding';
+import { LocalAgentContextError } from '../policy/local_errors';
+import type { AgentTool } from '../tools/tool';
+import type { AgentLocalExecutionPort, LocalAgentOperation } from './local_execution';
+
+const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
+const HERE = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
+const snapshot: LocalExecutionSnapshot = {
+  ...{ schemaVersion: 1, sessionId: id(3), target: HERE, environmentRevision: 1, environmentKind: 'native' },
+  ...{ platform: 'linux', pathStyle: 'posix', distribution: null, shellId: id(4), shellFamily: 'bash' },
+  ...{ initialCwd: '/home/me', cwdSource: 'default', permissionMode: 'confirm', authorizationEpoch: 1 },
+};
+
+/** Stands for the sessions of this machine. */
+class LocalMachine implements AgentLocalExecutionPort {
+  /** Why nothing may be done here any more. */
+  closed: LocalAgentContextCode | undefined;
+  facts: Partial<LocalAgentFacts> = {};
+  readonly operations: LocalAgentOperation[] = [];
+  /** What the latest call was prepared as. */
+  local: { call: LocalAgentResolvedCall; authority: () => LocalAgentFacts } | undefined;
+
+  assertCurrent(): void {
+    if (this.closed) throw new LocalAgentContextError(this.closed);
+  }
+
+  async prepareCall(request: Parameters<AgentLocalExecutionPort['prepareCall']>[0]) {
+    const { runId, callId, target, tool: asked } = request;
+    const { definition, version, localExecutionClass = 'forbidden', approvalScopes } = asked;
+    const called = { name: definition.name, version, executionClass: localExecutionClass, approvalScopes };
+    const call = {
+      ...{ ...snapshot, runId, callId, target, tool: called },
+      normalizedArguments: { cwd: '/home/me', ...request.arguments },
+    };
+    const authority = (): LocalAgentFacts => ({
+      ...{ ...call, runActive: true, sessionReady: true, environmentAvailable: true },
+      ...{ capabilityAvailable: true, hardConstraintsValid: true, ...this.facts },
+    });
+    this.local = { call, authority };
+    return { call, authority, signal: agent.session.signal, execute: async () => ({ ok: true }) };
+  }
+
+  registerOperation(operation: LocalAgentOperation): void {
+    this.operations.push(operation);
+  }
+}
+
+let agent: AgentRuns;
+let machine: LocalMachine;
+beforeEach(async () => {
+  agent = await openAgentRuns();
+  machine = new LocalMachine();
+});
+afterEach(() => agent.close());
+
+const BODY = 'what stands in the file';
+const fields = { targetKinds: ['local'], localExecutionClass: 'read' } as const;
+
+function offer(execute: AgentTool['execute'], changes: Partial<AgentTool> = {}): void {
+  agent.tools.register(tool('work', execute, { ...fields, ...changes }));
+  agent.script.push({ toolCalls: [{ name: 'work', arguments: { content: BODY } }] }, { text: 'done' });
+}
+
+const start = () => agent.start({ boundTargets: [HERE], localExecutions: [snapshot] });
+const launch = (runId: string) => agent.launch(runId, { localExecution: machine });
+const outcomes = () =>
+  Promise.all(machine.operations.map(({ settled }) => settled.catch((error: Error) => error.message)));
+/** All that is kept of a run. */
+const recordsOf = (runId: string) =>
+  JSON.stringify([agent.events(runId), agent.store.listToolCalls(runId), agent.store.listApprovals(runId)]);
+
+test('what is read here goes to the model, and nowhere else', async () => {
+  offer(async (_context, { cwd }) => ({ ok: true, data: { cwd, content: BODY, sizeBytes: 23 } }));
+  const runId = start();
+  expect(await launch(runId)).toEqual({ status: 'completed', content: 'done' });
+  expect(agent.questions[1]?.text).toContain(BODY);
+  expect(recordsOf(runId)).not.toContain(BODY);
+  expect(recordsOf(runId)).toContain('/home/me');
+  expect(await outcomes()).toEqual(['completed']);
+});
+
+test.each<[string, AgentTool['execute'], Partial<AgentTool>, row: object, outcome: string]>([
+  [
+    'fails in its own words',
+    async () => ({ ok: false, error: BODY, data: { code: BODY } }),
+    {},
+    { status: 'failed', error: 'LOCAL_AGENT_INTERNAL_ERROR' },
+    'failed',
+  ],
+  [
+    'takes too long',
+    async ({ signal }) => {
+      await new Promise((resolve) => signal.addEventListener('abort', resolve));
+      return { ok: false };
+    },
+    { timeoutMs: 1 },
+    { status: 'timed_out', error: 'LOCAL_AGENT_TIMED_OUT' },
+    'failed',
+  ],
+  [
+    'cannot say what became of it',
+    async () => ({ ok: false, error: 'LOCAL_AGENT_RESULT_UNKNOWN', data: { status: 'unknown' } }),
+    {},
+    { status: 'unknown', error: 'LOCAL_AGENT_RESULT_UNKNOWN' },
+    'unknown',
+  ],
+  [
+    'raises once it has begun',
+    async () => {
+      throw new Error(BODY);
+    },
+    {},
+    { status: 'unknown', error: 'LOCAL_AGENT_RESULT_UNKNOWN' },
+    'LOCAL_AGENT_RESULT_UNKNOWN',
+  ],
+])('a tool that %s tells its session how it ended', async (_, execute, changes, row, outcome) => {
+  offer(execute, changes);
+  const runId = start();
+  await launch(runId);
+  expect(agent.store.listToolCalls(runId)).toMatchObject([row]);
+  expect(await outcomes()).toEqual([outcome]);
+  expect(recordsOf(runId)).not.toContain(BODY);
+});
+
+const change = { localExecutionClass: 'bounded_mutation', risk: 'write', approvalScopes: ['once'] } as const;
+
+/** A change that waits for the person, who approves it. */
+async function approveChange() {
+  const done: unknown[] = [];
+  offer(async (_context, args) => {
+    done.push(args);
+    return { ok: true };
+  }, change);
+  const runId = start();
+  expect(await launch(runId)).toMatchObject({ status: 'waiting_approval' });
+  expect(await agent.store.readCheckpoint(runId)).not.toContain(BODY);
+  const callId = agent.store.listApprovals(runId)[0]?.toolCallId ?? '';
+  agent.store.decideToolCall(runId, callId, { approved: true, local: machine.local });
+  return { runId, done };
+}
+
+test('a change that was approved is made as it was shown', async () => {
+  const { runId, done } = await approveChange();
+  await launch(runId);
+  expect(done).toEqual([{ cwd: '/home/me', content: BODY, targetRef: HERE }]);
+  expect(await outcomes()).toEqual(['completed']);
+});
+
+test.each<[string, (runId: string) => void, string]>([
+  [
+    'its environment is another one',
+    () => (machine.facts = { environmentRevision: 2 }),
+    'ENVIRONMENT_CHANGED',
+  ],
+  ['its session has ended', () => agent.session.abort(), 'CONTEXT_EXPIRED'],
+  ['the person has taken it back', () => (machine.closed = 'LOCAL_AGENT_AUTHORIZATION_REVOKED'), 'REVOKED'],
+  ['its text is lost', (runId) => agent.checkpoints.delete(runId), 'CONTEXT_EXPIRED'],
+])('a change that was approved is not made when %s', async (_, happen, reason) => {
+  const { runId, done } = await approveChange();
+  happen(runId);
+  await expect(launch(runId)).rejects.toThrow(reason);
+  expect(done).toEqual([]);
+  expect(machine.operations).toEqual([]);
+  expect(agent.questions).toHaveLength(1);
+});
+
+test('an allowance that ends while the call is claimed stops it', async () => {
+  offer(async () => ({ ok: true }), change);
+  const evaluate = vi.fn().mockReturnValueOnce('allow').mockReturnValue('ask');
+  const runId = start();
+  await agent.launch(runId, { localExecution: machine }, { policy: { evaluate } });
+  expect(agent.store.listToolCalls(runId)).toMatchObject([
+    { status: 'failed', error: 'LOCAL_AGENT_PERMISSION_DENIED' },
+  ]);
+  expect(machine.operations).toEqual([]);
+});
