@@ -8,6 +8,7 @@ export default async function buildOtherPrograms(): Promise<void> {
   const options = { outDir: folder, emptyOutDir: false };
   const writers = {
     input: {
+      agent_loop: join(import.meta.dirname, 'peers/agent_loop.ts'),
       agent_writer: join(import.meta.dirname, 'peers/agent_writer.ts'),
       row_writer: join(import.meta.dirname, 'peers/row_writer.ts'),
     },

@@ -10,6 +10,7 @@ import type { AgentRunRequest } from '../../src/class/agent/run/run_request';
 import type { AgentRuntimeDependencies } from '../../src/class/agent/run/runtime_dependencies';
 import { AgentToolRegistry } from '../../src/class/agent/tools/registry';
 import type { AgentTool } from '../../src/class/agent/tools/tool';
+import type { AgentProviderConfig } from '../../src/class/ai/protocols/adapter';
 import { createAgentProtocolAdapter } from '../../src/class/ai/protocols/agent_adapters';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../src/types/agent_resource';
 import { openScriptedProvider } from './scripted_provider';
@@ -42,8 +43,14 @@ export function tool(
 export type AgentRuns = Awaited<ReturnType<typeof openAgentRuns>>;
 
 export async function openAgentRuns(vendor = 'openai') {
-  const provider = await openScriptedProvider();
-  const store = new AgentEventStore();
+  const { config, service, close } = await openScriptedProvider();
+  const { script, questions } = service;
+  return { ...agentRuns({ ...config, vendor }), script, questions, close };
+}
+
+/** For a program that has opened the handles itself. */
+export function agentRuns(provider: AgentProviderConfig, onEvent?: () => void) {
+  const store = new AgentEventStore(onEvent);
   const tools = new AgentToolRegistry();
   /** Ends the work on this machine. */
   const session = new AbortController();
@@ -53,7 +60,7 @@ export async function openAgentRuns(vendor = 'openai') {
     endCall: async () => {},
   } as Partial<AgentResourceRouter> as AgentResourceRouter;
   const dependencies: AgentRuntimeDependencies = {
-    llm: new AdapterLLMClient(createAgentProtocolAdapter({ ...provider.config, vendor })),
+    llm: new AdapterLLMClient(createAgentProtocolAdapter(provider)),
     tools,
     policy: new DatabaseAgentPolicyEngine(store),
     store,
@@ -63,7 +70,6 @@ export async function openAgentRuns(vendor = 'openai') {
 
   return {
     ...{ store, tools, checkpoints, dependencies, session },
-    ...{ script: provider.service.script, questions: provider.service.questions, close: provider.close },
     start(run: Partial<NewAgentRun> = {}): string {
       return store.createRun({ conversationId: 'talk', task: 'look', boundTargets: [WEB], ...run }).id;
     },

@@ -7,24 +7,25 @@ import { ModelService } from './model_service';
 export async function openScriptedProvider() {
   const data = openHandles();
   const service = new ModelService();
-  const client = new AiClient({ source: 'relay', vendor: 'openai', proxyType: 0, proxyId: '' });
-  const config: AgentProviderConfig = {
-    name: 'Scripted',
-    vendor: 'openai',
-    baseUrl: `http://127.0.0.1:${await service.listen()}`,
-    fullUrl: 0,
-    chatCompletionsUrl: '',
-    apiKey: 'key',
-    organization: '',
-    project: '',
-    extraHeaders: '',
-    extraBody: '',
-    client,
-  };
+  const config = scriptedProvider(`http://127.0.0.1:${await service.listen()}`);
   const close = async () => {
-    await client.close();
+    await config.client.close();
     service.close();
     data.close();
   };
   return { service, config, close };
 }
+
+export const scriptedProvider = (baseUrl: string): AgentProviderConfig => ({
+  name: 'Scripted',
+  vendor: 'openai',
+  baseUrl,
+  fullUrl: 0,
+  chatCompletionsUrl: '',
+  apiKey: 'key',
+  organization: '',
+  project: '',
+  extraHeaders: '',
+  extraBody: '',
+  client: new AiClient({ source: 'relay', vendor: 'openai', proxyType: 0, proxyId: '' }),
+});
