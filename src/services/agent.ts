@@ -33,10 +33,15 @@ import type { AgentMemoryInput } from '../class/agent/records/memory/input';
 import type { AgentMemoryListOptions } from '../class/agent/records/memory/rows';
 import type { AgentMemorySearchOptions } from '../class/agent/records/memory/search';
 import { listAvailableAgentResources } from '../class/agent/resources/bound_resources';
+import { decideCall } from '../class/agent/runs/approve';
+import { resumeRun, retryRun } from '../class/agent/runs/resume';
+import { startTask } from '../class/agent/runs/start';
 import { stopRun } from '../class/agent/runs/stop';
 import { listTools } from '../class/agent/tools/catalogue';
 import { assertLocalIpcContext } from '../class/local/caller';
 import { AGENT_CONTRACT } from '../rules/agent_contract';
+import type { AgentGrantScope } from '../rules/agent_permissions';
+import type { AgentTask } from '../types/agent_contract';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
 import { ServiceBase } from './base';
@@ -45,9 +50,35 @@ import { ServiceBase } from './base';
 export class Agent extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
+  /** Answers once the run is stored; everything else about it is told as events. */
+  static start(context: LocalIpcContext, request: AgentTask) {
+    return run(context, () => startTask(context, request));
+  }
+
   /** Answers ahead of the run's end, which is told as an event. */
   static stop(context: LocalIpcContext, runId: string) {
     return run(context, () => stopRun(runId));
+  }
+
+  /** Goes on with a run that the end of the program has interrupted. */
+  static resume(context: LocalIpcContext, runId: string) {
+    return run(context, () => resumeRun(context, runId));
+  }
+
+  /** Starts the same task once more, in the place of a run that failed or was stopped. */
+  static retry(context: LocalIpcContext, runId: string) {
+    return run(context, () => retryRun(context, runId));
+  }
+
+  /** Says yes or no to a call that waits, and has the run go on. */
+  static approve(
+    context: LocalIpcContext,
+    runId: string,
+    callId: string,
+    approved: boolean,
+    options?: { scope?: AgentGrantScope; expiresInMinutes?: number },
+  ) {
+    return run(context, () => decideCall(context, runId, callId, approved, options));
   }
 
   /** With its tool calls. */

@@ -197,6 +197,17 @@ export interface AgentRunSnapshot {
   events: AgentEventPage;
 }
 
+/** What the page starts a run with. */
+export interface AgentTask {
+  message: string;
+  /** Goes on with a conversation; without it a new one begins. */
+  conversationId?: string;
+  requestedRefs?: AgentResourceRef[];
+  platformCapabilities?: AgentPlatformCapability[];
+  modelId?: string;
+  enableReview?: boolean;
+}
+
 /** What a start or a retry answers. */
 export interface AgentStartResult {
   contractVersion: typeof AGENT_CONTRACT_VERSION;

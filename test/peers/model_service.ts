@@ -116,9 +116,12 @@ export class ModelService extends AiService {
 
 /**
  * For whoever tries the agent by hand. A message such as `read_file {"path":"/etc/hosts"}` calls that tool, one
- * call a line; every other one is repeated, and so is what a tool has given.
+ * call a line; every other one is repeated, and so is what a tool has given. Whoever asks for a plan gets one, and
+ * every answer is approved.
  */
 export function improvise({ from, text: said, tools }: ModelQuestion): ModelAnswer {
+  const advice = tools.length === 0 && advise(said);
+  if (advice) return { text: JSON.stringify(advice) };
   const calls = said.split('\n').flatMap((line) => {
     const [, name = '', written = ''] = /^\s*(\w+)\s*(\{.*\})?\s*$/.exec(line) ?? [];
     return tools.includes(name) ? [{ name, arguments: written || '{}' }] : [];
@@ -127,6 +130,15 @@ export function improvise({ from, text: said, tools }: ModelQuestion): ModelAnsw
   if (from === 'user' && calls.length > 0) return { toolCalls: calls, usage };
   const heading = from === 'tool' ? '工具返回：' : `我能调用：${tools.join('、') || '无'}。你说：`;
   return { reasoning: '先看看说了什么。', text: `${heading}\n\n${said}`, usage };
+}
+
+/** The agent asks for both as JSON, and wants JSON back. */
+function advise(said: string): object | undefined {
+  if (!said.startsWith('{"task":')) return undefined;
+  const { draft } = JSON.parse(said) as { draft?: string };
+  if (draft !== undefined) return { approved: true, finalAnswer: draft, findings: [] };
+  const step = { id: 'step-1', title: '执行', description: '照用户说的做' };
+  return { objective: '完成用户的任务', steps: [step] };
 }
 
 function send(response: ServerResponse, { status, headers, body = '' }: PlainAnswer): void {

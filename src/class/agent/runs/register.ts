@@ -1,4 +1,4 @@
-import { messageOf, Refusal } from '../../../common/errors';
+import { Refusal } from '../../../common/errors';
 import { AGENT_TERMINAL_STATUSES, type AgentTerminalStatus } from '../../../rules/agent_run_states';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { LocalAgentContextError } from '../policy/local_errors';
@@ -110,9 +110,10 @@ export class RunRegister {
     }
   }
 
-  /** A loop ends its run itself, whatever goes wrong in it; this is for what goes wrong around it. */
+  /** A loop ends its run itself, and says why, whatever goes wrong in it; this is for what goes wrong around it. */
   private endBroken(runId: string, signal: AbortSignal, error: unknown): void {
-    console.error('Agent 运行上下文或执行失败。', messageOf(error));
+    if (isEnded(this.store.requireRun(runId))) return;
+    console.error('Agent 运行上下文或执行失败。', error);
     this.end(runId, signal.aborted ? 'cancelled' : 'failed', 'Agent 运行上下文已失效');
   }
 

@@ -22,13 +22,13 @@ export async function readWaitingCall(runId: string): Promise<AgentModelToolCall
 /** What the person is asked about, complete; undefined where part of it is lost. */
 export function exactArguments(
   row: AgentToolCallRow | AgentApprovalRow,
-  call: Pick<AgentModelToolCall, 'arguments'> | undefined,
+  call: Pick<AgentModelToolCall, 'arguments'>,
 ): Record<string, unknown> | undefined {
-  const args = parseJson(call?.arguments || '{}');
+  const args = parseJson(call.arguments || '{}');
+  if (!isPlainRecord(args)) return undefined;
   const targetRef = parseOptionalStoredAgentResourceRef(row.targetRef);
-  const targeted = isPlainRecord(args) && targetRef ? { ...args, targetRef } : args;
-  const isExact = hashAgentPermissionArguments(row.toolName, targeted) === row.argumentHash;
-  return isExact && isPlainRecord(targeted) ? targeted : undefined;
+  const targeted = targetRef ? { ...args, targetRef } : args;
+  return hashAgentPermissionArguments(row.toolName, targeted) === row.argumentHash ? targeted : undefined;
 }
 
 /** With an empty list of scopes where nothing but a no is possible. */

@@ -1,0 +1,60 @@
+/** The person's yes or no to a call that waits for it. */
+import { Refusal } from '../../../common/errors';
+import type { AgentGrantScope } from '../../../rules/agent_permissions';
+import { isPlainRecord } from '../../../rules/records';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { allowedAgentGrantScopes, assertAgentGrantScope } from '../policy/tool_permissions';
+import type { AgentRunRow } from '../records/event_store';
+import { createBuiltinAgentTools } from '../tools/catalogue';
+import { launchRun } from './launch';
+import { agentRuns, agentStore } from './runs';
+import { assertRunUsable } from './targets';
+import { exactArguments, readWaitingCall } from './waiting_call';
+
+/** Records the decision and has the run go on, or does neither. */
+export async function decideCall(
+  context: LocalIpcContext,
+  runId: unknown,
+  callId: unknown,
+  approved: unknown,
+  options?: unknown,
+): Promise<void> {
+  if (typeof runId !== 'string' || typeof callId !== 'string' || typeof approved !== 'boolean')
+    throw new Refusal('Agent 审批参数不合法');
+  const { scope = 'once', expiresInMinutes } = isPlainRecord(options) ? options : {};
+  const decision = { approved, scope: scope as AgentGrantScope, expiresInMinutes: Number(expiresInMinutes) };
+  await agentRuns().decideAlone(runId, async () => {
+    const { modelId } = requireWaiting(runId);
+    if (approved) await assertApprovable(runId, callId, scope);
+    launchRun(context, modelId, () => {
+      // It may have been stopped meanwhile.
+      const run = requireWaiting(runId);
+      agentStore().decideToolCall(runId, callId, decision);
+      return { run };
+    });
+  });
+}
+
+function requireWaiting(runId: string): AgentRunRow {
+  const run = agentStore().requireRun(runId);
+  if (run.status !== 'waiting_approval') throw new Refusal('Agent 当前没有等待审批的操作');
+  if (agentRuns().isLive(runId)) throw new Refusal('Agent 运行仍在处理中');
+  return run;
+}
+
+/** Fails unless exactly what the person was asked about can still be carried out. */
+async function assertApprovable(runId: string, callId: string, scope: unknown): Promise<void> {
+  assertRunUsable(agentStore().requireRun(runId));
+  const row = agentStore().getToolCall(runId, callId);
+  if (!row) throw new Refusal('Agent 工具调用不存在');
+  const { toolName, toolVersion } = row;
+  const tool = createBuiltinAgentTools().get(toolName);
+  if (tool?.version !== toolVersion) throw new Refusal('工具或版本已变化，请重新发起审批');
+
+  const call = await readWaitingCall(runId);
+  const args = call?.id === callId && exactArguments(row, call);
+  if (!args) throw new Refusal('此调用含有未保存的敏感内容，程序重启后不可批准，只能拒绝');
+  assertAgentGrantScope(tool.risk, scope, toolName, args);
+  const allowed = allowedAgentGrantScopes(toolName, args, tool.approvalScopes);
+  if (allowed && !allowed.some((one) => one === scope)) throw new Refusal('授权范围错误');
+}

@@ -1,0 +1,94 @@
+import { tellFailure } from '../../../common/errors';
+import type { AgentMessage } from '../../../types/agent_message';
+import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { assertLocalIpcContext } from '../../local/caller';
+import { DatabaseAgentPolicyEngine } from '../policy/policy_engine';
+import { parseStoredAgentResourceRefs } from '../policy/resource_refs';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import type { AgentRunRow } from '../records/event_store';
+import { DatabaseAgentMemoryStore } from '../records/memory/store';
+import { createCurrentAgentExecutionRouter } from '../resources/router';
+import { AgentRuntime } from '../run/agent_runtime';
+import { AgentLLMClientFactory, type AgentModelSelection } from '../run/model_choice';
+import { LLMAgentPlanner } from '../run/planner';
+import { LLMAgentReviewer } from '../run/reviewer';
+import { createBuiltinAgentTools } from '../tools/catalogue';
+import { agentRuns, agentStore } from './runs';
+
+/** What only the first launch of a run brings along. */
+export interface RunOpening {
+  messages: AgentMessage[];
+  boundResources: BoundAgentResourceSnapshot[];
+  enableReview: boolean;
+}
+
+/**
+ * Has a run carried out in the background for the document. `prepare` brings it to where it can go on, and it never
+ * waits: what it has checked still holds when the run begins.
+ */
+export function launchRun<T extends { run: AgentRunRow; opening?: RunOpening }>(
+  context: LocalIpcContext,
+  modelId: string,
+  prepare: (model: AgentModelSelection) => T,
+): T {
+  assertLocalIpcContext(context);
+  const model = new AgentLLMClientFactory().create(modelId);
+  try {
+    const prepared = prepare(model);
+    const { run, opening } = prepared;
+    agentRuns().launch(run.id, context, (signal) => carryOut(run.id, model, opening, signal));
+    return prepared;
+  } catch (error) {
+    void model.close();
+    throw error;
+  }
+}
+
+async function carryOut(
+  runId: string,
+  model: AgentModelSelection,
+  opening: RunOpening | undefined,
+  signal: AbortSignal,
+): Promise<void> {
+  const store = agentStore();
+  const { client, close, modelId, systemPrompt, ...settings } = model;
+  try {
+    if (opening) store.publishCreated(runId);
+    const run = store.requireRun(runId);
+    const runtime = new AgentRuntime({
+      llm: client,
+      tools: createBuiltinAgentTools(),
+      policy: new DatabaseAgentPolicyEngine(),
+      store,
+      executionRouter: createCurrentAgentExecutionRouter(),
+      limits: { maxIterations: run.maxIterations },
+      artifactWriter: new DatabaseAgentArtifactStore(),
+      planner: new LLMAgentPlanner(client),
+      reviewer: new LLMAgentReviewer(client),
+    });
+    const transientCheckpoints = agentRuns().checkpoints;
+    const request = { run, messages: [], ...settings, ...opening, signal, transientCheckpoints };
+    const outcome = await runtime.run(request);
+    if (outcome.status === 'completed' && outcome.content) await rememberRun(run, outcome.content);
+  } finally {
+    // Without a wait: the person may answer the run's question at once, and it must be free by then.
+    void model.close();
+  }
+}
+
+/** A later task on the same host may be helped by it. */
+async function rememberRun(run: AgentRunRow, answer: string): Promise<void> {
+  const [target, ...others] = parseStoredAgentResourceRefs(run.boundTargets, run.terminalId);
+  if (target?.kind !== 'terminal' || others.length > 0) return;
+  const store = agentStore();
+  try {
+    const episode = { ...run, terminalId: target.connectionId };
+    const memory = await new DatabaseAgentMemoryStore().recordEpisode(episode, answer);
+    if (!memory) return;
+    const { id: memoryId, kind, scope } = memory;
+    store.append(run.id, 'memory_recorded', 'completed', { memoryId, kind, scope });
+  } catch (error) {
+    store.append(run.id, 'memory_recording_failed', 'completed', { error: tellFailure(error) });
+  }
+}

@@ -1,0 +1,249 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { AgentEventDTO } from '../../src/types/agent_contract';
+import { ModelService } from '../peers/model_service';
+import { commandsWith, longSleep } from '../peers/processes';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+
+const SECRET = 'hunter2-QfWx';
+
+const model = new ModelService();
+let display: Display;
+let home: string;
+let server: SshServer;
+let program: Program;
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), 'kv-agent-'));
+  [display, server] = await Promise.all([openDisplay(), startSshServer()]);
+  await open();
+  server.trustIn(program.dataDir);
+  const baseUrl = `http://127.0.0.1:${await model.listen()}`;
+  await program.page.evaluate(
+    async ({ host, ...address }) => {
+      const provider = await window.aiProvider.add({
+        name: 'Scripted',
+        vendor: 'anthropic',
+        source: 'relay',
+        relayTemplateId: 'manual-relay',
+        apiKey: 'key',
+        enabled: 1,
+        ...address,
+      });
+      if (!provider.ok) throw new Error(provider.error);
+      await window.aiProvider.modelSelect(provider.data.id, [{ model: 'claude-opus-4-5' }]);
+      await window.terminal.add({ name: 'web', osType: 0, ...host }, 'web');
+    },
+    { host: accessByKey(server), baseUrl },
+  );
+});
+afterAll(async () => {
+  await program.stop();
+  await server.stop();
+  model.close();
+  display.close();
+  removeHome(home);
+});
+afterEach(() => {
+  model.script.length = 0;
+});
+
+async function open(): Promise<void> {
+  program = await startProgram({ home, display });
+  await listen();
+}
+const listen = () =>
+  program.page.evaluate(() => {
+    const events: unknown[] = [];
+    Object.assign(window, { agentEvents: events });
+    window.agent_callbacks.on((event) => events.push(event));
+  });
+
+const eventsOf = async (runId: string) => {
+  const all = await program.page.evaluate(
+    () => (window as unknown as { agentEvents: AgentEventDTO[] }).agentEvents,
+  );
+  return all.filter((event) => event.runId === runId);
+};
+const reaches = (runId: string, state: string) =>
+  until(async () => expect((await eventsOf(runId)).at(-1)?.state).toBe(state));
+const ends = async (runId: string) =>
+  (await eventsOf(runId)).filter(({ type }) => /^run_(completed|failed|cancelled)$/.test(type));
+
+async function start(message: string): Promise<string> {
+  const started = await program.page.evaluate((text) => {
+    const requestedRefs = [{ kind: 'terminal' as const, connectionId: 'web' }];
+    return window.agent.start({ message: text, requestedRefs });
+  }, message);
+  if (!started.ok) throw new Error(started.error);
+  return started.data.run.id;
+}
+const resume = (runId: string) => program.page.evaluate((id) => window.agent.resume(id), runId);
+
+/** What the model is to ask for. */
+const command = (text: string) => ({
+  name: 'terminal_exec',
+  arguments: { command: text, missingCapability: 'none has it' },
+});
+/** A task that the model does by this command. */
+const taskFor = (text: string) => {
+  const { name, arguments: args } = command(text);
+  return `Do this:\n${name} ${JSON.stringify(args)}`;
+};
+
+async function startWaiting(text: string): Promise<string> {
+  const runId = await start(taskFor(text));
+  await reaches(runId, 'waiting_approval');
+  return runId;
+}
+/** Of the call that waits. */
+function callIdOf(runId: string): string {
+  return stored('SELECT call_id FROM agent_tool_calls WHERE run_id = ?', runId).call_id as string;
+}
+const decide = (runId: string, approved: boolean) =>
+  program.page.evaluate(([id, callId, yes]) => window.agent.approve(id, callId, yes), [
+    runId,
+    callIdOf(runId),
+    approved,
+  ] as const);
+
+/** What the person is asked. */
+const shownOf = (runId: string) =>
+  program.page.evaluate(async (id) => {
+    const approvals = await window.agent.approvals(id);
+    return approvals.ok ? approvals.data.items[0] : undefined;
+  }, runId);
+
+function stored(query: string, id: string): Record<string, unknown> {
+  const database = new Sqlite(join(program.dataDir, 'db/agent.db'), { readonly: true });
+  try {
+    return database.prepare(query).get(id) as Record<string, unknown>;
+  } finally {
+    database.close();
+  }
+}
+const endOf = (runId: string) => stored('SELECT status, error, result FROM agent_runs WHERE id = ?', runId);
+
+const linesOf = (name: string): string[] => {
+  const file = join(server.home, name);
+  return existsSync(file) ? readFileSync(file, 'utf8').split('\n').slice(0, -1) : [];
+};
+
+test('an approved command runs once, exactly as it was asked for, and its secret stays in memory', async () => {
+  const plan = { objective: 'do it', steps: [{ id: '1', title: 'do', description: 'it' }] };
+  const text = `env TOKEN=${SECRET} sh -c 'echo "$TOKEN" >> secret'`;
+  model.script.push({ text: JSON.stringify(plan) }, { toolCalls: [command(text)] });
+  const runId = await start('write it');
+  await reaches(runId, 'waiting_approval');
+  expect(await shownOf(runId)).toMatchObject({ arguments: { command: text }, allowedGrantScopes: ['once'] });
+  expect(linesOf('secret')).toEqual([]);
+  expect(await decide(runId, true)).toEqual({ ok: true, data: null });
+  await reaches(runId, 'completed');
+  expect(linesOf('secret')).toEqual([SECRET]);
+  expect(await decide(runId, true)).toMatchObject({ ok: false, code: 'AGENT_INVALID_STATE' });
+  const events = await eventsOf(runId);
+  expect(events.map(({ sequence }) => sequence)).toEqual(events.map((_, at) => at + 1));
+  const folder = join(program.dataDir, 'db');
+  for (const name of readdirSync(folder).filter((file) => file.startsWith('agent.db')))
+    expect(readFileSync(join(folder, name)).includes(SECRET), name).toBe(false);
+});
+
+test('a stop ends the command, and the task can be tried once more in its place', async () => {
+  const sleep = longSleep();
+  const runId = await startWaiting(`echo first >> stopped; ${sleep}`);
+  await decide(runId, true);
+  await until(() => expect(commandsWith(sleep)).not.toEqual([]));
+  expect(await program.page.evaluate((id) => window.agent.stop(id), runId)).toEqual({ ok: true, data: null });
+  await reaches(runId, 'cancelled');
+  expect(commandsWith(sleep)).toEqual([]);
+
+  const retried = await program.page.evaluate((id) => window.agent.retry(id), runId);
+  expect(retried).toMatchObject({ data: { run: { retryOfRunId: runId, status: 'created' } } });
+  const next = retried.ok ? retried.data.run.id : '';
+  await reaches(next, 'waiting_approval');
+  expect(await decide(next, false)).toEqual({ ok: true, data: null });
+  await reaches(next, 'completed');
+  expect(endOf(next).result).toContain('用户拒绝了此工具调用');
+  expect(linesOf('stopped')).toEqual(['first']);
+});
+
+test('whoever presses stop and yes at the same moment has stopped the run, and it ends once', async () => {
+  /** They may have come so late that the command was under way, or done. */
+  const late: string[] = [];
+  for (let round = 0; round < 50; round++) {
+    const runId = await startWaiting(`echo ${round} >> raced`);
+    const order = (['stop first', 'yes first', 'stop after yes'] as const)[round % 3];
+    const stopped = await program.page.evaluate(
+      async ([id, callId, wanted]) => {
+        const approve = () => window.agent.approve(id, callId, true);
+        if (wanted === 'stop after yes') await approve();
+        const yes = wanted === 'yes first' && approve();
+        const stop = window.agent.stop(id);
+        await (yes || approve());
+        return stop;
+      },
+      [runId, callIdOf(runId), order] as const,
+    );
+    expect(stopped).toEqual({ ok: true, data: null });
+    await until(async () => expect(await ends(runId)).toHaveLength(1));
+    if (order === 'stop after yes') late.push(`${round}`);
+    else expect(endOf(runId).status).toBe('cancelled');
+  }
+  const ran = linesOf('raced');
+  expect(late).toEqual(expect.arrayContaining(ran));
+  expect(new Set(ran).size).toBe(ran.length);
+});
+
+test('a crash repeats nothing: what can go on does, and the person still decides what was asked', async () => {
+  const waiting = await startWaiting('echo waiting >> crashed');
+  const secret = await startWaiting(`PASSWORD=${SECRET} sh -c 'echo secret >> crashed'`);
+  const running = await startWaiting('echo running >> crashed; sleep 100; echo more >> crashed');
+  await decide(running, true);
+  await until(() => expect(linesOf('crashed')).toEqual(['running']));
+  model.script.push({ text: 'x'.repeat(100), pieceBytes: 1, pauseMs: 60_000 });
+  const planning = await start(taskFor('echo planned >> crashed'));
+  await reaches(planning, 'planning');
+  await program.stop();
+
+  await open();
+  expect(await resume(planning)).toEqual({ ok: true, data: null });
+  await reaches(planning, 'waiting_approval');
+  expect(await resume(running)).toEqual({ ok: true, data: null });
+  await reaches(running, 'failed');
+  expect(endOf(running).error).toContain('禁止自动重放');
+  expect(await shownOf(waiting)).toMatchObject({ allowedGrantScopes: ['once'] });
+  expect(await shownOf(secret)).toMatchObject({ allowedGrantScopes: [] });
+  expect(await decide(secret, true)).toMatchObject({ ok: false, code: 'AGENT_INVALID_STATE' });
+  for (const [runId, approved] of [
+    [planning, true],
+    [waiting, true],
+    [secret, false],
+  ] as const) {
+    expect(await decide(runId, approved)).toEqual({ ok: true, data: null });
+    await reaches(runId, 'completed');
+  }
+  expect(linesOf('crashed')).toEqual(['running', 'planned', 'waiting']);
+});
+
+test('what waits for the person ends with its page, but not with the program', async () => {
+  const forgotten = await startWaiting('echo forgotten >> kept');
+  await program.page.reload();
+  await program.page.waitForFunction(() => 'agent' in window);
+  await until(() => expect(endOf(forgotten).status).toBe('cancelled'));
+  await listen();
+  const kept = await startWaiting('echo kept >> kept');
+  await program.page.evaluate(() => window.app.exit()).catch(() => {});
+  await program.ended;
+  await program.stop();
+
+  await open();
+  expect(await decide(forgotten, true)).toMatchObject({ ok: false, code: 'AGENT_INVALID_STATE' });
+  expect(await decide(kept, true)).toEqual({ ok: true, data: null });
+  await reaches(kept, 'completed');
+  expect(linesOf('kept')).toEqual(['kept']);
+});
