@@ -10,25 +10,32 @@ const names = new Intl.Collator(undefined, { sensitivity: 'base' });
 
 /** Directories first, each kind by name whatever its case. */
 export async function readListing(files: RemoteFiles, path: string): Promise<RemoteEntry[]> {
-  const directory = await files.openDirectory(path);
-  const asked = [files.readDirectory(directory)];
   const entries: RemoteEntry[] = [];
   const links: Promise<void>[] = [];
+  for await (const found of readEntries(files, path)) {
+    for (const one of found) {
+      const entry = describe(one);
+      entries.push(entry);
+      if (one.attrs.isSymbolicLink()) links.push(follow(files, path, entry));
+    }
+  }
+  await Promise.all(links);
+  return entries.sort(inOrder);
+}
+
+/** In the server's order, some at a time. */
+export async function* readEntries(files: RemoteFiles, path: string): AsyncGenerator<RemoteFileEntry[]> {
+  const directory = await files.openDirectory(path);
+  const asked = [files.readDirectory(directory)];
   try {
     for (let found = await asked.shift(); found; found = await asked.shift()) {
       while (asked.length < REQUESTS_AT_ONCE) asked.push(files.readDirectory(directory));
-      for (const one of found) {
-        const entry = describe(one);
-        entries.push(entry);
-        if (one.attrs.isSymbolicLink()) links.push(follow(files, path, entry));
-      }
+      yield found;
     }
   } finally {
     await Promise.allSettled(asked);
     await files.close(directory);
   }
-  await Promise.all(links);
-  return entries.sort(inOrder);
 }
 
 function inOrder(a: RemoteEntry, b: RemoteEntry): number {

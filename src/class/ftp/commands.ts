@@ -14,6 +14,10 @@ const MAX_LISTING_BYTES = 40 * 1024 * 1024;
 const LINES_AT_ONCE = 500;
 /** Old servers answer so to what they were never taught. */
 const UNKNOWN_COMMAND = [500, 502, 504];
+/** What a server answers to a name that leads to nothing, among other things. */
+const NOT_AVAILABLE = 550;
+const MISSING = /no such file|not exist|cannot find|not found/i;
+const DENIED = /denied|permi|not allowed|prohibited|forbidden/i;
 /** The errors of a data connection that the other side has left. */
 const HUNG_UP = ['ECONNRESET', 'EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'];
 /** The one reply that nothing but a question for the working directory gets. */
@@ -84,6 +88,26 @@ export class FtpCommands {
   async find(path: string): Promise<FileInfo | undefined> {
     const name = posix.basename(path);
     return (await this.list(posix.dirname(path))).find((entry) => entry.name === name);
+  }
+
+  /**
+   * Also of what listings leave out: hidden names, and those that differ only in their case on a server to which they
+   * are the same. Refuses to guess where the server gives no clear answer.
+   */
+  async exists(path: string): Promise<boolean> {
+    for (const question of ['SIZE', 'RNFR']) {
+      try {
+        await this.send(`${question} ${path}`);
+        return true;
+      } catch (error) {
+        if (!(error instanceof FTPError)) throw error;
+        if (MISSING.test(error.message)) return false;
+        // Of a folder there is no size, but a name that could be changed.
+        const isClear = question === 'RNFR' && error.code === NOT_AVAILABLE && !DENIED.test(error.message);
+        if (isClear) return false;
+      }
+    }
+    throw new Refusal(`服务器未能确认 ${path} 是否存在`);
   }
 
   async size(path: string): Promise<number> {

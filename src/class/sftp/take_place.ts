@@ -102,7 +102,7 @@ async function becomeLike(
  * For servers that put no file in another one's place: the old one is set aside first. Both requests are sent at once,
  * so that a line is hardly ever lost between them.
  */
-async function swap(
+export async function swap(
   files: RemoteFiles,
   server: OpenServer,
   arrived: string,

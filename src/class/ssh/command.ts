@@ -227,7 +227,8 @@ class RunningCommand {
   }
 }
 
-function notRun(said: string): CommandError {
+/** With the reason that the server gives. */
+export function notRun(said: string): CommandError {
   const reason = said.trim();
   return new CommandError(
     'COMMAND_NOT_RUN',

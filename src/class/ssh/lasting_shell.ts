@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Client, ClientChannel } from 'ssh2';
 import { bytesOfText } from '../../common/byte_names';
-import { CommandError } from './command';
+import { CommandError, notRun } from './command';
 
 /** Whoever changes one small file after the other meets the same shell; then it makes room for others. */
 const IDLE_MS = 5000;
@@ -30,7 +30,7 @@ export class LastingShell {
         resolve(channel);
       });
     });
-    this.channel.catch(() => this.end('COMMAND_NOT_RUN'));
+    this.channel.catch((error) => this.end(notRun(error.message)));
   }
 
   /** Gives the exit code. What the script prints goes nowhere. */
@@ -69,14 +69,14 @@ export class LastingShell {
     channel.on('close', (exitCode?: number | null) => {
       // Of a line that was cut nobody knows what the server has read.
       const isRefused = typeof exitCode === 'number' && !hasBegun;
-      this.end(isRefused ? 'COMMAND_NOT_RUN' : 'COMMAND_UNKNOWN');
+      this.end(new CommandError(isRefused ? 'COMMAND_NOT_RUN' : 'COMMAND_UNKNOWN'));
     });
     channel.write(`printf '%s\\n' ${mark}\n`);
   }
 
-  private end(code: 'COMMAND_UNKNOWN' | 'COMMAND_NOT_RUN'): void {
+  private end(why: CommandError): void {
     this.isOver = true;
-    for (const { fail } of this.running.values()) fail(new CommandError(code));
+    for (const { fail } of this.running.values()) fail(why);
   }
 
   private close(): void {

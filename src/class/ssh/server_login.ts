@@ -57,7 +57,7 @@ export class ServerLogin {
     return work(await this.files, this.server);
   };
 
-  private get server(): OpenServer {
+  get server(): OpenServer {
     const stop = this.closing.signal;
     return {
       place: this.place,

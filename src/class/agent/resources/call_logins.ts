@@ -1,4 +1,6 @@
+import type { FtpAccess } from '../../../types/saved_ftp';
 import type { HostAccess } from '../../../types/saved_host';
+import { type FtpClient, logInToFtp } from '../../ftp/client';
 import { AgentCancelled } from '../run/cancellation';
 import { HostLogin } from './host_login';
 
@@ -11,6 +13,7 @@ export class CallLogins {
   readonly signal: AbortSignal;
   private readonly closing = new AbortController();
   private readonly hosts = new Map<string, HostLogin>();
+  private readonly sites = new Map<string, Promise<FtpClient>>();
 
   constructor(callSignal: AbortSignal) {
     this.signal = AbortSignal.any([callSignal, this.closing.signal]);
@@ -20,6 +23,12 @@ export class CallLogins {
   host(id: string, access: HostAccess): HostLogin {
     const login = this.hosts.get(id) ?? new HostLogin(access, this.signal);
     this.hosts.set(id, login);
+    return login;
+  }
+
+  site(id: string, access: FtpAccess): Promise<FtpClient> {
+    const login = this.sites.get(id) ?? logInToFtp(access, this.signal);
+    this.sites.set(id, login);
     return login;
   }
 

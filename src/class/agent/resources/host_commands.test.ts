@@ -1,18 +1,17 @@
 import { eq } from 'drizzle-orm';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startAgentCall } from '../../../../test/peers/agent_call';
+import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
 import { trustedOptions } from '../../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { commandsWith, longSleep } from '../../../../test/peers/processes';
 import { startSlowLine } from '../../../../test/peers/slow_line';
-import { accessByKey, type SshServer, startSshServer } from '../../../../test/peers/sshd';
+import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
-import { common, newId } from '../../../common/common';
+import { common } from '../../../common/common';
 import { Terminal } from '../../../entity/terminal';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import { type HostFields, HostRoute } from '../../../types/saved_host';
+import { HostRoute } from '../../../types/saved_host';
 import { addGroup } from '../../hosts/groups';
-import { addHost } from '../../hosts/hosts';
 import type { ResourceScope } from './operations';
 import { createCurrentAgentExecutionRouter } from './router';
 
@@ -24,18 +23,12 @@ beforeAll(async () => {
   handles = openHandles();
   server = await startSshServer();
   trustedOptions(server);
-  host = save(server);
+  host = saveHost(server);
 });
 afterAll(async () => {
   await server.stop();
   handles.close();
 });
-
-/** Also where another saved host has the same address. */
-function save(to: SshServer, changes: Partial<HostFields> = {}): AgentResourceRef {
-  const fields = { ...accessByKey(to), name: 'Saved', osType: 0, ...changes };
-  return { kind: 'terminal', connectionId: addHost(fields, newId(), true).id };
-}
 
 const run = (call: ResourceScope, command: string, ref = host) =>
   router.command(call, ref, 'command.exec', { command });
@@ -86,7 +79,7 @@ test('a stop kills the command, and is heard while the server lets nobody in', a
 test('where a login takes one command at a time, the next one gets a login of its own', async () => {
   const narrow = await startSshServer({ config: ['MaxSessions 1'] });
   trustedOptions(narrow);
-  const ref = save(narrow);
+  const ref = saveHost(narrow);
   const call = await startAgentCall([ref]);
   const both = [run(call, 'until [ -e go ]; do sleep 0.1; done', ref), run(call, 'touch go', ref)];
   await Promise.all(both);
@@ -99,7 +92,7 @@ test('where a login takes one command at a time, the next one gets a login of it
 test('a lost line fails the call: nothing is sent again, and nobody logs in again', async () => {
   const line = await startSlowLine(server.port, 1_000_000);
   trustedOptions({ ...server, port: line.port });
-  const ref = save(server, { port: line.port });
+  const ref = saveHost(server, { port: line.port });
   const call = await startAgentCall([ref]);
   const sleep = longSleep();
   const lost = expect(run(call, sleep, ref)).rejects.toThrow('无法确认服务器上的命令是否已结束');
@@ -115,8 +108,8 @@ test('a lost line fails the call: nothing is sent again, and nobody logs in agai
 test('a server that nobody knows yet, also on the way, is left alone with a word on what to do', async () => {
   const stranger = await startSshServer();
   const advice = /未获信任.*请先在终端中连接一次该服务器/;
-  const direct = save(stranger);
-  const behind = save(server, { proxyType: HostRoute.jumpHost, jumpId: idOf(direct) });
+  const direct = saveHost(stranger);
+  const behind = saveHost(server, { proxyType: HostRoute.jumpHost, jumpId: idOf(direct) });
   for (const ref of [direct, behind])
     await expect(run(await startAgentCall([ref]), 'true', ref)).rejects.toThrow(advice);
   expect(stranger.log()).not.toContain('publickey');
@@ -126,7 +119,7 @@ test('a server that nobody knows yet, also on the way, is left alone with a word
 test('the model learns of a host what is no secret, and a host that has changed is refused', async () => {
   addGroup(null, 'Live', 'live');
   const details = { name: 'Known', remark: 'Careful', homeDir: '/srv', groupId: 'live' };
-  const ref = save(server, details);
+  const ref = saveHost(server, details);
   const call = await startAgentCall([ref]);
   const known = await router.context(call, ref, 'resource.context');
   expect(known).toEqual({

@@ -1,9 +1,16 @@
-import { Refusal } from '../../../common/errors';
+import { messageOf, Refusal } from '../../../common/errors';
 import type { HostAccess } from '../../../types/saved_host';
 import { UntrustedHostKeyError } from '../../host_key/verify';
-import { CommandError, type CommandOptions, type CommandResult } from '../../ssh/command';
+import { untilAborted } from '../../local/deadline';
+import type { OnServer } from '../../sftp/open_server';
+import { type CommandLimits, type CommandResult, outputOf } from '../../ssh/command';
 import { buildSshConnectConfig } from '../../ssh/prepare';
 import { ServerLogin } from '../../ssh/server_login';
+
+/** The library's own words for a login that may do nothing more at the same time. Nothing has begun then. */
+const NO_ROOM = 'Channel open failure';
+/** From the question for the files of a server that somebody is logged in to. */
+const FILES_LIMIT_MS = 15_000;
 
 /** A host with one login for all that is asked of it, or more where the server lets each do only one thing at a time. */
 export class HostLogin {
@@ -15,9 +22,21 @@ export class HostLogin {
     private readonly signal: AbortSignal,
   ) {}
 
-  run(command: string, options: CommandOptions): Promise<CommandResult> {
+  run(command: string, options?: CommandLimits): Promise<CommandResult> {
     return this.withRoom((login) => login.run(command, options));
   }
+
+  /** Does something with its files, and with commands beside them. */
+  readonly onServer: OnServer = async (work) => {
+    const login = await this.withRoom(openFiles);
+    return login.onServer((files, { place }) =>
+      work(files, {
+        place,
+        run: async (command, limits) => outputOf(await this.run(command, limits)),
+        runToEnd: (script) => this.withRoom(({ server }) => server.runToEnd(script)),
+      }),
+    );
+  };
 
   async close(): Promise<void> {
     await Promise.allSettled(this.logins.map(async (login) => (await login).close()));
@@ -32,8 +51,7 @@ export class HostLogin {
       try {
         return await begin(login);
       } catch (error) {
-        const isRefused = error instanceof CommandError && error.code === 'COMMAND_NOT_RUN';
-        if (isNew || !isRefused) throw error;
+        if (isNew || !messageOf(error).includes(NO_ROOM)) throw error;
       }
     }
   }
@@ -48,5 +66,19 @@ export class HostLogin {
         ? new Refusal(`${error.message}。请先在终端中连接一次该服务器，确认其主机密钥。`)
         : error;
     }
+  }
+}
+
+async function openFiles(login: ServerLogin): Promise<ServerLogin> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(new Refusal('SFTP 连接超时')), FILES_LIMIT_MS).unref();
+  try {
+    await untilAborted(
+      limit.signal,
+      login.onServer(async () => {}),
+    );
+    return login;
+  } finally {
+    clearTimeout(timer);
   }
 }

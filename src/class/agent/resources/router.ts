@@ -6,7 +6,9 @@ import { agentResourceRefKey, isRetiredResource } from '../policy/resource_refs'
 import { type AgentExecutionAdapter, AgentExecutionAdapterRegistry } from './adapters';
 import { assertLocalSnapshot } from './bound_resources';
 import { CallLogins } from './call_logins';
+import { ftpFiles } from './ftp_files';
 import { remoteLinuxSsh } from './host_commands';
+import { remoteLinuxSftp } from './host_files';
 import type {
   AgentResourceRouter,
   ResourceOperation,
@@ -118,4 +120,5 @@ function connectionIdOf(ref: AgentResourceRef): string {
   return ref.connectionId;
 }
 
-export const createCurrentAgentExecutionRouter = () => new AgentExecutionRouter([remoteLinuxSsh]);
+export const createCurrentAgentExecutionRouter = () =>
+  new AgentExecutionRouter([remoteLinuxSsh, remoteLinuxSftp, ftpFiles]);

@@ -1,0 +1,136 @@
+import { posix } from 'node:path';
+import { FileInfo, FileType } from 'basic-ftp';
+import { requireHandle } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
+import { FtpConnection } from '../../../entity/ftp';
+import { FtpLogin, FtpRoute, FtpSecurity } from '../../../types/saved_ftp';
+import { findRow } from '../../database/rows';
+import type { FtpCommands } from '../../ftp/commands';
+import { storeFile, streamOf } from '../../ftp/store_file';
+import { FTP_ADAPTER } from './adapters';
+import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
+import type { OperationTarget, RoutedAdapter } from './router';
+
+const TYPES = {
+  [FileType.Unknown]: 'unknown',
+  [FileType.File]: 'file',
+  [FileType.Directory]: 'directory',
+  [FileType.SymbolicLink]: 'symbolic_link',
+};
+
+const SECURITY: Record<number, string> = {
+  [FtpSecurity.plain]: 'plain',
+  [FtpSecurity.explicitTls]: 'explicit_tls',
+  [FtpSecurity.implicitTls]: 'implicit_tls',
+};
+
+/** Files of saved FTP connections. */
+export const ftpFiles: RoutedAdapter = {
+  ...FTP_ADAPTER,
+  operations: {
+    async context({ connectionId, logins }) {
+      logins.assertOpen();
+      const { id, name, host, port, secure, anonymous, proxyType, remark } = requireSite(connectionId);
+      return {
+        ...{ id, name, host, port, secure: SECURITY[secure], remark },
+        anonymous: anonymous === FtpLogin.anonymous,
+        usesProxy: proxyType === FtpRoute.proxy,
+      };
+    },
+
+    list: (target, path) => onSite(target, async (commands) => (await commands.list(path)).map(describe)),
+
+    stat: (target, path) =>
+      onSite(target, async (commands) => {
+        if (path === '/') return { path, name: '/', type: 'directory', sizeBytes: 0, rawModifiedAt: '' };
+        const found = await commands.find(path);
+        if (!found) throw new Refusal('FTP 路径不存在');
+        return { path, ...describe(found) };
+      }),
+
+    read: (target, path, offset, limit) =>
+      onSite(target, async (commands) => {
+        const size = await commands.size(path);
+        const refusal = `FTP 服务器不支持安全的分段读取；剩余文件大小超过单次上限 ${limit} 字节`;
+        const bytes = offset < size ? await commands.read(path, limit, refusal, offset) : Buffer.alloc(0);
+        return filePage({ path, offset, limit }, size, bytes, 'FTP 文件包含二进制内容');
+      }),
+
+    mkdir: (target, path) =>
+      onSite(target, async (commands) => {
+        await commands.makeDirectory(path);
+        return { path };
+      }),
+
+    writeText: (target, path, text, overwrite) => put(target, path, newText(text), overwrite),
+
+    async uploadBuffer(target, path, content, overwrite) {
+      const result = await put(target, path, newBytes(content), overwrite);
+      return { ...result, sha256: await sha256Of(content) };
+    },
+
+    rename: (target, oldPath, newPath, overwrite) =>
+      onSite(target, async (commands) => {
+        if (!(await commands.exists(oldPath))) throw new Refusal('旧路径不存在');
+        const overwritten = await commands.exists(newPath);
+        if (overwritten && !overwrite) throw new Refusal('新路径已存在；请明确提供 overwrite=true');
+        await commands.rename(oldPath, newPath);
+        return { oldPath, newPath, overwritten };
+      }),
+
+    delete: (target, path) =>
+      onSite(target, async (commands) => {
+        const found = await commands.find(path);
+        const isDirectory = found ? found.isDirectory : await commands.isDirectory(path);
+        await commands.send(`${isDirectory ? 'RMD' : 'DELE'} ${path}`);
+        return { path, type: isDirectory ? 'directory' : 'file' };
+      }),
+  },
+};
+
+function requireSite(id: string): typeof FtpConnection.$inferSelect {
+  const site = findRow(requireHandle('dataSource'), FtpConnection, id);
+  if (!site) throw new Refusal('FTP 目标连接不存在');
+  return site;
+}
+
+async function onSite<T>(
+  { connectionId, logins }: OperationTarget,
+  work: (commands: FtpCommands) => Promise<T>,
+): Promise<T> {
+  logins.assertOpen();
+  try {
+    const client = await logins.site(connectionId, requireSite(connectionId));
+    return await client.inTurn(work);
+  } catch (error) {
+    // A stop ends the connection, and whatever was asked over it fails.
+    logins.assertOpen();
+    throw error;
+  }
+}
+
+function describe({ name, type, size, modifiedAt, rawModifiedAt, permissions, link }: FileInfo) {
+  return {
+    ...{ name, type: TYPES[type], sizeBytes: size, rawModifiedAt },
+    // Some servers send times that are none.
+    ...(modifiedAt?.getTime() && { modifiedAt: modifiedAt.toISOString() }),
+    ...(permissions && { permissions }),
+    ...(link && { link }),
+  };
+}
+
+/** What is replaced keeps its rights where the server can give them. */
+function put(target: OperationTarget, path: string, content: NewContent, overwrite: boolean) {
+  return onSite(target, async (commands) => {
+    const { bytes, exists, isNoFile } = content;
+    const overwritten = await commands.exists(path);
+    if (overwritten && !overwrite) throw new Refusal(exists);
+    // Of what no listing shows, nothing more is known.
+    const existing = overwritten
+      ? ((await commands.find(path)) ?? new FileInfo(posix.basename(path)))
+      : undefined;
+    if (existing?.isDirectory) throw new Refusal(isNoFile);
+    await storeFile(commands, path, () => streamOf(bytes), existing);
+    return { path, bytesWritten: bytes.length, overwritten };
+  });
+}

@@ -1,0 +1,147 @@
+import { CodedError, Refusal } from '../../../common/errors';
+import { readEntries } from '../../file_thread/directory_listing';
+import type { OpenServer } from '../../sftp/open_server';
+import { contentOf, putFile } from '../../sftp/put_file';
+import type { RemoteFiles } from '../../sftp/remote_files';
+import type { RemoteStats } from '../../sftp/remote_stats';
+import { swap } from '../../sftp/take_place';
+import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
+import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
+import { octal } from './file_input';
+import type { OperationTarget, RoutedAdapter } from './router';
+import { describeHost, requireLinuxHost } from './saved_host';
+
+/** Files of saved hosts by SFTP. */
+export const remoteLinuxSftp: RoutedAdapter = {
+  ...REMOTE_LINUX_SFTP_ADAPTER,
+  operations: {
+    async context({ connectionId, logins }) {
+      logins.assertOpen();
+      return describeHost(requireHost(connectionId));
+    },
+
+    stat: (target, path) => onHost(target, async (files) => describe(await files.stat(path))),
+
+    list: (target, path) =>
+      onHost(target, async (files) => {
+        const entries: object[] = [];
+        for await (const found of readEntries(files, path))
+          entries.push(
+            ...found.map(({ filename, longname, attrs }) => ({
+              name: filename,
+              longname,
+              ...describe(attrs),
+            })),
+          );
+        return entries;
+      }),
+
+    read: (target, path, offset, limit) =>
+      onHost(target, async (files) => {
+        const found = await files.stat(path);
+        if (!found.isFile()) throw new Refusal('SFTP 只能读取普通文件');
+        const length = Math.max(0, Math.min(limit, found.size - offset));
+        const bytes = await readPart(files, path, offset, length);
+        return filePage({ path, offset, limit }, found.size, bytes, 'SFTP 文件包含二进制内容');
+      }),
+
+    mkdir: (target, path) => onHost(target, (files) => files.makeDirectory(path)),
+
+    writeText: (target, path, text, overwrite) => put(target, path, newText(text), overwrite),
+
+    async uploadBuffer(target, path, content, overwrite) {
+      const result = await put(target, path, newBytes(content), overwrite);
+      return { ...result, sha256: await sha256Of(content) };
+    },
+
+    rename: (target, oldPath, newPath, overwrite) =>
+      onHost(target, async (files, server) => {
+        const moved = await files.findItself(oldPath);
+        if (!moved) throw new Refusal('旧路径不存在');
+        const replaced = await files.findItself(newPath);
+        if (replaced && !overwrite) throw new Refusal('新路径已存在；请明确提供 overwrite=true');
+        // Refused where somebody else has taken the name meanwhile.
+        if (!replaced) await files.rename(oldPath, newPath);
+        else if (!(await files.renameOver(oldPath, newPath))) {
+          const hasFolder = moved.isDirectory() || replaced.isDirectory();
+          if (hasFolder || !(await swap(files, server, oldPath, newPath)))
+            throw new Refusal('服务器拒绝替换新路径，未作更改');
+        }
+        return { oldPath, newPath, overwritten: replaced !== null };
+      }),
+
+    delete: (target, path) =>
+      onHost(target, async (files) => {
+        const found = await files.findItself(path);
+        if (!found) throw new Refusal('目标路径不存在');
+        const isDirectory = found.isDirectory();
+        await (isDirectory ? files.removeDirectory(path) : files.remove(path));
+        return { path, type: isDirectory ? 'directory' : 'file' };
+      }),
+
+    chmod: (target, path, mode) =>
+      onHost(target, async (files) => {
+        await files.setRights(path, mode);
+        return { path, mode: octal(mode) };
+      }),
+  },
+};
+
+const requireHost = (id: string) =>
+  requireLinuxHost(id, 'SFTP 目标终端不存在', 'SFTP Agent 工具只支持 Linux SSH 终端');
+
+async function onHost<T>(
+  { connectionId, logins }: OperationTarget,
+  work: (files: RemoteFiles, server: OpenServer) => Promise<T>,
+): Promise<T> {
+  logins.assertOpen();
+  try {
+    return await logins.host(connectionId, requireHost(connectionId)).onServer(work);
+  } catch (error) {
+    // A stop ends the connection, and whatever was asked over it fails.
+    logins.assertOpen();
+    throw error;
+  }
+}
+
+function describe(stats: RemoteStats) {
+  const { size: sizeBytes, mode, uid, gid, atime, mtime } = stats;
+  const kind = {
+    isDirectory: stats.isDirectory(),
+    isFile: stats.isFile(),
+    isSymbolicLink: stats.isSymbolicLink(),
+  };
+  return { sizeBytes, mode, uid, gid, atime, mtime, ...kind };
+}
+
+/** Servers may give less than they are asked for. */
+async function readPart(files: RemoteFiles, path: string, offset: number, length: number): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  if (length === 0) return Buffer.alloc(0);
+  await files.withFile(path, 'read', async (file) => {
+    for (let done = 0; done < length; ) {
+      const piece = await files.read(file, offset + done, length - done);
+      if (piece.length === 0) return;
+      pieces.push(piece);
+      done += piece.length;
+    }
+  });
+  return Buffer.concat(pieces);
+}
+
+/** What is replaced keeps its owner and its rights. */
+function put(target: OperationTarget, path: string, content: NewContent, overwrite: boolean) {
+  return onHost(target, async (files, server) => {
+    const { bytes, exists, isNoFile } = content;
+    const found = await files.find(path);
+    if (found && !overwrite) throw new Refusal(exists);
+    if (found && !found.isFile()) throw new Refusal(isNoFile);
+    try {
+      const overwritten = await putFile(files, server, path, contentOf(files, bytes), { overwrite });
+      return { path, bytesWritten: bytes.length, overwritten };
+    } catch (error) {
+      // Somebody else was quicker.
+      throw error instanceof CodedError && error.code === 'FILE_EXISTS' ? new Refusal(exists) : error;
+    }
+  });
+}
