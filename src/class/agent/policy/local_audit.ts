@@ -130,7 +130,8 @@ function summarizeMessage(
   summarize: (call: AgentModelToolCall) => AgentModelToolCall,
 ): AgentMessage {
   if (message.role === 'tool') {
-    const result = parseJson(message.content);
+    // Looked for first, since a conversation has many long results, and each of its checkpoints comes by here.
+    const result = message.content.includes('"localWorkspace"') ? parseJson(message.content) : undefined;
     return isLocalResult(result)
       ? { ...message, content: safeAgentJson(summarizeLocalAgentResult(result), 0) }
       : message;

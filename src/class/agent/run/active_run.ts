@@ -11,7 +11,7 @@ import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
 import { AgentCancelled } from './cancellation';
 import { isLocalCall, localSnapshotsOf } from './local_run';
 import type { AgentRunRequest } from './run_request';
-import type { AgentToolScope, CompleteDependencies } from './runtime_dependencies';
+import type { AgentToolCatalogue, CompleteDependencies } from './runtime_dependencies';
 import { assertAgentTransition } from './state_machine';
 
 /**
@@ -98,7 +98,8 @@ export class ActiveRun {
     return boundResources;
   }
 
-  toolScope(): AgentToolScope {
+  /** What tools can work with: one that can do nothing with it isn't offered. */
+  toolScope(): Parameters<AgentToolCatalogue['definitions']> {
     const { boundTargets, platformCapabilities } = this.checkpoint;
     return [boundTargets, this.boundResources(), platformCapabilities, this.permissionMode];
   }

@@ -2,7 +2,6 @@
 import { Refusal } from '../../../common/errors';
 import { localAgentModelObservation, summarizeLocalAgentResult } from '../policy/local_audit';
 import { safeAgentJson } from '../policy/redaction';
-import type { StoredToolResult } from '../records/tool_observation';
 import type { ActiveRun } from './active_run';
 import { type AdmittedCall, assertCallIdentity } from './call_identity';
 import { BoundedTaskScheduler } from './task_scheduler';
@@ -25,18 +24,7 @@ export async function executeBatch(
   const executions = await scheduler.run(batch, (admitted) => invokeTool(run, admitted));
 
   const completed: Record<string, unknown>[] = [];
-  for (const [at, { row }] of batch.entries()) {
-    const execution = executions[at] as AgentToolExecution;
-    const { observation, artifact } = await keepResult(run, row, execution);
-    const { durationMs } = execution;
-    completed.push({
-      ...calls[at],
-      result: observation,
-      ...(artifact && { artifact }),
-      durationMs,
-      parallel,
-    });
-  }
+  for (const execution of executions) completed.push({ ...(await keepResult(run, execution)), parallel });
   delete run.checkpoint.inFlightToolCall;
   delete run.checkpoint.inFlightToolCalls;
   await run.saveCheckpoint();
@@ -52,34 +40,31 @@ async function claimBatch(run: ActiveRun, batch: readonly AdmittedCall[]): Promi
   if (calls.length === 1) run.checkpoint.inFlightToolCall = calls[0];
   run.checkpoint.inFlightToolCalls = calls;
   await run.saveCheckpoint();
-  for (const admitted of batch) {
+  const claims = batch.map((admitted) => {
     assertCallIdentity(admitted);
-    if (!(await run.dependencies.store.claimToolCall(admitted.row)))
-      throw new Refusal('工具调用已执行、已拒绝或结果未知，禁止重复执行');
-  }
+    return run.dependencies.store.claimToolCall(admitted.row);
+  });
+  if ((await Promise.all(claims)).includes(false))
+    throw new Refusal('工具调用已执行、已拒绝或结果未知，禁止重复执行');
 }
 
+/** Gives what is told of it. */
 async function keepResult(
   run: ActiveRun,
-  { id, callId }: AdmittedCall['row'],
-  { result, durationMs }: AgentToolExecution,
-): Promise<StoredToolResult> {
+  { row: { id, callId, toolName }, result, durationMs }: AgentToolExecution,
+): Promise<Record<string, unknown>> {
   const { artifactWriter, store, limits } = run.dependencies;
   const { maxToolOutputChars } = limits;
   const kept = summarizeLocalAgentResult(result);
   const stored = await artifactWriter.storeToolResult(run.id, callId, kept, maxToolOutputChars);
-  const { observation } = stored;
-  store.updateToolCall(id, {
-    status: toolResultStatus(result),
-    output: observation,
-    error: result.error,
-    durationMs,
-  });
+  const { observation, artifact } = stored;
+  const status = toolResultStatus(result);
+  store.updateToolCall(id, { status, output: observation, error: result.error, durationMs });
   run.answer(
     callId,
     isLocalResult(result)
       ? localAgentModelObservation(result, maxToolOutputChars)
       : safeAgentJson(observation, maxToolOutputChars),
   );
-  return stored;
+  return { callId, toolName, result: observation, ...(artifact && { artifact }), durationMs };
 }

@@ -54,7 +54,7 @@ export class LLMAgentPlanner implements AgentPlanner {
         tellDeveloper(attempt, answer, error);
         failure = error;
       }
-      if (attempt === 1) messages.push({ role: 'user', content: AGAIN });
+      messages.push({ role: 'user', content: AGAIN });
     }
     throw failure;
   }

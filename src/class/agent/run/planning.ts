@@ -23,11 +23,7 @@ export async function planRun(run: ActiveRun, planner: AgentPlanner): Promise<vo
 
 async function askPlanner(run: ActiveRun, planner: AgentPlanner) {
   const { model, maxOutputTokens, reasoningEffort } = run.request;
-  const tools = run.dependencies.tools
-    .descriptions(...run.toolScope())
-    .map(({ name, description, parameters, risk, parallelSafe }) => {
-      return { name, description, parameters, risk, parallelSafe };
-    });
+  const tools = run.dependencies.tools.descriptions(...run.toolScope());
   const request = {
     task: taskOf(run),
     model,

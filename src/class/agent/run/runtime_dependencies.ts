@@ -1,14 +1,10 @@
-import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
-import type { AgentToolRisk } from '../../../rules/agent_permissions';
-import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { AgentModelRequest, AgentModelResponse } from '../../../types/agent_model';
 import type { AgentPlan } from '../../../types/agent_plan';
-import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { AgentPolicy } from '../policy/policy_context';
 import type { AgentEventStore } from '../records/event_store';
 import type { AgentArtifactWriter } from '../records/tool_observation';
 import type { AgentResourceRouter } from '../resources/operations';
-import type { AgentTool, AgentToolDefinition } from '../tools/tool';
+import type { AgentToolDescription, AgentToolRegistry } from '../tools/registry';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
 import type { AgentContextManager } from './context_window';
 
@@ -43,24 +39,7 @@ export interface AgentModelClient {
   complete(request: AgentModelRequest, signal?: AbortSignal): Promise<AgentModelResponse>;
 }
 
-/** What a run may act on and use; a tool that can do nothing with it is left out. */
-export type AgentToolScope = [
-  boundTargets: readonly AgentResourceRef[],
-  boundResources: readonly BoundAgentResourceSnapshot[],
-  platformCapabilities: readonly AgentPlatformCapability[],
-  permissionMode: AgentPermissionMode,
-];
-
-export interface AgentToolCatalogue {
-  get(name: string): AgentTool | undefined;
-  definitions(...scope: AgentToolScope): AgentToolDefinition[];
-  descriptions(...scope: AgentToolScope): AgentPlannerTool[];
-}
-
-export interface AgentPlannerTool extends AgentToolDefinition {
-  risk: AgentToolRisk;
-  parallelSafe?: boolean;
-}
+export type AgentToolCatalogue = Pick<AgentToolRegistry, 'get' | 'definitions' | 'descriptions'>;
 
 interface AgentAdvisorRequest {
   /** With what the run may act on. */
@@ -74,7 +53,7 @@ interface AgentAdvisorRequest {
 export interface AgentPlanRequest extends AgentAdvisorRequest {
   /** Roles that a step can be given to. */
   availableAgents: readonly string[];
-  tools: readonly AgentPlannerTool[];
+  tools: readonly AgentToolDescription[];
 }
 
 export interface AgentPlanner {

@@ -1,3 +1,4 @@
+import { Refusal } from '../../../common/errors';
 import type { AgentRunState } from '../../../rules/agent_run_states';
 
 /**
@@ -23,5 +24,5 @@ const TRANSITIONS: Readonly<Record<AgentRunState, readonly AgentRunState[]>> = {
 /** `from` may come from a damaged row, and then leads nowhere. */
 export function assertAgentTransition(from: string, to: AgentRunState): void {
   const allowed = Object.hasOwn(TRANSITIONS, from) ? TRANSITIONS[from as AgentRunState] : [];
-  if (!allowed.includes(to)) throw new Error(`非法的 Agent 状态转换：${from} -> ${to}`);
+  if (!allowed.includes(to)) throw new Refusal(`非法的 Agent 状态转换：${from} -> ${to}`);
 }

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../common/errors';
+import type { AgentToolCallRow } from '../records/tool_call_store';
 import type { AgentToolResult } from '../tools/tool';
 import type { ActiveRun } from './active_run';
 import type { AdmittedCall } from './call_identity';
@@ -7,6 +8,7 @@ import { invokeLocalTool } from './local_invocation';
 import { toolContextOf } from './tool_context';
 
 export interface AgentToolExecution {
+  row: AgentToolCallRow;
   result: AgentToolResult;
   durationMs: number;
 }
@@ -18,7 +20,7 @@ export async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promis
   const invoke = admitted.prepared.localPermission ? invokeLocalTool : invokeRemoteTool;
   try {
     const result = await invoke(run, admitted, lifetime);
-    return { result, durationMs: Math.round(performance.now() - start) };
+    return { row: admitted.row, result, durationMs: Math.round(performance.now() - start) };
   } finally {
     await run.dependencies.executionRouter.endCall(lifetime);
     lifetime.cancel();
