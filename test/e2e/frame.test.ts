@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import type { AgentRunDTO } from '../../src/types/agent_contract';
 import { buildFrames, type FrameOptions, type Frames, SETTINGS } from '../peers/frame';
 import { findBarriers } from './accessibility';
 
@@ -422,7 +423,8 @@ test('everything can be named and seen, light and dark, in the smallest window',
       config.settingModelOpen = false;
       terminal.activateLocalResource();
       window.openServers('web');
-      agent.isStreaming = true;
+      agent.state.runsById.set('run', { id: 'run', status: 'running' } as AgentRunDTO);
+      agent.state.runsByConversation.set('', ['run']);
     }, theme);
     await button('Kv Cloud Account').click();
     expect(await findBarriers(page)).toEqual([]);

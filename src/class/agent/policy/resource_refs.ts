@@ -1,5 +1,6 @@
 /** References to what a run may act on: read from outside and from storage, compared, and named to the model. */
 import { messageOf, Refusal } from '../../../common/errors';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
 import {
   AGENT_RESOURCE_KINDS,
   type AgentRemoteResourceRef,
@@ -9,6 +10,8 @@ import {
 } from '../../../types/agent_resource';
 import { LocalAgentPermissionError } from './local_errors';
 import { asLocalTarget } from './local_target';
+
+export { agentResourceRefKey };
 
 /** More than anybody picks for one task. */
 const MAX_REFS = 32;
@@ -82,13 +85,6 @@ function parseStored<T>(complaint: string, parse: () => T): T {
 }
 
 const legacyTerminal = (connectionId: string): AgentResourceRef => ({ kind: 'terminal', connectionId });
-
-/** Two references are the same resource exactly when their keys are equal. Nothing reads a key. */
-export function agentResourceRefKey(ref: AgentResourceRef): string {
-  return JSON.stringify(
-    ref.kind === 'local' ? [ref.kind, ref.deviceId, ref.environmentId] : [ref.kind, ref.connectionId],
-  );
-}
 
 /** Fails unless each of them can be acted on now. */
 export function bindRequestedAgentResources(

@@ -27,7 +27,7 @@ export function useAgentProviders(state: AgentState) {
       state.configuredProviders = answer.data;
       syncSelectedModel();
     } else {
-      state.error = answer.error;
+      state.error = { message: answer.error };
     }
     return answer.ok;
   }
@@ -50,7 +50,35 @@ export function useAgentProviders(state: AgentState) {
     selectedModelId.value = wanted.find((id) => ids.includes(id)) ?? ids[0] ?? '';
   }
 
-  return { activeProvider, selectedModelId, refreshProvider };
+  /** Every provider with the models that the agent could use, also one without any. */
+  const providerModelGroups = computed(() =>
+    state.configuredProviders.map((provider) => ({ provider, models: selectableModels(provider) })),
+  );
+  /** While none is in use: one that only has to be switched on. */
+  const enableableProvider = computed(() =>
+    activeProvider.value ? undefined : state.configuredProviders.find(({ apiKeyPreview }) => apiKeyPreview),
+  );
+
+  /** True when that provider is in use now. */
+  async function selectProvider(_providerId: string): Promise<boolean> {
+    return false;
+  }
+
+  /** True when both are in use now. */
+  async function selectProviderModel(_providerId: string, _modelId: string): Promise<boolean> {
+    return false;
+  }
+
+  return {
+    activeProvider,
+    availableModels,
+    selectedModelId,
+    providerModelGroups,
+    enableableProvider,
+    refreshProvider,
+    selectProvider,
+    selectProviderModel,
+  };
 }
 
 /** The agent works through tools, so a model must be able to call them. */

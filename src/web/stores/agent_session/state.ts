@@ -1,23 +1,95 @@
+import { shallowReactive } from 'vue';
+import type { AGENT_CONTRACT } from '../../../rules/agent_contract';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import type {
+  AgentConversationDTO,
+  AgentEventDTO,
+  AgentRunDTO,
+  AgentRunSnapshot,
+} from '../../../types/agent_contract';
+import type { AgentResourceRef, AvailableAgentResource } from '../../../types/agent_resource';
 import type { AiProviderView } from '../../../types/ai_provider';
+import type { LocalAgentEnvironmentCatalog } from '../../../types/local_agent_environment';
 
-/** What every part of the agent's session reads, and the panel draws. */
-export interface AgentState {
-  panelOpen: boolean;
-  /** Every provider that the agent could work with. */
-  configuredProviders: AiProviderView[];
-  /** Why the account's own provider has got no model. */
-  accountModelError: string;
-  accountModelSyncing: boolean;
-  /** What the last call that failed said. */
-  error: string;
+export interface AgentError {
+  /** Absent for a failure that names none. */
+  code?: string;
+  message: string;
 }
 
-export function newAgentState(): AgentState {
-  return {
+/**
+ * What every part of the agent's session reads, and the panel draws. Records and lists are replaced, never changed:
+ * Vue looks only at the members of this object, and at the entries of its maps.
+ */
+export function newAgentState() {
+  return shallowReactive({
+    /** Everything has been read once. */
+    initialized: false,
+    /** The page can work with this agent. */
+    available: false,
+    loading: false,
+    contract: undefined as typeof AGENT_CONTRACT | undefined,
+    /** What the last call that failed said. */
+    error: undefined as AgentError | undefined,
+
     panelOpen: false,
-    configuredProviders: [],
+    panelView: 'conversation' as 'conversation' | 'history' | 'archived',
+
+    /** Every provider that the agent could work with. */
+    configuredProviders: [] as AiProviderView[],
+    /** Why the account's own provider has got no model. */
     accountModelError: '',
     accountModelSyncing: false,
-    error: '',
-  };
+    providerSelectionPending: false,
+    /** Of new tasks, like all that follow here. */
+    permissionMode: undefined as AgentPermissionMode | undefined,
+    permissionModePending: false,
+    requestedRefs: [] as AgentResourceRef[],
+    /** Whether they follow the connection on screen, or the person has chosen some, or none. */
+    resourceSelectionSource: 'auto' as 'auto' | 'manual' | 'cleared',
+
+    /** The environments of this machine come first. */
+    availableResources: [] as AvailableAgentResource[],
+    /** Missing until the person has asked for it. */
+    localEnvironmentCatalog: undefined as LocalAgentEnvironmentCatalog | undefined,
+    localEnvironmentLoading: false,
+    localEnvironmentError: undefined as string | undefined,
+
+    /** In the order in which they are shown. */
+    conversations: [] as AgentConversationDTO[],
+    /** Older ones than those read by now exist. */
+    hasMoreConversations: false,
+    archivedConversations: [] as AgentConversationDTO[],
+    hasMoreArchived: false,
+    archivedLoaded: false,
+    loadingArchived: false,
+    restoringConversationId: '',
+    archivingConversationId: '',
+    deletingConversationId: '',
+    bulkPending: false,
+
+    runsById: shallowReactive(new Map<string, AgentRunDTO>()),
+    /** The ids of its runs that are read by now, oldest first. */
+    runsByConversation: shallowReactive(new Map<string, readonly string[]>()),
+    /** Conversations with older runs than those read by now. */
+    conversationsWithOlderRuns: shallowReactive(new Set<string>()),
+    snapshotsByRun: shallowReactive(new Map<string, AgentRunSnapshot>()),
+    /** In order and without gaps. Each list grows: whoever reads it is told. */
+    eventsByRun: shallowReactive(new Map<string, readonly AgentEventDTO[]>()),
+
+    activeConversationId: '',
+    activeRunId: '',
+    loadingConversationId: '',
+    /** The text not sent yet of each conversation; the empty id stands for the new one. */
+    drafts: shallowReactive(new Map<string, string>()),
+    submitting: false,
+    preparingLocalContext: false,
+    stoppingRunId: '',
+    resumingRunId: '',
+    retryingRunId: '',
+    decidingApprovalId: '',
+    /** Set when the person asks for what waits for them: its card comes into sight, and this is emptied. */
+    revealedRunId: '',
+  });
 }
+export type AgentState = ReturnType<typeof newAgentState>;
