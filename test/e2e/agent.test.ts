@@ -1,10 +1,10 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { AgentEventDTO } from '../../src/types/agent_contract';
-import { ModelService } from '../peers/model_service';
+import { improvise, ModelService } from '../peers/model_service';
 import { commandsWith, longSleep } from '../peers/processes';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
@@ -135,9 +135,8 @@ const linesOf = (name: string): string[] => {
 };
 
 test('an approved command runs once, exactly as it was asked for, and its secret stays in memory', async () => {
-  const plan = { objective: 'do it', steps: [{ id: '1', title: 'do', description: 'it' }] };
   const text = `env TOKEN=${SECRET} sh -c 'echo "$TOKEN" >> secret'`;
-  model.script.push({ text: JSON.stringify(plan) }, { toolCalls: [command(text)] });
+  model.script.push(improvise, { toolCalls: [command(text)] });
   const runId = await start('write it');
   await reaches(runId, 'waiting_approval');
   expect(await shownOf(runId)).toMatchObject({ arguments: { command: text }, allowedGrantScopes: ['once'] });
@@ -230,15 +229,30 @@ test('a crash repeats nothing: what can go on does, and the person still decides
   expect(linesOf('crashed')).toEqual(['running', 'planned', 'waiting']);
 });
 
-test('what waits for the person ends with its page, but not with the program', async () => {
+test('a run ends with its page; only what waits for the person outlives the program', async () => {
+  const startSleeping = async (sleep: string) => {
+    const runId = await startWaiting(sleep);
+    await decide(runId, true);
+    await until(() => expect(commandsWith(sleep)).not.toEqual([]));
+    return runId;
+  };
+  const isOver = async (runId: string, sleep: string) => {
+    await until(() => expect([endOf(runId).status, ...commandsWith(sleep)]).toEqual(['cancelled']));
+  };
+  const sleeps = [longSleep(), longSleep()] as const;
   const forgotten = await startWaiting('echo forgotten >> kept');
+  const running = await startSleeping(sleeps[0]);
   await program.page.reload();
   await program.page.waitForFunction(() => 'agent' in window);
+  await isOver(running, sleeps[0]);
   await until(() => expect(endOf(forgotten).status).toBe('cancelled'));
+
   await listen();
   const kept = await startWaiting('echo kept >> kept');
+  const left = await startSleeping(sleeps[1]);
   await program.page.evaluate(() => window.app.exit()).catch(() => {});
   await program.ended;
+  await isOver(left, sleeps[1]);
   await program.stop();
 
   await open();
@@ -247,3 +261,26 @@ test('what waits for the person ends with its page, but not with the program', a
   await reaches(kept, 'completed');
   expect(linesOf('kept')).toEqual(['kept']);
 });
+
+test('of ten looks at a server in one answer the model gets the results in its own order', async () => {
+  const look = { name: 'ssh_system_snapshot', arguments: {} };
+  model.script.push(improvise, { toolCalls: Array(10).fill(look) });
+  const runId = await start('look');
+  await reaches(runId, 'completed');
+  const { messages } = (model.questions.at(-1)?.body ?? {}) as { messages: { content: ModelContent[] }[] };
+  const [asked = [], answered = []] = messages.slice(-2).map(({ content }) => content);
+  expect(asked).toHaveLength(10);
+  expect(answered.map(({ tool_use_id: id }) => id)).toEqual(asked.map(({ id }) => id));
+  for (const { content = '' } of answered)
+    expect(JSON.parse(content)).toMatchObject({
+      ok: true,
+      data: { metrics: { memtotal_bytes: totalmem() } },
+    });
+});
+
+/** One part of a message, as this model's protocol has it. */
+interface ModelContent {
+  id?: string;
+  tool_use_id?: string;
+  content?: string;
+}

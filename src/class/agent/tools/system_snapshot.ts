@@ -1,13 +1,15 @@
 import { executeAgentCommand, failureOf, serverTool } from './server_tool';
 
-/** The figures come first, so that they are there even when the rest is cut. */
+/**
+ * The figures come first, so that they are there even when the rest is cut. Where awk is mawk, its %d ends at 2 GB.
+ */
 const SYSTEM_SNAPSHOT_COMMAND = String.raw`export LC_ALL=C
 printf '## metrics\n'
 printf 'hostname=%s\n' "$(hostname 2>/dev/null || true)"
 printf 'cpu_count=%s\n' "$(getconf _NPROCESSORS_ONLN 2>/dev/null || nproc 2>/dev/null || true)"
 awk '{printf "uptime_seconds=%d\n", $1}' /proc/uptime 2>/dev/null || true
 awk '{printf "load_1m=%s\nload_5m=%s\nload_15m=%s\n", $1, $2, $3}' /proc/loadavg 2>/dev/null || true
-awk '/^(MemTotal|MemAvailable|SwapTotal|SwapFree):/ {printf "%s_bytes=%d\n", tolower(substr($1,1,length($1)-1)), $2 * 1024}' /proc/meminfo 2>/dev/null || true
+awk '/^(MemTotal|MemAvailable|SwapTotal|SwapFree):/ {printf "%s_bytes=%.0f\n", tolower(substr($1,1,length($1)-1)), $2 * 1024}' /proc/meminfo 2>/dev/null || true
 printf '\n## uname\n' && uname -a
 printf '\n## uptime\n' && uptime
 printf '\n## disk\n' && df -P
