@@ -188,6 +188,25 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   await call('destroy', console.key);
 });
 
+test('through a proxy on this machine, too, a console reaches its panel alone, whatever names it knows', async () => {
+  const useProxy = (proxyId: string) =>
+    program.page.evaluate(
+      ([secretKey, proxyId]) =>
+        window.panel.update('plain', { title: 'plain', secretKey, groupId: '', proxyId }),
+      [plain.key, proxyId] as const,
+    );
+  await useProxy('proxy');
+  const console = await openConsole('plain');
+  const bystander = await startPanel();
+  const { port } = new URL(bystander.url);
+  for (const host of ['public.example.com', 'localhost'])
+    await console.evaluate(`fetch('http://${host}:${port}/asked', { mode: 'no-cors' }).catch(() => {})`);
+  expect(bystander.visited).toEqual([]);
+  await bystander.close();
+  await call('destroy', console.key);
+  await useProxy('');
+});
+
 test('a console finds nothing that an earlier one has stored', async () => {
   const first = await openConsole('plain');
   const before = await seenWindows();

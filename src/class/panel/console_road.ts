@@ -1,18 +1,12 @@
 import { once } from 'node:events';
-import { BlockList, connect, isIP, type Socket } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { Refusal } from '../../common/errors';
 import type { Dial } from '../../shell/types';
 import type { ProxyRecord } from '../../types/saved_proxy';
 import { ANY_SUCCESS, createProxySocket } from '../proxy/proxy_socket';
 import { toServer } from '../proxy/saved_proxies';
 import { openSecurely, VOUCHED_FOR } from './certificate';
-
-/** Whatever listens here, this program too, takes what comes for its own machine's. */
-const OWN_MACHINE = new BlockList();
-OWN_MACHINE.addSubnet('127.0.0.0', 8, 'ipv4');
-OWN_MACHINE.addAddress('0.0.0.0', 'ipv4');
-OWN_MACHINE.addAddress('::1', 'ipv6');
-OWN_MACHINE.addAddress('::', 'ipv6');
+import { addressForProxy, isOwnMachine } from './own_machine';
 
 /** What a browser lets a proxy do. */
 const PROXY_MANNERS = { limitMs: 30_000, success: ANY_SUCCESS };
@@ -30,14 +24,19 @@ export function consoleRoad(
   const server = proxy && toServer(proxy);
   const panelHost = hostOf(panel);
   const panelPort = Number(panel.port || (panel.protocol === 'https:' ? 443 : 80));
+  /** As its first connection shows: later, its name may mean this machine. */
+  let isPanelHere: boolean | undefined;
 
   return async ({ host, port, isSecure }) => {
     const isPanel = host === panelHost && port === panelPort;
-    if (!isPanel && isOwnMachine(host)) throw refused(host, port);
+    const address = server && !isPanel ? await addressForProxy(server.host, host, port) : host;
+    if (!address || (!isPanel && isOwnMachine(address))) throw refused(host, port);
     const socket = server
-      ? await createProxySocket(server, host, port, PROXY_MANNERS)
+      ? await createProxySocket(server, address, port, PROXY_MANNERS)
       : await connectDirectly(host, port);
-    if (!server && !isPanel && isOwnMachine(socket.remoteAddress ?? '')) {
+    const isHere = !server && isOwnMachine(socket.remoteAddress ?? '');
+    if (isPanel) isPanelHere ??= isHere;
+    if (isHere && !(isPanel && isPanelHere)) {
       socket.destroy();
       throw refused(host, port);
     }
@@ -51,12 +50,6 @@ export function consoleRoad(
 const refused = (host: string, port: number) => new Refusal(`${host}:${port} 不对面板开放`);
 
 const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
-
-function isOwnMachine(host: string): boolean {
-  const family = isIP(host);
-  if (family === 0) return /(^|\.)localhost\.?$/i.test(host);
-  return OWN_MACHINE.check(host, family === 6 ? 'ipv6' : 'ipv4');
-}
 
 async function connectDirectly(host: string, port: number): Promise<Socket> {
   const socket = connect({ host, port, noDelay: true });

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { PageDocument } from '../../../test/peers/page_document';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
-import { startHttpProxy } from '../../../test/peers/proxies';
+import { startHttpProxy, startSocksProxy } from '../../../test/peers/proxies';
 import { Panel, PanelWindow } from '../../services/panel';
 import { Proxy as Proxies } from '../../services/proxy';
 
@@ -86,6 +86,25 @@ test('a console goes through a proxy whatever words it says yes in', async () =>
   const { hostname: host, port } = new URL(panel.url);
   (await views()[0]?.options.dial({ host, port: Number(port), isSecure: false }))?.destroy();
   expect(proxy.targets).toEqual([`${host}:${port}`]);
+  await proxy.close();
+});
+
+test('whatever it is called, a service of this machine is out of reach of a console, through a proxy here too', async () => {
+  const bystander = await startPanel();
+  const port = Number(new URL(bystander.url).port);
+  const name = 'any.example.com';
+  const proxy = await startSocksProxy({ names: { [name]: '127.0.0.1' } });
+  await Proxies.add('proxy', 'localhost', proxy.port, 2, '', '', 'proxy');
+  await Panel.update('one', { title: 'one', secretKey: panel.key, groupId: '', proxyId: 'proxy' });
+  await open();
+  const dial = (host: string, to = port) => views()[0]?.options.dial({ host, port: to, isSecure: false });
+  for (const host of [name, 'localhost', '127.0.0.1', '::ffff:7f00:1'])
+    await expect(dial(host), host).rejects.toThrow('不对面板开放');
+  expect(proxy.targets).toEqual([]);
+  await bystander.close();
+  // Nothing is there any more, so what the name means is left to the proxy, which may know more names.
+  await expect(dial(name)).rejects.toThrow();
+  expect(proxy.targets).toEqual([`${name}:${port}`]);
   await proxy.close();
 });
 

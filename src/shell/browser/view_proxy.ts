@@ -83,6 +83,8 @@ export class ViewProxy {
       // A browser would take answers that are a little wrong, so that nobody has mended them.
       insecureHTTPParser: true,
     });
+    // One that has been opened through a further proxy rests, and Node's client waits for it.
+    passed.once('socket', (socket) => socket.resume());
     passed.once('response', (answer) => {
       response.writeHead(answer.statusCode ?? 502, answer.statusMessage, answer.rawHeaders);
       pipeline(answer, response, () => {});
