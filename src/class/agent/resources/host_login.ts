@@ -12,7 +12,7 @@ const NO_ROOM = 'Channel open failure';
 /** From the question for the files of a server that somebody is logged in to. */
 const FILES_LIMIT_MS = 15_000;
 
-/** A host with one login for all that is asked of it, or more where the server lets each do only one thing at a time. */
+/** A host with one login for all that is asked of it, or more where the server lets each do little at a time. */
 export class HostLogin {
   private readonly logins: Promise<ServerLogin>[] = [];
 

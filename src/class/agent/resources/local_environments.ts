@@ -13,7 +13,7 @@ import type { AgentResourceProvider, ResolvedAgentResource } from './providers';
 
 export type LocalAgentCatalogueReader = () => Promise<LocalAgentEnvironmentCatalog>;
 
-/** With one of these, hosts and FTP connections are listed all the same. Whatever else fails is no matter of the machine. */
+/** With one of these, hosts and FTP connections are listed all the same. */
 const ABSENT_MACHINE_CODES: readonly unknown[] = [
   'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE',
   'LOCAL_AGENT_ENVIRONMENT_CHANGED',
