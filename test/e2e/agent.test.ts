@@ -103,7 +103,8 @@ async function startWaiting(text: string): Promise<string> {
 }
 /** Of the call that waits. */
 function callIdOf(runId: string): string {
-  return stored('SELECT call_id FROM agent_tool_calls WHERE run_id = ?', runId).call_id as string;
+  return stored('SELECT call_id FROM agent_tool_calls WHERE run_id = ? ORDER BY rowid DESC', runId)
+    .call_id as string;
 }
 const decide = (runId: string, approved: boolean) =>
   program.page.evaluate(([id, callId, yes]) => window.agent.approve(id, callId, yes), [
@@ -284,3 +285,38 @@ interface ModelContent {
   tool_use_id?: string;
   content?: string;
 }
+
+test('a run looks into its own long results, and the page reads all of it before it deletes it', async () => {
+  const search = { name: 'artifact_search', arguments: { query: '7777' } };
+  model.script.push(
+    improvise,
+    { toolCalls: [{ name: 'terminal_get_context', arguments: {} }] },
+    { toolCalls: [command('seq 9999')] },
+    { toolCalls: [search] },
+  );
+  const runId = await start('look around');
+  await reaches(runId, 'waiting_approval');
+  await decide(runId, true);
+  await reaches(runId, 'completed');
+  const snapshot = await program.page.evaluate((id) => window.agent.snapshot(id), runId);
+  expect(snapshot).toMatchObject({
+    ok: true,
+    data: {
+      run: { result: expect.stringContaining('\\n7776\\\\n7777') },
+      plan: { steps: [{}] },
+      toolCalls: Array(3).fill({ status: 'completed' }),
+      approvals: [{ status: 'approved' }],
+      artifacts: [{ type: 'tool_result' }],
+      events: { hasMore: false },
+    },
+  });
+  const { conversation_id } = stored('SELECT conversation_id FROM agent_runs WHERE id = ?', runId);
+  const deleted = await program.page.evaluate(
+    (id) => window.agent.deleteConversation(id),
+    `${conversation_id}`,
+  );
+  expect(deleted).toMatchObject({
+    ok: true,
+    data: { runs: 1, toolCalls: 3, artifacts: 1, deletedEpisodic: 1 },
+  });
+});

@@ -1,3 +1,4 @@
+import { totalmem } from 'node:os';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { callTool, saveServer } from '../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
@@ -59,7 +60,7 @@ describe.each([
     const { ok, data } = await callTool(systemSnapshotTool, {}, [host]);
     const { metrics, execution } = data as { metrics: object; execution: { stdout: string } };
     expect(ok).toBe(true);
-    expect(metrics).toMatchObject({ hostname: expect.anything(), memtotal_bytes: expect.any(Number) });
+    expect(metrics).toMatchObject({ hostname: expect.anything(), memtotal_bytes: totalmem() });
     const sections = [...execution.stdout.matchAll(/^## (\w+)\n./gm)].map(([, name]) => name);
     expect(sections).toEqual(['metrics', 'uname', 'uptime', 'disk', 'memory', 'listeners', 'top_processes']);
   });
