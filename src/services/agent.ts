@@ -65,8 +65,11 @@ export class Agent extends ServiceBase {
     return run(context, () => resumeRun(context, runId));
   }
 
-  /** Starts the same task once more, in the place of a run that failed or was stopped. */
-  static retry(context: LocalIpcContext, runId: string) {
+  /**
+   * Starts the same task once more, in the place of a run that failed or was stopped. With targets on this machine
+   * the page names its request, so that it can ask again.
+   */
+  static retry(context: LocalIpcContext, runId: string, _options?: { requestId: string }) {
     return run(context, () => retryRun(context, runId));
   }
 

@@ -1,23 +1,29 @@
-import type { ServiceFailure } from '../types/service_result';
+import type { LocalAgentEnvironmentCatalog } from '../types/local_agent_environment';
+import type { LocalContextRequest, PreparedLocalContext } from '../types/local_agent_session';
+import type { LocalIpcContext } from '../types/local_ipc_context';
+import type { ServiceResult } from '../types/service_result';
 import { ServiceBase } from './base';
 
 /** This machine as a place for the agent to work. None of it can be used yet, and every operation says so. */
 export class LocalAgent extends ServiceBase {
   static override readonly requiresIpcContext = true;
 
-  static listEnvironments(): ServiceFailure {
+  static listEnvironments(): ServiceResult<LocalAgentEnvironmentCatalog> {
     return unavailable('本机环境检测未完成');
   }
 
-  static prepareContext(): ServiceFailure {
+  static prepareContext(
+    _context: LocalIpcContext,
+    _request: LocalContextRequest,
+  ): ServiceResult<PreparedLocalContext> {
     return unavailable('本机执行上下文准备未完成');
   }
 
-  static cancelPreparation(): ServiceFailure {
+  static cancelPreparation(_context: LocalIpcContext, _requestId: string): ServiceResult {
     return unavailable('本机准备取消未完成');
   }
 
-  static revokeExecutions(): ServiceFailure {
+  static revokeExecutions(): ServiceResult<{ authorizationEpoch: number; affectedRunIds: string[] }> {
     return unavailable('本机执行权限撤销未完成');
   }
 }

@@ -10,7 +10,7 @@ import type { AgentFileChangeStatus } from './agent_file_change';
 import type { AgentPlan } from './agent_plan';
 import type { AgentResourceRef } from './agent_resource';
 import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from './agent_tool_call';
-import type { LocalExecutionSnapshot, LocalSessionState } from './local_agent_session';
+import type { LocalContextChoice, LocalExecutionSnapshot, LocalSessionState } from './local_agent_session';
 
 /** The page works with no other. */
 export const AGENT_CONTRACT_VERSION = 2 as const;
@@ -206,6 +206,10 @@ export interface AgentTask {
   platformCapabilities?: AgentPlatformCapability[];
   modelId?: string;
   enableReview?: boolean;
+  /** With targets on this machine: the same id is the same task, however often it is sent. */
+  requestId?: string;
+  /** One for each target on this machine. */
+  localContexts?: LocalContextChoice[];
 }
 
 /** What a start or a retry answers. */

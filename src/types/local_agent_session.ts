@@ -36,3 +36,25 @@ export interface LocalSessionState {
   outcome: 'completed' | 'failed' | 'cancelled' | 'unknown' | null;
   reasonCode: LocalAgentContextCode | null;
 }
+
+/** The folder that the work in one environment begins in. */
+type LocalDirectoryIntent =
+  | { source: 'default' }
+  | { source: 'explicit'; path: string }
+  | { source: 'terminal'; terminalSessionId: string };
+
+export interface LocalContextRequest {
+  requestId: string;
+  target: AgentLocalResourceRef;
+  directory: LocalDirectoryIntent;
+}
+
+/** What the page must know of an environment that is ready for a task; more of it is shown with the run. */
+export interface PreparedLocalContext {
+  schemaVersion: 1;
+  contextId: string;
+  target: AgentLocalResourceRef;
+}
+
+/** Which one of them a task begins with. */
+export type LocalContextChoice = Pick<PreparedLocalContext, 'target' | 'contextId'>;

@@ -1,55 +1,50 @@
 import { useLocalStorage } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed } from 'vue';
-import { AGENT_LIMITS } from '../../../rules/agent_contract';
-import type { AgentRunDTO } from '../../../types/agent_contract';
-import { useAgentChoices } from './choices';
+import type { AgentStartResult } from '../../../types/agent_contract';
+import { NO_ANSWER } from '../../../types/service_result';
+import { useActiveConversation } from './active_conversation';
+import { dataOf, read, useAgentCalls } from './calls';
 import { useAgentConversations } from './conversations';
+import { useAgentPermissions } from './permissions';
 import { useAgentProviders } from './providers';
-import { isBlocking, runPhase } from './run_phase';
+import { useAgentResources } from './resources';
+import { useAgentRuns } from './runs';
 import { newAgentState } from './state';
 import { useAgentTasks } from './tasks';
 
 /** Of the panel beside a screen, in pixels; a narrow window leaves less. */
 export const PANEL_WIDTH = { min: 360, usual: 480, max: 640 };
+/** The latest runs, among which are those that the program's last end has left waiting. */
+const RUNS_AT_FIRST = 200;
 
 /** All that the page knows of the agent, and does with it; the panel, beside a screen or as a screen, draws it. */
 export const useAgentSession = defineStore('agentSession', () => {
+  const { agent } = window;
   const state = newAgentState();
   const panelWidth = useLocalStorage('AGENT_PANEL_WIDTH', PANEL_WIDTH.usual);
+  const calls = useAgentCalls(state, catchUp);
+  const runs = useAgentRuns(state, calls);
+  const active = useActiveConversation(state);
+  const detachStart = () => tasks.detachStart();
+  const conversations = useAgentConversations(state, { calls, runs, active, detachStart });
+  const providers = useAgentProviders(state, calls, active);
+  const permissions = useAgentPermissions(state, calls);
+  const resources = useAgentResources(state, { calls, active, detachStart });
+  const tasks = useAgentTasks(state, {
+    calls,
+    runs,
+    active,
+    permissionMode: permissions.permissionMode,
+    choices,
+    showStarted,
+  });
+  let isListening = false;
 
-  const activeConversation = computed(() =>
-    [...state.conversations, ...state.archivedConversations].find(
-      ({ id }) => id === state.activeConversationId,
-    ),
-  );
-  /** It is only read. */
-  const viewingArchived = computed(() => activeConversation.value?.archived === 1);
-  const activeRun = computed(() => state.runsById.get(state.activeRunId));
-  const activePhase = computed(() => runPhase(activeRun.value));
-  /** Of the active conversation, as far as they are read, oldest first. */
-  const conversationRuns = computed(() =>
-    (state.runsByConversation.get(state.activeConversationId) ?? [])
-      .map((id) => state.runsById.get(id))
-      .filter((run): run is AgentRunDTO => run !== undefined),
-  );
-  const activeBlockingRun = computed(() => conversationRuns.value.findLast(isBlocking));
-  /** A run of the active conversation is in progress. */
-  const isStreaming = computed(() => activeBlockingRun.value !== undefined);
-  /** A run of the active conversation is in progress, or could go on: it takes no new task. */
-  const isActive = computed(() => isStreaming.value || activePhase.value === 'interrupted');
-  /** What the active run waits for. */
-  const activeApproval = computed(() =>
-    state.snapshotsByRun.get(state.activeRunId)?.approvals.find(({ status }) => status === 'pending'),
-  );
-  /** The runs of all conversations that wait for the person. */
+  /** Those of all conversations that wait for the person. */
   const waitingRuns = computed(() =>
     [...state.runsById.values()].filter(({ status }) => status === 'waiting_approval'),
   );
-
-  const permissionModes = computed(() => state.contract?.permissionModes ?? []);
-  /** In UTF-16 units. */
-  const maxTaskLength = computed(() => state.contract?.limits.taskChars ?? AGENT_LIMITS.taskChars);
 
   /** The text not sent yet of the active conversation. */
   const draft = computed({
@@ -57,47 +52,102 @@ export const useAgentSession = defineStore('agentSession', () => {
     set: (text) => void state.drafts.set(state.activeConversationId, text),
   });
 
-  /** Reads everything once; after a failure, once more. */
-  async function bootstrap(): Promise<void> {}
+  /** Reads what the panel begins with, until it has been read once. */
+  async function bootstrap(): Promise<void> {
+    if (state.available || state.loading) return;
+    state.loading = true;
+    state.error = undefined;
+    if (!isListening) window.agent_callbacks.on(runs.acceptEvent);
+    isListening = true;
+    const parts = await Promise.all([
+      providers.refreshProvider(),
+      resources.refreshAvailableResources(),
+      calls.attempt(async () => {
+        await conversations.readConversations(false);
+        for (const run of dataOf(await read(() => agent.list(RUNS_AT_FIRST))).items) runs.upsertRun(run);
+        return true;
+      }),
+    ]);
+    state.available = parts.every((isRead) => isRead === true);
+    const [first] = state.conversations;
+    if (state.available && first) await conversations.selectConversation(first.id);
+    state.loading = false;
+  }
 
-  /** Brings the steps of a run that comes into sight, unless they are there. */
-  async function loadRun(_runId: string): Promise<void> {}
+  /** After a call without an answer, as soon as there are answers again. */
+  async function catchUp(): Promise<void> {
+    const isRead = await calls.attempt(async () => {
+      await conversations.reloadConversations();
+      return true;
+    });
+    await runs.reloadUnfinished();
+    if (isRead && state.error?.code === NO_ANSWER) state.error = undefined;
+  }
+
+  /** What a new task runs with; undefined while one can't start. */
+  function choices() {
+    const provider = providers.activeProvider.value;
+    const isChanging = state.providerSelectionPending || state.permissionModePending;
+    const isReady = state.available && !isChanging && permissions.permissionMode.value !== undefined;
+    if (!isReady || !provider || providers.isLocked(provider)) return undefined;
+    const modelId = providers.selectedModelId.value;
+    return {
+      ...(modelId && { modelId }),
+      platformCapabilities: permissions.webAccessEnabled.value
+        ? ['knowledge.web.search' as const, 'knowledge.web.fetch' as const]
+        : [],
+    };
+  }
+
+  function showStarted({ conversation, run }: AgentStartResult, isShown: boolean): void {
+    const { id } = conversation;
+    conversations.upsertConversation(conversation);
+    // All of a new conversation is known.
+    if (!state.runsByConversation.has(id) && !run.parentRunId) state.runsByConversation.set(id, []);
+    runs.upsertRun(run);
+    if (!isShown) return;
+    state.activeConversationId = id;
+    state.panelView = 'conversation';
+  }
 
   function togglePanel(): void {
-    state.panelOpen = !state.panelOpen;
+    if (state.panelOpen) closePanel();
+    else state.panelOpen = true;
   }
 
   function closePanel(): void {
+    tasks.cancelPendingPreparation();
     state.panelOpen = false;
   }
 
   /** Opens the panel on the run's conversation, with what it waits for in sight. */
-  async function revealApproval(_runId: string): Promise<void> {}
+  async function revealApproval(runId: string): Promise<void> {
+    const run = state.runsById.get(runId);
+    if (!run) return;
+    state.panelOpen = true;
+    if (run.conversationId !== state.activeConversationId)
+      await conversations.selectConversation(run.conversationId);
+    state.panelView = 'conversation';
+    state.revealedRunId = runId;
+  }
 
+  const { upsertConversation, reloadConversations, readConversations, showConversation, ...listed } =
+    conversations;
   return {
     state,
     panelWidth,
-    activeConversation,
-    viewingArchived,
-    activeRun,
-    activePhase,
-    conversationRuns,
-    activeBlockingRun,
-    isStreaming,
-    isActive,
-    activeApproval,
+    ...active,
     waitingRuns,
-    permissionModes,
-    maxTaskLength,
     draft,
     bootstrap,
-    loadRun,
+    loadRun: runs.loadRun,
     togglePanel,
     closePanel,
     revealApproval,
-    ...useAgentProviders(state),
-    ...useAgentTasks(),
-    ...useAgentConversations(),
-    ...useAgentChoices(),
+    ...providers,
+    ...permissions,
+    ...resources,
+    ...tasks,
+    ...listed,
   };
 });

@@ -1,4 +1,13 @@
-import type { AgentConversationDTO } from '../../../types/agent_contract';
+import type { AgentConversationDTO, AgentRunDTO } from '../../../types/agent_contract';
+import { useNewestAnswer } from '../../use_newest_answer';
+import type { ActiveConversation } from './active_conversation';
+import { type AgentCalls, dataOf, read } from './calls';
+import { isBlocking, isLocalTarget } from './run_phase';
+import type { AgentRuns } from './runs';
+import type { AgentState } from './state';
+
+/** How many more conversations, or runs of one, a list reads when it is scrolled to its end. */
+const AT_ONCE = 100;
 
 export interface BulkCounts {
   done: number;
@@ -6,70 +15,221 @@ export interface BulkCounts {
   skipped: number;
 }
 
-export interface ConversationChanges {
+interface ConversationChanges {
   title?: string;
   pinned?: 0 | 1;
   archived?: 0 | 1;
 }
 
-/** The conversations: read on, opened, named, put away and deleted. */
-export function useAgentConversations() {
-  async function selectConversation(_id: string): Promise<void> {}
+interface Parts {
+  calls: AgentCalls;
+  runs: AgentRuns;
+  active: ActiveConversation;
+  /** A start on its way is no longer to change what is on screen. */
+  detachStart: () => void;
+}
 
-  /** The next task begins one. Nothing happens while a task of the active one is still to go on. */
-  function newConversation(): void {}
+/** The conversations: read on, opened, named, put away and deleted. */
+export function useAgentConversations(state: AgentState, { calls, runs, active, detachStart }: Parts) {
+  const { agent } = window;
+  const newestRuns = useNewestAnswer();
+
+  /** One answer at a time: a list asks for more on every step of its scrolling. */
+  let isReadingOn = false;
+
+  async function readOn(work: () => Promise<void>): Promise<void> {
+    if (isReadingOn) return;
+    isReadingOn = true;
+    await calls.attempt(work);
+    isReadingOn = false;
+  }
+
+  /** The first ones, or those that come after `known`. */
+  async function readConversations(archived: boolean, known: readonly AgentConversationDTO[] = []) {
+    const { items } = dataOf(await read(() => agent.conversations(AT_ONCE, archived, known.length)));
+    const hasMore = items.length === AT_ONCE;
+    const conversations = merge(known, items);
+    Object.assign(
+      state,
+      archived
+        ? { archivedConversations: conversations, hasMoreArchived: hasMore, archivedLoaded: true }
+        : { conversations, hasMoreConversations: hasMore },
+    );
+  }
 
   /** The next older ones of the list, once it is scrolled to its end. */
-  async function readMoreConversations(_archived: boolean): Promise<void> {}
+  async function readMoreConversations(archived: boolean): Promise<void> {
+    if (!(archived ? state.hasMoreArchived : state.hasMoreConversations)) return;
+    await readOn(() =>
+      readConversations(archived, archived ? state.archivedConversations : state.conversations),
+    );
+  }
+
+  /** Again, as far as they have been read before. */
+  async function reloadConversations(): Promise<void> {
+    await readConversations(false);
+    if (state.archivedLoaded) await readConversations(true);
+  }
+
+  async function showArchivedView(): Promise<void> {
+    state.panelView = 'archived';
+    if (!state.available || state.loadingArchived || state.archivedLoaded) return;
+    state.loadingArchived = true;
+    state.error = undefined;
+    await calls.attempt(() => readConversations(true));
+    state.loadingArchived = false;
+  }
+
+  /** Puts a conversation where it belongs now. */
+  function upsertConversation(conversation: AgentConversationDTO): void {
+    const isArchived = conversation.archived === 1;
+    removeFromLists(conversation.id);
+    if (!isArchived) state.conversations = merge([conversation], state.conversations);
+    else if (state.archivedLoaded)
+      state.archivedConversations = merge([conversation], state.archivedConversations);
+  }
+
+  function removeFromLists(id: string): void {
+    state.conversations = state.conversations.filter((one) => one.id !== id);
+    state.archivedConversations = state.archivedConversations.filter((one) => one.id !== id);
+  }
+
+  async function selectConversation(id: string): Promise<void> {
+    if (!id) return;
+    showConversation(id);
+    state.loadingConversationId = id;
+    const answer = await newestRuns.ask(read(() => agent.conversationRuns(id, AT_ONCE)));
+    if (!answer) return;
+    state.loadingConversationId = '';
+    await calls.attempt(async () => {
+      const { items } = dataOf(answer);
+      state.runsByConversation.delete(id);
+      keepRuns(id, items);
+      const latest = items.at(-1);
+      const isDone = latest && !isBlocking(latest) && latest.status !== 'interrupted';
+      if (latest && (!isDone || latest.boundTargets.some(isLocalTarget))) await runs.reloadRun(latest.id);
+    });
+  }
+
+  /** The empty id is the conversation that the next task begins. */
+  function showConversation(id: string): void {
+    detachStart();
+    newestRuns.forget();
+    state.loadingConversationId = '';
+    state.activeConversationId = id;
+    state.panelView = 'conversation';
+    state.error = undefined;
+    // Their steps are read again when they come back into sight.
+    for (const run of state.runsById.values())
+      if (run.conversationId !== id && !isBlocking(run)) runs.forgetSteps(run.id);
+  }
+
+  function keepRuns(conversationId: string, items: readonly AgentRunDTO[]): void {
+    for (const run of items) state.runsById.set(run.id, run);
+    const known = state.runsByConversation.get(conversationId) ?? [];
+    const older = items.map(({ id }) => id).filter((id) => !known.includes(id));
+    state.runsByConversation.set(conversationId, [...older, ...known]);
+    if (items.length === AT_ONCE) state.conversationsWithOlderRuns.add(conversationId);
+    else state.conversationsWithOlderRuns.delete(conversationId);
+  }
 
   /** The next older runs of the active conversation, once it is scrolled to its beginning. */
-  async function readOlderRuns(): Promise<void> {}
-
-  /** True on success; otherwise `state.error` says why, as with all that follow. */
-  async function updateConversation(_id: string, _changes: ConversationChanges): Promise<boolean> {
-    return false;
+  async function readOlderRuns(): Promise<void> {
+    const id = state.activeConversationId;
+    if (!state.conversationsWithOlderRuns.has(id)) return;
+    await readOn(async () => {
+      const known = state.runsByConversation.get(id)?.length ?? 0;
+      keepRuns(id, dataOf(await read(() => agent.conversationRuns(id, AT_ONCE, known))).items);
+    });
   }
 
-  async function restoreConversation(_id: string): Promise<boolean> {
-    return false;
+  /** The next task begins one. Nothing happens while a task of the active one is still to go on. */
+  function newConversation(): void {
+    if (!active.isStreaming.value) showConversation('');
   }
 
-  async function showArchivedView(): Promise<void> {}
-
-  /** What went with it, or undefined on failure. */
-  async function deleteConversation(_id: string): Promise<{ runs: number; events: number } | undefined> {
-    return undefined;
+  /** True on success; otherwise `state.error` says why. */
+  async function updateConversation(id: string, changes: ConversationChanges): Promise<boolean> {
+    const work = async () => {
+      upsertConversation(dataOf(await agent.updateConversation(id, changes)));
+      if (changes.archived === 1) leave(id);
+      return true;
+    };
+    const { archived } = changes;
+    if (archived === undefined) return (await calls.attempt(work)) === true;
+    const mark = archived === 1 ? 'archivingConversationId' : 'restoringConversationId';
+    return (await calls.attemptOnce(mark, id, work)) === true;
   }
 
-  function canArchive(_conversation: AgentConversationDTO): boolean {
-    return false;
+  const restoreConversation = (id: string) => updateConversation(id, { archived: 0 });
+
+  /** Nothing of it is needed on screen any more. */
+  function leave(id: string): void {
+    runs.forgetRuns(id);
+    if (state.activeConversationId === id) showConversation('');
   }
 
-  function canDelete(_conversation: AgentConversationDTO): boolean {
-    return false;
+  /** With all its runs. What went with it, or undefined on failure. */
+  function deleteConversation(id: string) {
+    return calls.attemptOnce('deletingConversationId', id, async () => {
+      const deleted = dataOf(await agent.deleteConversation(id));
+      removeFromLists(id);
+      state.drafts.delete(id);
+      leave(id);
+      return deleted;
+    });
   }
 
-  /** One after the other. Undefined for none, and while another one runs, like the next two. */
-  async function bulkArchive(_ids: readonly string[]): Promise<BulkCounts | undefined> {
-    return undefined;
+  /** Only its latest run can be unfinished. */
+  const latestRun = ({ lastRunId }: AgentConversationDTO) => state.runsById.get(lastRunId);
+
+  function canDelete(conversation: AgentConversationDTO): boolean {
+    const latest = latestRun(conversation);
+    return !latest || !isBlocking(latest);
   }
 
-  async function bulkRestore(_ids: readonly string[]): Promise<BulkCounts | undefined> {
-    return undefined;
+  function canArchive(conversation: AgentConversationDTO): boolean {
+    return canDelete(conversation) && latestRun(conversation)?.status !== 'interrupted';
   }
 
-  async function bulkDelete(_ids: readonly string[]): Promise<BulkCounts | undefined> {
-    return undefined;
+  /** One after the other. Undefined for none, and while another one runs. */
+  async function runBulk(
+    ids: readonly string[],
+    mayChange: (conversation: AgentConversationDTO) => boolean,
+    change: (id: string) => Promise<unknown>,
+  ): Promise<BulkCounts | undefined> {
+    if (state.bulkPending || ids.length === 0) return undefined;
+    state.bulkPending = true;
+    const counts: BulkCounts = { done: 0, failed: 0, skipped: 0 };
+    for (const id of ids) {
+      const conversation = [...state.conversations, ...state.archivedConversations].find(
+        (one) => one.id === id,
+      );
+      if (!conversation || !mayChange(conversation)) counts.skipped += 1;
+      else if (await change(id)) counts.done += 1;
+      else counts.failed += 1;
+    }
+    state.bulkPending = false;
+    return counts;
   }
+
+  const bulkArchive = (ids: readonly string[]) =>
+    runBulk(ids, canArchive, (id) => updateConversation(id, { archived: 1 }));
+  const bulkRestore = (ids: readonly string[]) => runBulk(ids, () => true, restoreConversation);
+  const bulkDelete = (ids: readonly string[]) => runBulk(ids, canDelete, deleteConversation);
 
   return {
-    selectConversation,
-    newConversation,
+    readConversations,
     readMoreConversations,
+    reloadConversations,
+    showArchivedView,
+    upsertConversation,
+    selectConversation,
+    showConversation,
     readOlderRuns,
+    newConversation,
     updateConversation,
     restoreConversation,
-    showArchivedView,
     deleteConversation,
     canArchive,
     canDelete,
@@ -78,3 +238,16 @@ export function useAgentConversations() {
     bulkDelete,
   };
 }
+
+/** Pinned ones first, then the latest; the records of `newer` hold. */
+function merge(older: readonly AgentConversationDTO[], newer: readonly AgentConversationDTO[]) {
+  const byId = new Map([...older, ...newer].map((conversation) => [conversation.id, conversation]));
+  return [...byId.values()].sort(
+    (one, other) =>
+      other.pinned - one.pinned ||
+      compare(other.lastMessageAt, one.lastMessageAt) ||
+      compare(other.updatedAt, one.updatedAt),
+  );
+}
+
+const compare = (one: string, other: string) => Number(one > other) - Number(one < other);

@@ -2,10 +2,12 @@ import { useLocalStorage } from '@vueuse/core';
 import { computed } from 'vue';
 import type { AiModelRecord, AiProviderView } from '../../../types/ai_provider';
 import { isSignedOut, useCloudAccountStore } from '../cloud_account';
+import type { ActiveConversation } from './active_conversation';
+import type { AgentCalls } from './calls';
 import type { AgentState } from './state';
 
 /** Which provider and which of its models answer the agent. */
-export function useAgentProviders(state: AgentState) {
+export function useAgentProviders(state: AgentState, calls: AgentCalls, active: ActiveConversation) {
   const account = useCloudAccountStore();
 
   /** New tasks run with this provider, and with one of its models. */
@@ -27,7 +29,7 @@ export function useAgentProviders(state: AgentState) {
       state.configuredProviders = answer.data;
       syncSelectedModel();
     } else {
-      state.error = { message: answer.error };
+      calls.showFailure(answer);
     }
     return answer.ok;
   }
@@ -59,14 +61,59 @@ export function useAgentProviders(state: AgentState) {
     activeProvider.value ? undefined : state.configuredProviders.find(({ apiKeyPreview }) => apiKeyPreview),
   );
 
+  const isLocked = ({ authMode }: AiProviderView) => authMode === 'account_token' && !account.loginState;
+
   /** True when that provider is in use now. */
-  async function selectProvider(_providerId: string): Promise<boolean> {
-    return false;
+  async function selectProvider(id: string): Promise<boolean> {
+    const provider = state.configuredProviders.find((one) => one.id === id);
+    const before = activeProvider.value?.id;
+    if (state.submitting || active.isActive.value || !provider || id === before || isLocked(provider))
+      return false;
+    const answer = await window.aiProvider.activate(id);
+    // The person may have signed out meanwhile.
+    if (isLocked(provider)) {
+      await replaceAccountProvider(id, before);
+      return false;
+    }
+    if (!answer.ok) {
+      calls.showFailure(answer);
+      return false;
+    }
+    return refreshProvider();
+  }
+
+  /** The account's own provider works only for who is signed in: the one before takes its place, or any other. */
+  async function replaceAccountProvider(accountId: string, preferredId: string | undefined): Promise<void> {
+    const others = state.configuredProviders.filter(({ authMode }) => authMode !== 'account_token');
+    const ids = others.map(({ id }) => id).sort((one, other) => rank(other) - rank(one));
+    function rank(id: string): number {
+      return Number(id === preferredId);
+    }
+    let isReplaced = false;
+    for (const id of ids) isReplaced ||= (await window.aiProvider.activate(id)).ok;
+    if (!isReplaced) {
+      const answer = await window.aiProvider.deactivate(accountId);
+      if (!answer.ok) calls.showFailure(answer);
+    }
+    await refreshProvider();
   }
 
   /** True when both are in use now. */
-  async function selectProviderModel(_providerId: string, _modelId: string): Promise<boolean> {
-    return false;
+  async function selectProviderModel(providerId: string, modelId: string): Promise<boolean> {
+    const group = providerModelGroups.value.find(({ provider }) => provider.id === providerId);
+    const isBusy =
+      state.loading ||
+      state.submitting ||
+      state.providerSelectionPending ||
+      state.permissionModePending ||
+      active.isActive.value;
+    if (isBusy || !group?.models.some(({ id }) => id === modelId) || isLocked(group.provider)) return false;
+    state.error = undefined;
+    state.providerSelectionPending = true;
+    const isInUse = activeProvider.value?.id === providerId || (await selectProvider(providerId));
+    if (isInUse) selectedModelId.value = modelId;
+    state.providerSelectionPending = false;
+    return isInUse;
   }
 
   return {
@@ -78,6 +125,7 @@ export function useAgentProviders(state: AgentState) {
     refreshProvider,
     selectProvider,
     selectProviderModel,
+    isLocked,
   };
 }
 

@@ -1,13 +1,11 @@
 import { shallowReactive } from 'vue';
-import type { AGENT_CONTRACT } from '../../../rules/agent_contract';
-import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type {
   AgentConversationDTO,
   AgentEventDTO,
   AgentRunDTO,
   AgentRunSnapshot,
 } from '../../../types/agent_contract';
-import type { AgentResourceRef, AvailableAgentResource } from '../../../types/agent_resource';
+import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AiProviderView } from '../../../types/ai_provider';
 import type { LocalAgentEnvironmentCatalog } from '../../../types/local_agent_environment';
 
@@ -23,12 +21,9 @@ export interface AgentError {
  */
 export function newAgentState() {
   return shallowReactive({
-    /** Everything has been read once. */
-    initialized: false,
-    /** The page can work with this agent. */
+    /** All that the panel begins with has been read. */
     available: false,
     loading: false,
-    contract: undefined as typeof AGENT_CONTRACT | undefined,
     /** What the last call that failed said. */
     error: undefined as AgentError | undefined,
 
@@ -41,15 +36,12 @@ export function newAgentState() {
     accountModelError: '',
     accountModelSyncing: false,
     providerSelectionPending: false,
-    /** Of new tasks, like all that follow here. */
-    permissionMode: undefined as AgentPermissionMode | undefined,
     permissionModePending: false,
+    /** What the next task may act on. */
     requestedRefs: [] as AgentResourceRef[],
     /** Whether they follow the connection on screen, or the person has chosen some, or none. */
     resourceSelectionSource: 'auto' as 'auto' | 'manual' | 'cleared',
 
-    /** The environments of this machine come first. */
-    availableResources: [] as AvailableAgentResource[],
     /** Missing until the person has asked for it. */
     localEnvironmentCatalog: undefined as LocalAgentEnvironmentCatalog | undefined,
     localEnvironmentLoading: false,
@@ -75,10 +67,9 @@ export function newAgentState() {
     conversationsWithOlderRuns: shallowReactive(new Set<string>()),
     snapshotsByRun: shallowReactive(new Map<string, AgentRunSnapshot>()),
     /** In order and without gaps. Each list grows: whoever reads it is told. */
-    eventsByRun: shallowReactive(new Map<string, readonly AgentEventDTO[]>()),
+    eventsByRun: shallowReactive(new Map<string, AgentEventDTO[]>()),
 
     activeConversationId: '',
-    activeRunId: '',
     loadingConversationId: '',
     /** The text not sent yet of each conversation; the empty id stands for the new one. */
     drafts: shallowReactive(new Map<string, string>()),

@@ -1,27 +1,206 @@
+import { promiseTimeout } from '@vueuse/core';
+import dayjs from 'dayjs';
+import { computed, type Ref } from 'vue';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
-import type { AgentApprovalDTO } from '../../../types/agent_contract';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import type {
+  AgentApprovalDTO,
+  AgentRunDTO,
+  AgentStartResult,
+  AgentTask,
+} from '../../../types/agent_contract';
+import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
+import type { ServiceResult } from '../../../types/service_result';
+import { t } from '../../locales';
+import type { ActiveConversation } from './active_conversation';
+import { type AgentCalls, dataOf, isLost, read } from './calls';
+import { useLocalStarts } from './local_starts';
+import type { AgentRuns } from './runs';
+import type { AgentState } from './state';
+
+/** No start takes longer to be stored, once the broken connection that it was lost on is open again. */
+const STORED_WITHIN_MS = 2000;
+
+interface Parts {
+  calls: AgentCalls;
+  runs: AgentRuns;
+  active: ActiveConversation;
+  /** Of new tasks. */
+  permissionMode: Ref<AgentPermissionMode | undefined>;
+  /** What the next task runs with; undefined while there is no model for it, or something about it is changing. */
+  choices: () => Pick<AgentTask, 'modelId' | 'platformCapabilities'> | undefined;
+  /** Takes a conversation up into the list, and on request shows it. */
+  showStarted: (started: AgentStartResult, isShown: boolean) => void;
+}
 
 /** Tasks of the active conversation: started, stopped, taken up again, and what they ask for decided. */
-export function useAgentTasks() {
-  /** True once the task has started, with its conversation still on screen. */
-  async function startTask(_task: string): Promise<boolean> {
-    return false;
+export function useAgentTasks(
+  state: AgentState,
+  { calls, runs, active, permissionMode, choices, showStarted }: Parts,
+) {
+  const { agent } = window;
+  const { startLocally, retryLocally } = useLocalStarts(state, calls, permissionMode);
+  /** Of the start on its way: aborted, it changes nothing on screen any more. */
+  let start = new AbortController();
+
+  /** Whatever it would say: nothing in the way of a task. */
+  const canStart = computed(
+    () =>
+      !state.submitting &&
+      !state.loadingConversationId &&
+      !state.retryingRunId &&
+      !active.isActive.value &&
+      !active.viewingArchived.value &&
+      choices() !== undefined,
+  );
+
+  /** True once it has started, with its conversation still on screen. The draft that it was sent from is emptied. */
+  async function startTask(text: string): Promise<boolean> {
+    const message = text.trim();
+    if (!message || !canStart.value) return false;
+    const { activeConversationId: conversationId, requestedRefs } = state;
+    const task: AgentTask = {
+      message,
+      ...(conversationId && { conversationId }),
+      requestedRefs,
+      enableReview: true,
+      ...choices(),
+    };
+    const targets = requestedRefs.filter(isLocal);
+    const draft = state.drafts.get(conversationId);
+    start = new AbortController();
+    const { signal } = start;
+    state.submitting = true;
+    state.error = undefined;
+    const work = () => (targets.length > 0 ? startLocally(task, targets, signal) : startRemotely(task));
+    const started = await calls.attempt(work, { isLocal: targets.length > 0, signal });
+    state.submitting = false;
+    if (!started) return false;
+    takeDraft(draft, conversationId, started.conversation.id);
+    showStarted(started, !signal.aborted);
+    void runs.loadRun(started.run.id);
+    return !signal.aborted;
   }
 
-  async function stopActiveRun(): Promise<void> {}
+  /** What has been written since goes on in the conversation that has begun. */
+  function takeDraft(sent: string | undefined, from: string, to: string): void {
+    const draft = state.drafts.get(from);
+    state.drafts.delete(from);
+    if (draft && draft !== sent) state.drafts.set(to, draft);
+  }
 
-  async function resumeActiveRun(): Promise<void> {}
+  async function startRemotely(task: AgentTask): Promise<AgentStartResult | undefined> {
+    const sentAt = dayjs().format('YYYY-MM-DD HH:mm:ss');
+    const answer = await agent.start(task);
+    if (!isLost(answer)) return dataOf(answer);
+    const started = await findStarted(task, sentAt);
+    if (!started) state.error = { message: t('aiAgentPanel.requestFailed') };
+    return started;
+  }
 
-  async function retryRun(_runId: string): Promise<void> {}
+  /** A task whose answer is lost may run all the same, and must not be sent once more. */
+  async function findStarted(
+    { conversationId }: AgentTask,
+    sentAt: string,
+  ): Promise<AgentStartResult | undefined> {
+    const isSent = (run: AgentRunDTO) =>
+      run.createdAt >= sentAt && (conversationId ? run.conversationId === conversationId : !run.parentRunId);
+    const look = async () => dataOf(await read(() => agent.list(10))).items.find(isSent);
+    let run = await look();
+    if (!run) {
+      await promiseTimeout(STORED_WITHIN_MS);
+      run = await look();
+    }
+    if (!run) return undefined;
+    const { contractVersion, conversationId: id } = run;
+    return { contractVersion, run, conversation: dataOf(await read(() => agent.conversation(id))) };
+  }
+
+  /** What has been sent goes on, but shows nothing of its own accord. */
+  function detachStart(): void {
+    start.abort();
+  }
+
+  /** Nothing has started yet, and nothing will. */
+  function cancelPendingPreparation(): void {
+    if (state.preparingLocalContext) detachStart();
+  }
+
+  async function stopActiveRun(): Promise<void> {
+    const run = active.activeBlockingRun.value ?? active.activeRun.value;
+    if (!run || !active.isActive.value || state.retryingRunId) return;
+    await change('stoppingRunId', run, () => agent.stop(run.id));
+  }
+
+  async function resumeActiveRun(): Promise<void> {
+    const run = active.activeRun.value;
+    const isBusy = state.retryingRunId || state.stoppingRunId || active.viewingArchived.value;
+    if (run?.status !== 'interrupted' || isBusy) return;
+    await change('resumingRunId', run, () => agent.resume(run.id));
+  }
+
+  /** However a call went, its run is shown as it is now. */
+  async function settle(runId: string, call: Promise<ServiceResult>): Promise<void> {
+    const answer = await call;
+    const reloading = runs.reloadRun(runId);
+    dataOf(answer);
+    await reloading;
+  }
+
+  async function change(
+    mark: 'stoppingRunId' | 'resumingRunId',
+    run: AgentRunDTO,
+    call: () => Promise<ServiceResult>,
+  ): Promise<void> {
+    await calls.attemptOnce(mark, run.id, () => settle(run.id, call()), { isLocal: hasLocalTarget(run) });
+  }
+
+  /** Runs the same task once more, after it failed or was stopped. */
+  async function retryRun(runId: string): Promise<void> {
+    const run = state.runsById.get(runId);
+    const isBusy = state.submitting || state.resumingRunId || state.stoppingRunId;
+    if (!run || !canRetry(run) || isBusy || active.isStreaming.value || active.viewingArchived.value) return;
+    start = new AbortController();
+    const { signal } = start;
+    const isLocalRun = hasLocalTarget(run);
+    const work = async () => {
+      const started = isLocalRun ? await retryLocally(runId) : dataOf(await agent.retry(runId));
+      if (!started) return;
+      showStarted(started, !signal.aborted);
+      void runs.loadRun(started.run.id);
+    };
+    await calls.attemptOnce('retryingRunId', runId, work, { isLocal: isLocalRun });
+  }
 
   async function decideApproval(
-    _approval: AgentApprovalDTO,
-    _approved: boolean,
-    _scope: AgentGrantScope = 'once',
-  ): Promise<void> {}
+    { id, runId, toolCallId }: AgentApprovalDTO,
+    approved: boolean,
+    scope: AgentGrantScope = 'once',
+  ): Promise<void> {
+    const options = approved ? [{ scope }] : [];
+    await calls.attemptOnce('decidingApprovalId', id, () =>
+      settle(runId, agent.approve(runId, toolCallId, approved, ...options)),
+    );
+  }
 
-  /** Detaches a start that is still being prepared: it neither sends nor shows anything any more. */
-  function cancelPendingPreparation(): void {}
-
-  return { startTask, stopActiveRun, resumeActiveRun, retryRun, decideApproval, cancelPendingPreparation };
+  return {
+    canStart,
+    startTask,
+    detachStart,
+    cancelPendingPreparation,
+    stopActiveRun,
+    resumeActiveRun,
+    retryRun,
+    decideApproval,
+  };
 }
+
+const isLocal = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kind === 'local';
+
+const hasLocalTarget = ({ boundTargets }: AgentRunDTO) => boundTargets.some(isLocal);
+
+/** A run here can't go on after an interruption, since its shell is gone. */
+const canRetry = (run: AgentRunDTO) =>
+  run.status === 'failed' ||
+  run.status === 'cancelled' ||
+  (run.status === 'interrupted' && { isLocal: hasLocalTarget(run) });

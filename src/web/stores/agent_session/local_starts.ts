@@ -1,0 +1,113 @@
+import type { Ref } from 'vue';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import type { AgentStartResult, AgentTask } from '../../../types/agent_contract';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import type { LocalContextChoice } from '../../../types/local_agent_session';
+import { t } from '../../locales';
+import { type AgentCalls, dataOf, isLost, refuse } from './calls';
+import type { AgentState } from './state';
+
+/**
+ * Tasks on this machine: each of its environments is made ready first, and nothing is ever started twice. A request
+ * that got no answer is kept, and the same input sends exactly it again; until then nothing else may start here.
+ */
+export function useLocalStarts(
+  state: AgentState,
+  { attempt }: AgentCalls,
+  permissionMode: Ref<AgentPermissionMode | undefined>,
+) {
+  const { agent, localAgent } = window;
+  let unanswered: { fingerprint: string; task: AgentTask } | undefined;
+  /** The ids of the requests, by the run to repeat. */
+  const unansweredRetries = new Map<string, string>();
+
+  function showUnconfirmed(): void {
+    const message = t('aiAgentPanel.localContext.requestUnconfirmed');
+    state.error = { code: 'LOCAL_AGENT_RESULT_UNKNOWN', message };
+  }
+
+  /** Undefined when nobody knows whether it has started, which is shown. */
+  async function startLocally(
+    task: AgentTask,
+    targets: readonly AgentLocalResourceRef[],
+    signal: AbortSignal,
+  ): Promise<AgentStartResult | undefined> {
+    const fingerprint = JSON.stringify([task, permissionMode.value]);
+    if (unansweredRetries.size > 0 || (unanswered && unanswered.fingerprint !== fingerprint)) {
+      showUnconfirmed();
+      return undefined;
+    }
+    const preparations: string[] = [];
+    const giveBack = () => {
+      for (const requestId of preparations.splice(0))
+        void attempt(async () => dataOf(await localAgent.cancelPreparation(requestId)));
+    };
+    signal.addEventListener('abort', giveBack);
+    try {
+      unanswered ??= {
+        fingerprint,
+        task: {
+          ...task,
+          requestId: crypto.randomUUID(),
+          localContexts: await prepare(targets, preparations, signal),
+        },
+      };
+      signal.removeEventListener('abort', giveBack);
+      const answer = await agent.start(unanswered.task);
+      if (isLost(answer)) {
+        if (!signal.aborted) showUnconfirmed();
+        return undefined;
+      }
+      unanswered = undefined;
+      return dataOf(answer);
+    } catch (failure) {
+      giveBack();
+      throw failure;
+    }
+  }
+
+  async function prepare(
+    targets: readonly AgentLocalResourceRef[],
+    preparations: string[],
+    signal: AbortSignal,
+  ): Promise<LocalContextChoice[]> {
+    const contexts: LocalContextChoice[] = [];
+    state.preparingLocalContext = true;
+    try {
+      for (const target of targets) {
+        const requestId = crypto.randomUUID();
+        preparations.push(requestId);
+        const directory = { source: 'default' } as const;
+        const context = dataOf(await localAgent.prepareContext({ requestId, target, directory }));
+        signal.throwIfAborted();
+        const isMeant = agentResourceRefKey(context.target) === agentResourceRefKey(target);
+        if (context.schemaVersion !== 1 || !isMeant) refuse('LOCAL_AGENT_CONTEXT_MISMATCH');
+        contexts.push({ target, contextId: context.contextId });
+      }
+      return contexts;
+    } finally {
+      state.preparingLocalContext = false;
+    }
+  }
+
+  /** Undefined when nobody knows whether it has started, which is shown. */
+  async function retryLocally(runId: string): Promise<AgentStartResult | undefined> {
+    const isOtherUnanswered = [...unansweredRetries.keys()].some((id) => id !== runId);
+    if (unanswered || isOtherUnanswered) {
+      showUnconfirmed();
+      return undefined;
+    }
+    const requestId = unansweredRetries.get(runId) ?? crypto.randomUUID();
+    unansweredRetries.set(runId, requestId);
+    const answer = await agent.retry(runId, { requestId });
+    if (isLost(answer)) {
+      showUnconfirmed();
+      return undefined;
+    }
+    unansweredRetries.delete(runId);
+    return dataOf(answer);
+  }
+
+  return { startLocally, retryLocally };
+}

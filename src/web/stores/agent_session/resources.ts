@@ -1,0 +1,114 @@
+import { computed, shallowRef } from 'vue';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
+import type { AgentResourceRef, AvailableAgentResource } from '../../../types/agent_resource';
+import type { LocalAgentEnvironment } from '../../../types/local_agent_environment';
+import { codeOf } from '../../failure';
+import { readAgain } from '../../read_again';
+import { onRecordsChange } from '../live_records';
+import type { ActiveConversation } from './active_conversation';
+import { type AgentCalls, dataOf, read } from './calls';
+import type { AgentState } from './state';
+
+interface Parts {
+  calls: AgentCalls;
+  active: ActiveConversation;
+  detachStart: () => void;
+}
+
+/** What a task can act on, and what the next one may. */
+export function useAgentResources(state: AgentState, { calls, active, detachStart }: Parts) {
+  const { agent, localAgent } = window;
+  /** Saved hosts and FTP connections. */
+  const connections = shallowRef<AvailableAgentResource[]>([]);
+
+  /** The environments of this machine come first. */
+  const availableResources = computed(() => [
+    ...(state.localEnvironmentCatalog?.environments ?? []).map(asResource),
+    ...connections.value,
+  ]);
+  const selectableKeys = computed(
+    () => new Set(availableResources.value.filter(resourceSelectable).map(agentResourceRefKey)),
+  );
+
+  /** Whether the next task could be given it. */
+  function resourceSelectable(resource: AvailableAgentResource): boolean {
+    return (
+      resource.kind !== 'local' || (resource.availability === 'ready' && resource.capabilities.length > 0)
+    );
+  }
+
+  const isSelectable = (ref: AgentResourceRef) => selectableKeys.value.has(agentResourceRefKey(ref));
+
+  /** True once they are as new as the call. */
+  const refreshAvailableResources = readAgain(async () => {
+    const isRead = await calls.attempt(async () => {
+      connections.value = dataOf(await read(() => agent.availableResources())).items;
+      // An environment of this machine stays: the start of a task says what is wrong with it.
+      selectResources(state.requestedRefs.filter((ref) => ref.kind === 'local' || isSelectable(ref)));
+      return true;
+    });
+    return isRead === true;
+  });
+  for (const list of ['hosts', 'ftp'] as const)
+    onRecordsChange(list, () => state.available && refreshAvailableResources());
+
+  let detection: Promise<boolean> | undefined;
+
+  /** Only when the person asks for them: it starts their shells. False leaves why in `localEnvironmentError`. */
+  function refreshLocalEnvironments(): Promise<boolean> {
+    detection ??= detect().finally(() => {
+      detection = undefined;
+    });
+    return detection;
+  }
+
+  async function detect(): Promise<boolean> {
+    state.localEnvironmentLoading = true;
+    state.localEnvironmentError = undefined;
+    const answer = await read(() => localAgent.listEnvironments());
+    state.localEnvironmentLoading = false;
+    state.localEnvironmentCatalog = answer.ok ? answer.data : undefined;
+    if (!answer.ok) state.localEnvironmentError = codeOf(answer, 'LOCAL_AGENT_INTERNAL_ERROR');
+    return answer.ok;
+  }
+
+  /** Nothing happens while a task is in progress, which keeps its own. */
+  function selectResources(refs: readonly AgentResourceRef[]): void {
+    if (active.isActive.value) return;
+    const chosen = new Map(refs.map((ref) => [agentResourceRefKey(ref), ref]));
+    const kept = state.requestedRefs.map(agentResourceRefKey);
+    const wanted = [...chosen].filter(([key, ref]) => {
+      return selectableKeys.value.has(key) || (ref.kind === 'local' && kept.includes(key));
+    });
+    if (JSON.stringify(wanted.map(([key]) => key)) === JSON.stringify(kept)) return;
+    detachStart();
+    state.requestedRefs = wanted.map(([, ref]) => asReference(ref));
+  }
+
+  /** The person's own choice: from now on the connection on screen changes nothing about it. */
+  function chooseResources(refs: readonly AgentResourceRef[]): void {
+    if (active.isActive.value) return;
+    state.resourceSelectionSource = refs.length > 0 ? 'manual' : 'cleared';
+    selectResources(refs);
+  }
+
+  return {
+    availableResources,
+    resourceSelectable,
+    refreshAvailableResources,
+    refreshLocalEnvironments,
+    selectResources,
+    chooseResources,
+  };
+}
+
+function asResource({ ref, label, availability, unavailableCode, capabilities }: LocalAgentEnvironment) {
+  return { ...ref, label, availability, unavailableCode, capabilities } satisfies AvailableAgentResource;
+}
+
+/** A resource as offered tells more than its reference. */
+function asReference(ref: AgentResourceRef): AgentResourceRef {
+  const { kind } = ref;
+  if (kind === 'local') return { kind, deviceId: ref.deviceId, environmentId: ref.environmentId };
+  return { kind, connectionId: ref.connectionId };
+}
