@@ -1,6 +1,6 @@
 /** One call of a tool that the model asked for. */
 export interface AgentModelToolCall {
-  /** The model's own, unique within one answer only. */
+  /** Models leave it out, or repeat it in a later answer. In a run's conversation each call has one of its own. */
   id: string;
   /** Of the tool. */
   name: string;

@@ -8,7 +8,7 @@ import { parseLocalExecutionSnapshots } from '../policy/local_sessions';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import type { AgentRunRow } from '../records/event_store';
 import type { AgentTool } from '../tools/tool';
-import { parseCallArguments } from './call_arguments';
+import { parseCallArguments } from './calls/call_arguments';
 
 const isLocal = (target: AgentResourceRef) => target.kind === 'local';
 

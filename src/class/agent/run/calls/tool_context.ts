@@ -1,5 +1,5 @@
-import type { AgentToolContext } from '../tools/tool';
-import type { ActiveRun } from './active_run';
+import type { AgentToolContext } from '../../tools/tool';
+import type { ActiveRun } from '../active_run';
 import type { PreparedCall } from './call_preparation';
 
 /** All that a tool gets. Throws when what the run may act on has changed. */

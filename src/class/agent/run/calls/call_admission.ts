@@ -1,9 +1,9 @@
 /** Decides for each call that a model asks for what becomes of it: refused, put before the person, or carried out. */
-import { Refusal, tellFailure } from '../../../common/errors';
-import type { AgentModelToolCall } from '../../../types/agent_message';
-import { localAgentArgumentSummary } from '../policy/local_audit';
-import type { NewAgentToolCall } from '../records/tool_call_store';
-import type { ActiveRun } from './active_run';
+import { Refusal, tellFailure } from '../../../../common/errors';
+import type { AgentModelToolCall } from '../../../../types/agent_message';
+import { localAgentArgumentSummary } from '../../policy/local_audit';
+import type { NewAgentToolCall } from '../../records/tool_call_store';
+import type { ActiveRun } from '../active_run';
 import { executeBatch } from './batch_execution';
 import { type AdmittedCall, assertCallIdentity } from './call_identity';
 import { type PreparedCall, prepareCall, UnknownTool } from './call_preparation';

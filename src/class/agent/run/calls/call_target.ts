@@ -1,15 +1,15 @@
-import { Refusal } from '../../../common/errors';
-import { hasAgentCapabilities } from '../../../rules/agent_capabilities';
-import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
-import { LocalAgentPermissionError } from '../policy/local_errors';
+import { Refusal } from '../../../../common/errors';
+import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../../types/agent_resource';
+import { LocalAgentPermissionError } from '../../policy/local_errors';
 import {
   agentResourceRefKey,
   isRetiredConnection,
   isRetiredResource,
   parseAgentResourceRef,
-} from '../policy/resource_refs';
-import { hasExecutorFor } from '../tools/registry';
-import type { AgentTool } from '../tools/tool';
+} from '../../policy/resource_refs';
+import { hasExecutorFor } from '../../tools/registry';
+import type { AgentTool } from '../../tools/tool';
 
 /** What a call acts on. The model must name it wherever there is a choice. */
 export function chooseTarget(

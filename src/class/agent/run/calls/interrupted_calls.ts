@@ -1,9 +1,9 @@
 /** What a crash has left of the calls that a model had asked for. None of them is carried out any more. */
-import { Refusal } from '../../../common/errors';
-import type { AgentModelToolCall } from '../../../types/agent_message';
-import { isLocalAgentMutation } from '../policy/local_audit';
-import { LocalAgentContextError } from '../policy/local_errors';
-import type { ActiveRun } from './active_run';
+import { Refusal } from '../../../../common/errors';
+import type { AgentModelToolCall } from '../../../../types/agent_message';
+import { isLocalAgentMutation } from '../../policy/local_audit';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import type { ActiveRun } from '../active_run';
 
 /** Nobody can say how a call ended that had begun, so the run ends with it. */
 export function assertNothingInFlight(run: ActiveRun): void {

@@ -1,15 +1,18 @@
 /** Turns what the model asks for into exactly what would be carried out, or says why that can't be. */
-import { Refusal } from '../../../common/errors';
-import type { AgentModelToolCall } from '../../../types/agent_message';
-import { createLocalAgentPermissionBinding, hashLocalAgentPermissionBinding } from '../policy/local_binding';
-import { LocalAgentPermissionError } from '../policy/local_errors';
-import type { AgentPolicyContext } from '../policy/policy_context';
-import { hashAgentPermissionArguments } from '../policy/tool_permissions';
-import type { AgentTool } from '../tools/tool';
-import type { ActiveRun } from './active_run';
+import { Refusal } from '../../../../common/errors';
+import type { AgentModelToolCall } from '../../../../types/agent_message';
+import {
+  createLocalAgentPermissionBinding,
+  hashLocalAgentPermissionBinding,
+} from '../../policy/local_binding';
+import { LocalAgentPermissionError } from '../../policy/local_errors';
+import type { AgentPolicyContext } from '../../policy/policy_context';
+import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
+import type { AgentTool } from '../../tools/tool';
+import type { ActiveRun } from '../active_run';
+import type { LocalAgentPreparedCall } from '../local_execution';
 import { parseCallArguments } from './call_arguments';
 import { chooseTarget } from './call_target';
-import type { LocalAgentPreparedCall } from './local_execution';
 import { prepareLocalCall } from './local_preparation';
 
 /** A call as it would be carried out, and as the policy decides on it. */

@@ -2,15 +2,15 @@ import {
   LocalAgentContextError,
   LocalAgentPermissionError,
   localAgentContextErrorCode,
-} from '../policy/local_errors';
-import { baselineLocalAgentPolicy } from '../policy/local_permissions';
-import type { AgentToolResult } from '../tools/tool';
-import type { ActiveRun } from './active_run';
+} from '../../policy/local_errors';
+import { baselineLocalAgentPolicy } from '../../policy/local_permissions';
+import type { AgentToolResult } from '../../tools/tool';
+import type { ActiveRun } from '../active_run';
+import { AgentCancelled } from '../cancellation';
+import type { LocalAgentOutcome } from '../local_execution';
 import { type AdmittedCall, isSameCall } from './call_identity';
 import type { CallLifetime } from './call_lifetime';
 import { prepareCall } from './call_preparation';
-import { AgentCancelled } from './cancellation';
-import type { LocalAgentOutcome } from './local_execution';
 import { toolContextOf } from './tool_context';
 import { localFailure, localResult, toolResultStatus } from './tool_results';
 

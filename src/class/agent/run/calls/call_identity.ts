@@ -1,7 +1,7 @@
 /** Ties what is about to be carried out to what was written down, and so to what the person has approved. */
-import { Refusal } from '../../../common/errors';
-import { LocalAgentContextError, LocalAgentPermissionError } from '../policy/local_errors';
-import type { AgentToolCallRow } from '../records/tool_call_store';
+import { Refusal } from '../../../../common/errors';
+import { LocalAgentContextError, LocalAgentPermissionError } from '../../policy/local_errors';
+import type { AgentToolCallRow } from '../../records/tool_call_store';
 import type { PreparedCall } from './call_preparation';
 
 /** A call that may be carried out, with its record. */

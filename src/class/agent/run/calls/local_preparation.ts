@@ -1,12 +1,12 @@
-import type { AgentModelToolCall } from '../../../types/agent_message';
-import type { AgentLocalResourceRef } from '../../../types/agent_resource';
-import { LocalAgentContextError, LocalAgentPermissionError } from '../policy/local_errors';
-import { allowedLocalAgentGrantScopes } from '../policy/local_permissions';
-import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
-import type { AgentTool } from '../tools/tool';
-import type { ActiveRun } from './active_run';
-import { AgentCancelled } from './cancellation';
-import type { LocalAgentPreparedCall } from './local_execution';
+import type { AgentModelToolCall } from '../../../../types/agent_message';
+import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
+import { LocalAgentContextError, LocalAgentPermissionError } from '../../policy/local_errors';
+import { allowedLocalAgentGrantScopes } from '../../policy/local_permissions';
+import { agentResourceRefKey, parseAgentResourceRef } from '../../policy/resource_refs';
+import type { AgentTool } from '../../tools/tool';
+import type { ActiveRun } from '../active_run';
+import { AgentCancelled } from '../cancellation';
+import type { LocalAgentPreparedCall } from '../local_execution';
 
 interface LocalCallInput {
   call: AgentModelToolCall;

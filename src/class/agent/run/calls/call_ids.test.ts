@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openAgentRuns, tool } from '../../../../test/peers/agent_runs';
+import { openAgentRuns, tool } from '../../../../../test/peers/agent_runs';
 
 /** The ids of calls and of results in a request, whatever its protocol calls them. */
 function idsIn(value: unknown): { calls: unknown[]; results: unknown[] } {

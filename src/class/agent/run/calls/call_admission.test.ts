@@ -8,10 +8,10 @@ import {
   snapshotOf,
   tool,
   WEB,
-} from '../../../../test/peers/agent_runs';
-import { requireHandle } from '../../../common/common';
-import type { AgentResourceRef } from '../../../types/agent_resource';
-import type { AgentTool } from '../tools/tool';
+} from '../../../../../test/peers/agent_runs';
+import { requireHandle } from '../../../../common/common';
+import type { AgentResourceRef } from '../../../../types/agent_resource';
+import type { AgentTool } from '../../tools/tool';
 
 let agent: AgentRuns;
 /** The arguments of all calls that were carried out. */

@@ -1,7 +1,7 @@
-import { Refusal } from '../../../common/errors';
-import { isPlainRecord } from '../../../rules/records';
-import type { AgentModelToolCall } from '../../../types/agent_message';
-import { parseJson } from '../../parse_json';
+import { Refusal } from '../../../../common/errors';
+import { isPlainRecord } from '../../../../rules/records';
+import type { AgentModelToolCall } from '../../../../types/agent_message';
+import { parseJson } from '../../../parse_json';
 
 /** Models leave them out where a tool takes none. */
 export function parseCallArguments({ arguments: written }: AgentModelToolCall): Record<string, unknown> {

@@ -1,7 +1,7 @@
-import { newId } from '../../../common/common';
-import type { AgentModelResponse } from '../../../types/agent_model';
-import { renameCalls } from '../../ai/protocols/call_ids';
-import type { ActiveRun } from './active_run';
+import { newId } from '../../../../common/common';
+import type { AgentModelResponse } from '../../../../types/agent_model';
+import { renameCalls } from '../../../ai/protocols/rename_calls';
+import type { ActiveRun } from '../active_run';
 
 /**
  * Records and answers belong to a call by its id, but some services leave ids out, and some count from the start again

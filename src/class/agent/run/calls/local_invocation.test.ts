@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type AgentRuns, openAgentRuns, tool } from '../../../../test/peers/agent_runs';
-import type { LocalAgentContextCode } from '../../../rules/local_agent_codes';
-import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
-import type { LocalAgentFacts, LocalAgentResolvedCall } from '../policy/local_binding';
-import { LocalAgentContextError } from '../policy/local_errors';
-import type { AgentTool } from '../tools/tool';
-import type { AgentLocalExecutionPort, LocalAgentOperation } from './local_execution';
+import { type AgentRuns, openAgentRuns, tool } from '../../../../../test/peers/agent_runs';
+import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
+import type { LocalAgentFacts, LocalAgentResolvedCall } from '../../policy/local_binding';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import type { AgentTool } from '../../tools/tool';
+import type { AgentLocalExecutionPort, LocalAgentOperation } from '../local_execution';
 
 const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
 const HERE = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;

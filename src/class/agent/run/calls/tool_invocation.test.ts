@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type AgentRuns, openAgentRuns, tool } from '../../../../test/peers/agent_runs';
-import { DatabaseAgentArtifactStore } from '../records/artifacts';
-import type { AgentTool, AgentToolResult } from '../tools/tool';
+import { type AgentRuns, openAgentRuns, tool } from '../../../../../test/peers/agent_runs';
+import { DatabaseAgentArtifactStore } from '../../records/artifacts';
+import type { AgentTool, AgentToolResult } from '../../tools/tool';
 
 let agent: AgentRuns;
 beforeEach(async () => {
