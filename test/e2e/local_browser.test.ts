@@ -123,8 +123,8 @@ test('files are copied and moved between folders by keys, and show as soon as th
   await browser().getByText('此文件夹为空。').waitFor();
   await press('Control+v');
   const dialog = page.getByRole('dialog', { name: '复制到本机目录' });
-  await dialog.getByRole('button', { name: '创建任务' }).waitFor();
-  await press('Enter');
+  await dialog.getByRole('button', { name: '取消' }).and(page.locator(':focus')).waitFor();
+  await press('Tab', 'Enter');
   await row('Notes.txt').waitFor();
   // The keys are the list's again, although the list of transfers has opened.
   await dialog.waitFor({ state: 'hidden' });

@@ -38,10 +38,11 @@ async function choose(name: string, action: string): Promise<void> {
   await page.getByRole('menuitem', { name: action, exact: true }).click();
 }
 
-test('two keys move a file to the trash; for good it goes only after a tick', async () => {
+test('a file goes to the trash by a yes that is not the first key, and for good only after a tick', async () => {
   await row('old.txt').click();
   await press('Delete');
-  await button('移到回收站').and(page.locator(':focus')).waitFor();
+  await button('取消').and(page.locator(':focus')).waitFor();
+  await press('Tab');
   await press('Enter');
   await row('old.txt').waitFor({ state: 'detached' });
   expect(readdirSync(folder)).not.toContain('old.txt');

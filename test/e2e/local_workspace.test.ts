@@ -55,6 +55,26 @@ test('a shell stands ready at the start, and starts again by Enter after its end
   await read(/again=42/);
 });
 
+test('the keys stay in the pane beside one whose shell takes its time to end', async () => {
+  const { page } = program;
+  await run(`trap '' HUP TERM; echo "deaf=$((40 + 2))"; sleep 999`);
+  await read(/deaf=42/);
+  await page.keyboard.press('Control+Shift+D');
+  await until(async () => expect(await panes().count()).toBe(2));
+  await read(/\$ |# /, panes().last());
+  await panes().first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '断开' }).click();
+  await panes().last().click();
+  await page.keyboard.type('echo "be');
+  await page.getByText('终端没有按时退出').waitFor();
+  await run('side=$((40 + 2))"');
+  await read(/beside=42/, panes().last());
+  await page.getByRole('button', { name: '强制关闭' }).click();
+  await page.getByText('终端没有按时退出').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+Shift+W');
+  await until(async () => expect(await panes().count()).toBe(1));
+});
+
 test('panes are split, left, moved to another tab and closed by keys; each shell stays with its pane', async () => {
   const { keyboard } = program.page;
   await run('cd /usr/share; clear; echo "first=$$."');
@@ -131,7 +151,9 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   await isIn(null);
   await page.keyboard.press('Control+Shift+W');
   await page.getByText('正在运行的命令将被终止').waitFor();
-  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').locator(':focus').waitFor();
+  // Whoever still types says no.
+  await page.keyboard.press('Space');
   await run('echo "kept=$((40 + 2))"');
   await read(/kept=42/);
   expect(alive([job])).toEqual([job]);

@@ -194,7 +194,6 @@ export function openLocalText(path: string) {
       txt: t('localWorkspace.files.editor.reloadConfirm', { path: document.path }),
       okText: t('localWorkspace.files.editor.discard'),
       cancelText: t('global.cancel'),
-      losesWork: true,
       keyboard: true,
     }).catch(() => false);
   }
