@@ -8,6 +8,7 @@ import { improvise, ModelService } from '../peers/model_service';
 import { commandsWith, longSleep } from '../peers/processes';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { saveAgentWork } from './agent_work';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const SECRET = 'hunter2-QfWx';
@@ -24,23 +25,7 @@ beforeAll(async () => {
   await open();
   server.trustIn(program.dataDir);
   const baseUrl = `http://127.0.0.1:${await model.listen()}`;
-  await program.page.evaluate(
-    async ({ host, ...address }) => {
-      const provider = await window.aiProvider.add({
-        name: 'Scripted',
-        vendor: 'anthropic',
-        source: 'relay',
-        relayTemplateId: 'manual-relay',
-        apiKey: 'key',
-        enabled: 1,
-        ...address,
-      });
-      if (!provider.ok) throw new Error(provider.error);
-      await window.aiProvider.modelSelect(provider.data.id, [{ model: 'claude-opus-4-5' }]);
-      await window.terminal.add({ name: 'web', osType: 0, ...host }, 'web');
-    },
-    { host: accessByKey(server), baseUrl },
-  );
+  await program.page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
 });
 afterAll(async () => {
   await program.stop();
