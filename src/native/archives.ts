@@ -1,5 +1,5 @@
 /** Folders travel between machines as archives. The library loads with the first one. */
-import { closeSync, linkSync, openSync, rmSync, type Stats, symlinkSync, writeFileSync } from 'node:fs';
+import { closeSync, linkSync, openSync, type Stats, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import {
   ArchiveIndex,
@@ -8,7 +8,6 @@ import {
   type ArchiveRules,
 } from '../class/transfer/archive_index';
 import { SftpTransferError } from '../class/transfer/errors';
-import type { ReplacedEntries } from '../class/transfer/replaced_entries';
 import { refuseUnsafe } from '../class/transfer/tree_stamp';
 import { systemPath } from '../common/byte_names';
 import { withAllBytesOfNames } from './archive_names';
@@ -21,16 +20,12 @@ export interface PackRequest {
   folder: string;
   /** Must not exist yet; only this user can read it. */
   archive: string;
-  /** What is there already and gets new content keeps its owner and its rights. */
-  replaced?: ReplacedEntries | undefined;
 }
 
 export interface UnpackRequest {
   archive: string;
-  /** The folder that gets the archived one. */
+  /** A folder that holds nothing of the archived one's name. */
   into: string;
-  /** Without it everything that exists stays, and the unpacking fails. */
-  allowOverwrite: boolean;
   /** How many the archive holds. */
   files: number;
 }
@@ -38,11 +33,10 @@ export interface UnpackRequest {
 export const archiveOperations = { packFolder, checkArchive, unpackArchive };
 
 /** Links are packed as links. Fails when something in the folder couldn't be unpacked safely. */
-async function packFolder({ folder, archive, replaced }: PackRequest): Promise<void> {
+async function packFolder({ folder, archive }: PackRequest): Promise<void> {
   const { PackSync } = await import('tar');
   const filename = basename(folder);
   const parent = dirname(folder);
-  const isThere = new Set(replaced?.folders);
   const index = new ArchiveIndex({ filename, localNames: false, platform: process.platform });
   const file = openSync(archive, 'wx', 0o600);
   try {
@@ -57,15 +51,12 @@ async function packFolder({ folder, archive, replaced }: PackRequest): Promise<v
         index.add({ path: entry.path, type: String(entry.type), linkpath: entry.linkpath });
         if (!entry.stat) return;
         // A server that unpacks as root would give everything to whoever has this user's number there.
-        const [mode, uid, gid] = replaced?.files[entry.path] ?? [entry.stat.mode, 0, 0];
-        Object.assign(entry.stat, { mode, uid, gid });
+        Object.assign(entry.stat, { uid: 0, gid: 0 });
       },
     });
     pack.on('data', (block: Buffer) => writeFileSync(file, block));
     const add = (path: string, isFolder: boolean) => {
-      // Unpacking would take it away from its owner, or fail where only that one may change it.
-      if (isThere.has(path)) index.add({ path, type: 'Directory' });
-      else pack.add(path);
+      pack.add(path);
       if (!isFolder) return;
       for (const { name, isDirectory } of entriesIn(join(parent, path))) add(`${path}/${name}`, isDirectory);
     };
@@ -103,11 +94,8 @@ async function checkArchive({ archive, filename }: { archive: string; filename: 
   return (await validateSftpTransferArchive(archive, rules)).files;
 }
 
-/**
- * Of an archive that was found safe. The links come last, so that nothing is ever written through one. What
- * somebody else has put into the folder meanwhile stays, and fails the unpacking.
- */
-async function unpackArchive({ archive, into, allowOverwrite, files }: UnpackRequest): Promise<void> {
+/** Of an archive that was found safe. The links come last, so that nothing is ever written through one. */
+async function unpackArchive({ archive, into, files }: UnpackRequest): Promise<void> {
   const { extract } = await import('tar');
   const links: ArchiveLink[] = [];
   let written = 0;
@@ -116,8 +104,6 @@ async function unpackArchive({ archive, into, allowOverwrite, files }: UnpackReq
       ...readingOf(archive),
       cwd: into,
       preserveOwner: false,
-      keep: !allowOverwrite,
-      unlink: allowOverwrite,
       filter(_, entry) {
         const { path, type, linkpath = '' } = entry as { path: string; type: string; linkpath?: string };
         if (type !== 'SymbolicLink' && type !== 'Link') return true;
@@ -130,24 +116,12 @@ async function unpackArchive({ archive, into, allowOverwrite, files }: UnpackReq
       },
     }),
   );
-  if (written !== files) refuseChanged();
-  for (const link of links) makeLink(into, link, allowOverwrite);
-}
-
-function makeLink(into: string, { path, type, target }: ArchiveLink, allowOverwrite: boolean): void {
-  const link = systemPath(join(into, path));
-  if (allowOverwrite) rmSync(link, { force: true });
-  try {
+  if (written !== files) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+  for (const { path, type, target } of links) {
+    const link = systemPath(join(into, path));
     if (type === 'SymbolicLink') symlinkSync(systemPath(target), link);
     else linkSync(systemPath(join(into, target)), link);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') refuseChanged();
-    throw error;
   }
-}
-
-function refuseChanged(): never {
-  throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
 /** Any doubt about an archive is a failure, but for its size: a file of zeros shrinks a thousandfold. */

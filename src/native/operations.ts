@@ -11,6 +11,7 @@ import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/lo
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 import type { PackRequest, UnpackRequest } from './archives';
 import type { TreeRequest } from './local_tree';
+import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
 
 export interface RenameRequest {
@@ -133,6 +134,8 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
   windowsAttributes(paths: string[]): (number | string)[];
   /** A text that differs when anything in the tree has changed. */
   stampTree(request: TreeRequest, progress: Progress<null>): Promise<string>;
+  /** Whether there is something at a path, were it a link to nowhere. */
+  hasPath(path: string): boolean;
   /** The number of files in an archived folder that can be unpacked safely. */
   checkArchive(request: { archive: string; filename: string }): Promise<number>;
 }
@@ -157,6 +160,10 @@ export interface ChangingOperations {
   replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;
   packFolder(request: PackRequest): Promise<void>;
   unpackArchive(request: UnpackRequest): Promise<void>;
+  /** The one way to replace files of this machine by what has arrived beside them, see `native/put_in_place`. */
+  putInPlace(request: PutRequest): void;
+  /** With all that is in it. */
+  removeBeside(path: string): void;
 }
 
 export type NativeOperations = ReadingOperations & ChangingOperations;

@@ -238,7 +238,7 @@ test.runIf(canMount())('a text that finds no room leaves the old one as it was',
   const file = join(disk?.path ?? '', 'file');
   writeFileSync(file, 'old');
   chmodSync(file, 0o666);
-  expect(await told('writeFile', session, file, 'new'.repeat(100_000))).toBe('Failure');
+  expect(await told('writeFile', session, file, 'new'.repeat(100_000))).toBe('服务器磁盘空间不足');
   expect(readFileSync(file, 'utf8')).toBe('old');
 });
 

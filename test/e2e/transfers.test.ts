@@ -1,7 +1,7 @@
 /** What becomes of a transfer when the page or the program goes away under it. */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -81,7 +81,11 @@ test('a program that is killed, or quits, knows at the next start what it left u
     expect(await task()).toMatchObject({ ...left, errorCode: 'SFTP_TRANSFER_UNKNOWN' });
   }
 
+  // Nothing of it stays, under its own name or another one.
   const termId = await open();
+  await until(() => expect(readdirSync(server.home).filter((name) => /kv|large/.test(name))).toEqual([]));
+  writeFileSync(remote, 'old');
+  chmodSync(remote, 0o666);
   writeFileSync(local, randomBytes(20_000_000));
   expect(await told('upload', termId, server.home, [local], 0)).toBe('SFTP_TRANSFER_CONFLICT');
   await upload(termId);

@@ -9,13 +9,13 @@
  * nothing: the next connection with the server tidies up, or copies to its end what had begun.
  */
 import { posix } from 'node:path';
-import { CodedError } from '../../common/errors';
 import { ssh2 } from '../ssh/library';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
 import type { OpenServer } from './open_server';
+import { PutError } from './put_error';
 import { isRefused, type RemoteFiles } from './remote_files';
 import type { RemoteStats } from './remote_stats';
-import { besideName, copyInto, PartlyCopied, takeName } from './take_place';
+import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
 
 const { STATUS_CODE } = ssh2.utils.sftp;
 
@@ -29,25 +29,6 @@ const PIECE_BYTES = 32 * 1024;
 const TEMPORARY_FOLDER = '/tmp';
 /** What replaces something is nobody else's to read before it has the old one's rights. */
 const PRIVATE = 0o600;
-const SPECIAL_RIGHTS = 0o6000;
-
-const FAILURES = {
-  FILE_EXISTS: '目标文件已存在',
-  /** The copy beside the old file arrived with another size. */
-  FILE_NOT_STORED: '服务器未能完整保存文件，原文件未更改',
-  FILE_NO_SPACE: '服务器磁盘空间不足',
-  /** There is room for the new content only in the place of the old one. */
-  FILE_NO_ROOM_BESIDE: '服务器空间不足以同时保存新旧两份文件',
-  FILE_INCOMPLETE: '服务器上的文件不完整',
-};
-
-export type PutErrorCode = keyof typeof FAILURES;
-
-export class PutError extends CodedError<PutErrorCode> {
-  constructor(code: PutErrorCode, options?: ErrorOptions) {
-    super(FAILURES[code], code, options);
-  }
-}
 
 export interface Content {
   size: number;
@@ -109,7 +90,7 @@ async function findTarget(
 interface Arrived {
   path: string;
   noted: NotedFile;
-  rights: number;
+  facts: RemoteStats;
 }
 
 class Putting {
@@ -129,7 +110,8 @@ class Putting {
 
   async create(): Promise<void> {
     const { files, target, options } = this;
-    const isCreated = await this.withArrived(await this.sendTo(this.folder), async ({ path, rights }) => {
+    const isCreated = await this.withArrived(await this.sendTo(this.folder), async ({ path, facts }) => {
+      const rights = facts.mode & 0o7777;
       if (options.isExecutable) await files.setRights(path, rights | ((rights & 0o444) >> 2));
       await options.beforeChange?.();
       try {
@@ -141,20 +123,27 @@ class Putting {
         return false;
       }
     });
+    if (isCreated) return;
     // There are folders in which nothing may be renamed.
-    if (!isCreated) await this.sendInto('create');
+    try {
+      await sendNew(files, target, this.content);
+    } catch (error) {
+      await files.remove(target).catch(() => nameHalfFile(error));
+      throw error;
+    }
   }
 
   async replace(old: RemoteStats): Promise<void> {
-    await this.requireWritable();
+    // Before all that is sent, where that takes long.
+    if (!this.isSmall) await this.requireWritable();
     const arrived = await this.sendBeside();
     const isReplaced =
       arrived &&
-      (await this.withArrived(arrived, async ({ path }) => {
+      (await this.withArrived(arrived, async () => {
         await this.options.beforeChange?.();
-        return this.install(path, old);
+        return this.install(arrived, old);
       }));
-    if (!isReplaced) await this.sendInto('write');
+    if (!isReplaced) await this.sendInto();
   }
 
   /** A file that is protected keeps its content, also where its folder would let it be replaced. */
@@ -191,44 +180,33 @@ class Putting {
     }
   }
 
-  /** Refused only where the folder takes no new file. */
   private async sendTo(folder: string, newRights?: number): Promise<Arrived> {
     const { files, content } = this;
-    const path = besideName(folder);
+    const path = besidePath(folder);
     const noted = noteBeside(this.server.place, { kind: 'copy', path });
-    const arrived = { path, noted, rights: 0 };
     try {
-      const file = await files.open(path, 'create', newRights);
-      try {
-        await content.send(file, 0, content.size).catch(nameFullDisk);
-        const { size, hasSize, mode } = await files.statsOf(file);
-        if (hasSize && size !== content.size) throw new PutError('FILE_NOT_STORED');
-        arrived.rights = mode & 0o7777;
-      } finally {
-        await files.close(file);
-      }
-      return arrived;
+      return { path, noted, facts: await sendNew(files, path, content, newRights) };
     } catch (error) {
-      await this.discard(arrived);
+      await this.discard({ path, noted });
       throw error;
     }
   }
 
   /** False when the old file stands as it was. */
-  private async install(arrived: string, old: RemoteStats): Promise<boolean> {
+  private async install({ path, facts }: Arrived, old: RemoteStats): Promise<boolean> {
     const { files, server, target, content, isSmall, options } = this;
-    const inFolder = posix.dirname(arrived) === this.folder;
-    const rename = async () => inFolder && takeName(files, server, arrived, target, old);
+    const mayRename = posix.dirname(path) === this.folder;
+    const rename = async () => {
+      if (!mayRename || (await hasMoreThanRights(server, target))) return false;
+      return takeName(files, server, { ...facts, path }, target, old);
+    };
     if (!isSmall && (await rename())) return true;
-    const copied = await copyInto(server, arrived, target, content.size).catch((error) => {
-      throw error instanceof PartlyCopied ? new PutError('FILE_INCOMPLETE') : error;
-    });
-    if (copied === 'done') {
-      // The system takes them from a file that is written to. Only its owner can give them back.
-      if (old.mode & SPECIAL_RIGHTS) await files.setRights(target, old.mode & 0o7777).catch(() => {});
-      return true;
+    const copied = await copyInto(files, server, { path, size: content.size }, target, old);
+    if (copied === 'done') return true;
+    if (isSmall) {
+      await this.requireWritable();
+      return rename();
     }
-    if (isSmall) return rename();
     if (copied === 'refused' && !options.mayRiskOld) throw new PutError('FILE_NO_ROOM_BESIDE');
     return false;
   }
@@ -245,7 +223,7 @@ class Putting {
     }
   }
 
-  private async discard({ path, noted }: Arrived): Promise<void> {
+  private async discard({ path, noted }: Pick<Arrived, 'path' | 'noted'>): Promise<void> {
     using _held = noted;
     try {
       await this.files.removeIfThere(path);
@@ -256,10 +234,10 @@ class Putting {
   }
 
   /** Begins with what needs new room, so that a full disk costs nothing of the old content. */
-  private async sendInto(mode: 'create' | 'write'): Promise<void> {
+  private async sendInto(): Promise<void> {
     const { files, target, content } = this;
     const { size } = content;
-    await files.withFile(target, mode, async (file) => {
+    await files.withFile(target, 'write', async (file) => {
       const { size: oldSize, hasSize } = await files.statsOf(file);
       try {
         if (size > oldSize) await content.send(file, oldSize, size).catch(nameFullDisk);
@@ -276,6 +254,27 @@ class Putting {
       }
     });
   }
+}
+
+/** Sends a file under a name that nothing has, and compares what is stored with what was sent. */
+export async function sendNew(
+  files: RemoteFiles,
+  path: string,
+  content: Content,
+  rights?: number,
+): Promise<RemoteStats> {
+  const file = await files.open(path, 'create', rights);
+  let looking: Promise<RemoteStats> | undefined;
+  try {
+    await content.send(file, 0, content.size).catch(nameFullDisk);
+    // On its way before the close, which follows at once.
+    looking = files.statsOf(file);
+  } finally {
+    await Promise.all([looking, files.close(file)]);
+  }
+  const facts = await looking;
+  if (facts.hasSize && facts.size !== content.size) throw new PutError('FILE_NOT_STORED');
+  return facts;
 }
 
 const isNoSpace = (error: unknown) => error instanceof PutError && error.code === 'FILE_NO_SPACE';

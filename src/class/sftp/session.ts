@@ -7,7 +7,6 @@ import { type FileClient, FileConnection } from '../file_thread/connection';
 import { type CommandLimits, outputOf, runCommand, runToEnd } from '../ssh/command';
 import type { SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
-import { removeLeftBehind } from './left_behind';
 import { endpointOf, type OpenServer, placeOf } from './open_server';
 import { RemoteFiles } from './remote_files';
 import { tidyServer } from './tidy_server';
@@ -120,7 +119,6 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
       return this.finish(sshStatus.ERROR, messageOf(error));
     }
     this.remoteFiles = new RemoteFiles(client);
-    removeLeftBehind(this.remoteFiles, this.endpoint);
     void tidyServer(this.remoteFiles, this);
     if (!this.closing) this.opened();
   }

@@ -1,22 +1,24 @@
 /** How a file that has arrived on a server takes the place of an old one. */
-import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
+import { newBesideName } from '../../common/beside_name';
 import { CommandError } from '../ssh/command';
 import { noteBeside } from '../storage/files_beside';
 import type { OpenServer } from './open_server';
+import { PutError } from './put_error';
 import { isRefused, type RemoteFiles } from './remote_files';
 import { escapePath } from './remote_path';
 import type { RemoteStats } from './remote_stats';
 
 /** The bits of a mode that can be changed. */
 const RIGHTS = 0o7777;
+const SPECIAL_RIGHTS = 0o6000;
 
 /**
  * Copies the file $1 into the file $3; the new size is $4. Begins with what needs new room, so that a full disk costs
  * nothing of the old content. Under the name $2 nobody tidies the new one away meanwhile, and one that was cut off is
  * found again. Gives 1 when the old content stands, and 2 when only a part of the new one does.
  */
-const COPY = `[ -f "$3" ] || exit 1
+const COPY = `[ -f "$3" ] && [ -r "$3" ] && [ -w "$3" ] || exit 1
 [ -f "$2" ] || mv "$1" "$2" || exit 1
 old=$(($(wc -c <"$3")))
 tail -c +$((old + 1)) "$2" >>"$3" || { dd if=/dev/null of="$3" bs=1 seek=$old; mv "$2" "$1"; exit 1; }
@@ -28,75 +30,81 @@ const REFUSED = 1;
 
 export type CopyEnd = 'done' | 'refused' | 'not run';
 
-export const besideName = (folder: string) => posix.join(folder, `.kv-${randomUUID()}`);
+export const besidePath = (folder: string) => posix.join(folder, newBesideName());
 
 /** Has the server copy the new content into the old file, which then is the same one with all that belongs to it. */
 export async function copyInto(
+  files: RemoteFiles,
   server: OpenServer,
-  arrived: string,
+  arrived: { path: string; size: number },
   target: string,
-  size: number,
-  /** On the disk of what has arrived. */
-  folder = posix.dirname(arrived),
+  { mode }: Rights,
+  /** On the same disk. It must outlive what has arrived. */
+  folder = posix.dirname(arrived.path),
 ): Promise<CopyEnd> {
-  const path = besideName(folder);
+  const path = besidePath(folder);
   using noted = noteBeside(server.place, { kind: 'content', path, into: target });
   let exitCode: number;
   try {
-    exitCode = await server.runToEnd(copyScript(arrived, path, target, size));
+    exitCode = await server.runToEnd(copyScript(arrived.path, path, target, arrived.size));
   } catch (error) {
     if (!(error instanceof CommandError) || error.code !== 'COMMAND_NOT_RUN') throw error;
     noted.forget();
     return 'not run';
   }
-  if (exitCode > REFUSED) throw new PartlyCopied();
+  // The next connection copies the rest.
+  if (exitCode > REFUSED) throw new PutError('FILE_INCOMPLETE');
   noted.forget();
-  return exitCode === 0 ? 'done' : 'refused';
+  if (exitCode === REFUSED) return 'refused';
+  // The system takes them from a file that is written to. Only its owner can give them back.
+  if (mode & SPECIAL_RIGHTS) await files.setRights(target, mode & RIGHTS).catch(() => {});
+  return 'done';
 }
-
-/** Until the next connection copies the rest. */
-export class PartlyCopied extends Error {}
 
 export const copyScript = (arrived: string, path: string, target: string, size: number) =>
   `set -- ${[arrived, path, target].map(escapePath).join(' ')} ${size}\n${COPY}`;
 
-/** Gives the new file the old one's name. False where that is refused, or would take something from the old one. */
+/** A second name, or an access list: a file that only took the name would lose them. Where no command runs, nobody knows. */
+export async function hasMoreThanRights(server: OpenServer, path: string): Promise<boolean> {
+  return isMore(await server.run(`ls -ldn -- ${escapePath(path)}`).catch(() => ''));
+}
+
+/** The same for everything in a folder. */
+export async function findMoreThanRights(server: OpenServer, folder: string): Promise<Set<string>> {
+  const list = `find ${escapePath(folder)} -type f -exec ls -ldn {} + | grep -E '${MORE}'`;
+  const listed = await server.run(list).catch(() => '');
+  const lines = listed.split('\n').filter(isMore);
+  return new Set(lines.map((line) => line.slice(line.indexOf(`${folder}/`))));
+}
+
+/** The beginning of such a file's line in a long listing. */
+const MORE = '^[^ ]{10}([+]|[^ ]? +([2-9]|[1-9][0-9]+) )';
+const isMore = (line: string) => new RegExp(MORE).test(line);
+
+/**
+ * Gives the new file the old one's name, with its owner and its rights. False where that is refused, and the old file
+ * stands as it was.
+ */
 export async function takeName(
   files: RemoteFiles,
   server: OpenServer,
-  arrived: string,
+  { path, ...own }: { path: string } & Rights,
   target: string,
-  old: RemoteStats,
+  old: Rights,
 ): Promise<boolean> {
-  if (await hasMoreThanRights(server, target)) return false;
   try {
-    if (!(await becomeLike(files, arrived, old))) return false;
-    return (await files.renameOver(arrived, target)) || (await swap(files, server, arrived, target));
+    const isOurs = own.uid === old.uid && own.gid === old.gid;
+    if (!isOurs) await files.setOwner(path, old.uid, old.gid);
+    // They come last: a file that changes hands loses the special ones.
+    if (!isOurs || own.mode !== old.mode) await files.setRights(path, old.mode & RIGHTS);
+    return (await files.renameOver(path, target)) || (await swap(files, server, path, target));
   } catch (error) {
     if (isRefused(error)) return false;
     throw error;
   }
 }
 
-/** A second name, or an access list. Where no command runs, nobody knows. */
-async function hasMoreThanRights(server: OpenServer, path: string): Promise<boolean> {
-  const listed = await server.run(`ls -ldn -- ${escapePath(path)}`).catch(() => '');
-  const [, accessList, names] = /^\S{10}(\+?)\S*\s+(\d+)/.exec(listed) ?? [];
-  return accessList === '+' || Number(names) > 1;
-}
-
-/** The rights come last: a file that changes hands loses the special ones. */
-async function becomeLike(
-  files: RemoteFiles,
-  path: string,
-  { uid, gid, mode }: RemoteStats,
-): Promise<boolean> {
-  const own = await files.lstat(path);
-  if (own.uid !== uid || own.gid !== gid) await files.setOwner(path, uid, gid);
-  await files.setRights(path, mode & RIGHTS);
-  const now = await files.lstat(path);
-  return now.uid === uid && now.gid === gid && now.mode === mode;
-}
+type Rights = Pick<RemoteStats, 'mode' | 'uid' | 'gid'>;
 
 /**
  * For servers that put no file in another one's place: the old one is set aside first. Both requests are sent at once,
@@ -108,7 +116,7 @@ export async function swap(
   arrived: string,
   target: string,
 ): Promise<boolean> {
-  const aside = besideName(posix.dirname(target));
+  const aside = besidePath(posix.dirname(target));
   using noted = noteBeside(server.place, { kind: 'original', path: aside, name: target });
   const [away, here] = await Promise.allSettled([files.rename(target, aside), files.rename(arrived, target)]);
   if (away.status === 'rejected') {

@@ -184,6 +184,25 @@ const filesBeside = lazy(() => new FilesBeside());
 /** Belongs before the file is made. Fails only for an original, which then stays where it is. */
 export const noteBeside = (place: string, file: FileBeside): NotedFile => filesBeside().note(place, file);
 
+/** For a copy that is needed only while `use` works with it. */
+export async function withCopyBeside<T>(
+  place: string,
+  path: string,
+  remove: () => Promise<unknown>,
+  use: () => Promise<T>,
+): Promise<T> {
+  using noted = noteBeside(place, { kind: 'copy', path });
+  try {
+    return await use();
+  } finally {
+    // What fails now is tried again later; whatever went wrong before is what to tell.
+    await remove().then(
+      () => noted.forget(),
+      () => {},
+    );
+  }
+}
+
 /** Takes care of what was left in a place. What can't be done now is tried again the next time. */
 export async function tidyUp(place: string, access: PlaceAccess): Promise<void> {
   const left = filesBeside().takeLeft(place);

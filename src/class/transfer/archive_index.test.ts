@@ -23,18 +23,7 @@ test.each<[string, Entry[], string?]>([
   ['a device', [TOP, ['CharacterDevice', 'folder/null']]],
   ['a file below a link', [TOP, ['SymbolicLink', 'folder/link', '.'], ['File', 'folder/link/file']]],
   ['a file in a folder that is not there', [TOP, ['File', 'folder/sub/file']]],
-  [
-    'a link that climbs through another one',
-    [
-      TOP,
-      ['Directory', 'folder/sub/'],
-      ['SymbolicLink', 'folder/sub/parent', '..'],
-      ['SymbolicLink', 'folder/escape', 'sub/parent/../outside'],
-    ],
-  ],
   ['a second name of a file outside', [TOP, ['Link', 'folder/link', '../outside']]],
-  ['a link from the root', [TOP, ['SymbolicLink', 'folder/link', '/outside']]],
-  ['a link to itself', [TOP, ['SymbolicLink', 'folder/link', 'link']]],
   ['a name that Windows takes for a device', [TOP, ['File', 'folder/NUL.txt']], 'win32'],
   ['a stream of another file', [TOP, ['File', 'folder/a:b']], 'win32'],
   ['one name on Windows', [TOP, ['File', 'folder/A'], ['File', 'folder/a']], 'win32'],
@@ -52,7 +41,7 @@ test.each<[string, Entry[], string?]>([
   expect(judge(entries, platform)).toBe('SFTP_TRANSFER_ARCHIVE_UNSAFE');
 });
 
-test('links that stay inside pass, with their texts as they are', () => {
+test('links pass with their texts as they are, wherever they lead', () => {
   const entries: Entry[] = [
     TOP,
     ['File', 'folder/File'],
@@ -60,13 +49,13 @@ test('links that stay inside pass, with their texts as they are', () => {
     ['SymbolicLink', 'folder/sub/link', '../File'],
     ['Link', 'folder/copy', 'folder/File'],
     ['SymbolicLink', 'folder/A', '.'],
-    ['SymbolicLink', 'folder/B', 'A/A/File'],
+    ['SymbolicLink', 'folder/B', '/outside'],
   ];
   const links = [
     'folder/sub/link > ../File',
     'folder/copy > folder/File',
     'folder/A > .',
-    'folder/B > A/A/File',
+    'folder/B > /outside',
   ];
   expect(judge(entries, 'darwin')).toEqual({ files: 1, links });
   // A server can hold what this machine can't.

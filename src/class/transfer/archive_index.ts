@@ -6,12 +6,9 @@ import { refuseUnsafe } from './tree_stamp';
 /** Bounds what is remembered of an archive: every name of it. */
 const MOST_INDEX_BYTES = 64 * 1024 * 1024;
 const MAX_PATH_LENGTH = 8192;
-/** A link that leads through more links than this goes in a circle. */
-const MOST_LINKS_ON_THE_WAY = 40;
 const TYPES = ['File', 'Directory', 'SymbolicLink', 'Link'] as const;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
-const ABSOLUTE = /^(\/|[a-z]:)/i;
 
 /** As tar names it; "Link" is a second name of a file. */
 type MemberType = (typeof TYPES)[number];
@@ -74,7 +71,7 @@ export class ArchiveIndex {
     if (type === 'File') this.files += 1;
   }
 
-  /** Fails when a member lies below a link or below nothing, or when a link leads out. */
+  /** Fails when a member lies below a link or below nothing. A link itself may lead anywhere: it is made last. */
   finish(): ArchiveManifest {
     if (this.find(this.rules.filename)?.type !== 'Directory') refuseUnsafe();
     const links: ArchiveLink[] = [];
@@ -83,7 +80,6 @@ export class ArchiveIndex {
       for (let depth = 1; depth < segments.length; depth += 1) {
         if (this.find(segments.slice(0, depth).join('/'))?.type !== 'Directory') refuseUnsafe();
       }
-      if (type === 'SymbolicLink') this.followLink(segments.slice(0, -1), link);
       if (type === 'SymbolicLink' || type === 'Link') links.push({ path, type, target: link });
     }
     return { files: this.files, links };
@@ -100,35 +96,8 @@ export class ArchiveIndex {
 
   private checkLinkText(text: string): void {
     const { localNames, platform } = this.rules;
-    const isWrong = text === '' || text.length > MAX_PATH_LENGTH || CONTROL_CHARACTER.test(text);
-    if (isWrong || ABSOLUTE.test(text)) refuseUnsafe();
+    if (text === '' || text.length > MAX_PATH_LENGTH || CONTROL_CHARACTER.test(text)) refuseUnsafe();
     if (localNames && platform === 'win32' && text.includes('\\')) refuseUnsafe();
-  }
-
-  /**
-   * Step by step, as the system does it: a text that seems to stay inside can pass through another link, and
-   * ".." then leads on from there.
-   */
-  private followLink(folder: string[], text: string): void {
-    const pending = [...folder, ...text.split('/')];
-    const reached: string[] = [];
-    let followed = 0;
-    for (let name = pending.shift(); name !== undefined; name = pending.shift()) {
-      if (name === '' || name === '.') continue;
-      if (name === '..') {
-        if (reached.length <= 1) refuseUnsafe();
-        reached.pop();
-        continue;
-      }
-      reached.push(name);
-      const member = this.find(reached.join('/')) ?? refuseUnsafe();
-      if (member.type === 'SymbolicLink') {
-        followed += 1;
-        if (followed > MOST_LINKS_ON_THE_WAY) refuseUnsafe();
-        reached.pop();
-        pending.unshift(...member.link.split('/'));
-      } else if (pending.length > 0 && member.type !== 'Directory') refuseUnsafe();
-    }
   }
 
   private find(path: string): Member | undefined {

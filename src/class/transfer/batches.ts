@@ -18,6 +18,7 @@ import { Preparations } from './preparations';
 import type { TransferQueue } from './queue';
 import { transferRecord, transferText } from './requests';
 import type { TransferSources } from './sources';
+import { isRewritten } from './tree_stamp';
 import type {
   DownloadConflictCheck,
   TransferConfirmation,
@@ -222,16 +223,19 @@ export class TransferBatches {
         claim: claims[index] as string,
         session,
         allowOverwrite: item.conflict,
+        mayRiskOld: false,
         checkTarget: (signal) => check(item, signal),
       });
     }
   }
 }
 
-/** Fails once the source or the target is no longer what the person was asked about. */
+/**
+ * Fails once the target is no longer what the person was asked about, or a file that is to be sent has been rewritten.
+ */
 export async function assertUnchanged(
   direction: TransferDirection,
-  item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp'>,
+  item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp' | 'source'>,
   session: SftpSession,
   signal?: AbortSignal,
 ): Promise<void> {
@@ -239,8 +243,13 @@ export async function assertUnchanged(
     if (signal?.aborted) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
     assertLive(session);
   };
-  const { stamp } = await inspectSftpTransferTarget(direction, item, session, assertCurrent);
-  if (stamp !== item.stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+  const now = await inspectSftpTransferTarget(direction, item, session, assertCurrent, {
+    looksIntoSource: false,
+  });
+  if (now.stamp !== item.stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+  if (item.source && now.source && isRewritten(item.source, now.source)) {
+    throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
+  }
 }
 
 async function inspectBatch(

@@ -1,5 +1,6 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
-import type { FileMode, RemoteFiles } from '../sftp/remote_files';
+import type { FileClient } from '../file_thread/connection';
+import { type FileMode, RemoteFiles } from '../sftp/remote_files';
 import type { RemoteStats } from '../sftp/remote_stats';
 import { SftpTransferError } from './errors';
 
@@ -34,6 +35,20 @@ export function openTransferDirectory(files: RemoteFiles, path: string, ms = OPE
 /** Of the path itself. */
 export function transferStat(files: RemoteFiles, path: string): Promise<RemoteStats> {
   return transferTimeout(files.lstat(path), OPEN_LIMIT_MS);
+}
+
+/** The file requests of a session, none of which waits longer for its answer. */
+export function filesInTime(client: Pick<FileClient, 'call'>): RemoteFiles {
+  const untimed = new RemoteFiles(client);
+  return new RemoteFiles({
+    call(method, args, limits) {
+      const asked = client.call(method, args, limits);
+      const isOpened = method === 'ask' && (args[0] === 'open' || args[0] === 'opendir');
+      return isOpened
+        ? (openInTime(untimed, asked as Promise<Buffer>, OPEN_LIMIT_MS) as typeof asked)
+        : transferTimeout(asked, OPEN_LIMIT_MS);
+    },
+  });
 }
 
 async function openInTime(files: RemoteFiles, opening: Promise<Buffer>, ms: number): Promise<Buffer> {

@@ -1,83 +1,95 @@
-import { randomUUID } from 'node:crypto';
-import { lstat, mkdir } from 'node:fs/promises';
+import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
+import { realPathOf } from '../local/real_path';
 import { nativeHelper } from '../process/native_helper';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
-import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
+import { besidePath } from '../sftp/take_place';
+import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
 /** Servers give no more of such a file at once. */
 const PART_BYTES = 32 * 1024;
-const READ_LIMIT_MS = 10_000;
 
 /** Fetches a file, or a folder as an archive that the server packs. */
 export class SftpChunkDownloader extends SftpTransferExecution {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
-    const source = await transferStat(this.files, sourcePath);
-    if (await this.isFolder(source, lstat(systemPath(targetPath))))
-      await this.fetchFolder(sourcePath, targetPath);
-    else await this.fetchFile(sourcePath, targetPath, this.order.allowOverwrite);
+    const { allowOverwrite } = this.order;
+    const source = await this.files.lstat(sourcePath);
+    const isFolder = await this.isFolder(source, stat(systemPath(targetPath)));
+    await this.checkTarget();
+    // Links are followed once, so that none which changes meanwhile leads anywhere else.
+    const target = allowOverwrite ? await realPathOf(targetPath) : targetPath;
+    const beside = join(isFolder && allowOverwrite ? target : dirname(target), newBesideName());
+    const remove = () => rm(systemPath(beside), { recursive: true, force: true });
+    await withCopyBeside(THIS_MACHINE, beside, remove, async () => {
+      if (isFolder) await this.fetchFolder(sourcePath, beside);
+      else await this.fetchFile(sourcePath, beside);
+      await this.checkTarget();
+      await this.putInPlace(isFolder ? join(beside, this.task.filename) : beside, target);
+    });
   }
 
-  private async fetchFolder(sourcePath: string, targetPath: string): Promise<void> {
-    const { allowOverwrite } = this.order;
-    this.enter('compressing');
-    const packed = `/tmp/kv-sftp-${randomUUID()}.tar.gz`;
-    await this.createPrivate(packed);
-    await this.runThere(buildSftpArchiveCommand(packed, sourcePath, escapePath));
+  /** Never killed, since some files must be copied into the one that stands. */
+  private putInPlace(arrived: string, target: string): Promise<void> {
+    const call = { signal: new AbortController().signal, silenceMs: NO_SILENCE_LIMIT_MS };
+    return nativeHelper.change('putInPlace', { arrived, target, overwrite: this.order.allowOverwrite }, call);
+  }
 
-    const into = dirname(targetPath);
-    const archive = join(into, `.kv-sftp-${randomUUID()}.tar.gz`);
-    this.held.localArchive = archive;
-    await this.fetchFile(packed, archive, false);
-
-    await this.checkTarget();
+  private async fetchFolder(sourcePath: string, into: string): Promise<void> {
+    const { filename } = this.task;
+    await mkdir(systemPath(into), { mode: 0o700 });
+    const archive = join(into, newBesideName());
+    await this.packThere(sourcePath, (packed) => this.fetchFile(packed, archive));
     this.enter('extracting');
     const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-    const { filename } = this.task;
     const files = await nativeHelper.read('checkArchive', { archive, filename }, call);
-    await this.checkTarget();
-    // Fails when somebody has made one since: nothing is mixed into that.
-    if (!allowOverwrite) await mkdir(systemPath(targetPath), { mode: 0o700 });
-    this.checkCanceled();
-    await nativeHelper.change('unpackArchive', { archive, into, allowOverwrite, files }, call);
+    await nativeHelper.change('unpackArchive', { archive, into, files }, call);
   }
 
-  /** Packing keeps the rights of a file that exists; a new one could be read by every user of the server. */
-  private async createPrivate(path: string): Promise<void> {
-    this.held.remoteArchive = path;
-    const file = await openTransferHandle(this.files, path, 'create', 0o600);
-    await transferTimeout(this.files.close(file));
-  }
-
-  private async fetchFile(remotePath: string, localPath: string, mayReplace: boolean): Promise<void> {
-    this.checkCanceled();
-    const source = await transferStat(this.files, remotePath);
-    if (!source.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
-    this.update({ totalBytes: source.size });
-    await this.checkTarget();
-    // First, so that a file that may be seen but not read doesn't cost the copy that is here.
-    const from = await openTransferHandle(this.files, remotePath, 'read');
-    this.held.remoteFile = from;
-    this.checkCanceled();
-    const size = source.size || (await this.measure(from));
-    const to = await this.held.openLocal(localPath, mayReplace ? 'w' : 'wx', 0o600);
-    this.enter('transferring');
-    await this.moveBytes(size, (offset, length, limits) =>
-      this.client.call('download', [from, to.id, offset, length], limits),
+  private async packThere(sourcePath: string, fetch: (packed: string) => Promise<void>): Promise<void> {
+    this.enter('compressing');
+    const { files } = this;
+    const packed = besidePath('/tmp');
+    await withCopyBeside(
+      this.order.session.place,
+      packed,
+      () => files.removeIfThere(packed),
+      async () => {
+        // Packing keeps the rights of a file that exists; a new one could be read by every user of the server.
+        await files.close(await files.open(packed, 'create', 0o600));
+        const { exitCode } = await this.runThere(buildSftpArchiveCommand(packed, sourcePath, escapePath));
+        if (exitCode !== 0) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+        await fetch(packed);
+      },
     );
-    await this.client.call('syncLocalFile', [to.id]);
-    await this.held.closeFiles();
+  }
+
+  private async fetchFile(remotePath: string, localPath: string): Promise<void> {
+    const { files } = this;
+    await files.withFile(remotePath, 'read', async (from) => {
+      const found = await files.statsOf(from);
+      if (!found.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+      this.update({ totalBytes: found.size });
+      const size = found.size || (await this.measure(from));
+      await this.withLocalFile(localPath, 'wx', async ({ id }) => {
+        this.startMoving();
+        await this.moveBytes(0, size, (offset, length, limits) =>
+          this.client.call('download', [from, id, offset, length], limits),
+        );
+        await this.client.call('syncLocalFile', [id]);
+      });
+    });
     await this.checkpoint();
   }
 
   /** Files of the system say that they are empty, and hold something. */
   private async measure(file: Buffer): Promise<number> {
     for (let size = 0; ; ) {
-      const part = await transferTimeout(this.files.read(file, size, PART_BYTES), READ_LIMIT_MS);
+      const part = await this.files.read(file, size, PART_BYTES);
       this.checkCanceled();
       if (part.length === 0) {
         this.update({ totalBytes: size });

@@ -1,75 +1,87 @@
-import { randomUUID } from 'node:crypto';
-import { lstat } from 'node:fs/promises';
+import { lstat, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
+import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
-import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import type { OpenLocalFile } from '../file_thread/thread_client';
 import { nativeHelper } from '../process/native_helper';
+import { type Content, putFile, sendNew } from '../sftp/put_file';
 import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
-import { openTransferHandle, transferStat, transferTimeout } from './bounded_wait';
+import { besidePath } from '../sftp/take_place';
+import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
-import { findReplacedEntries, type ReplacedEntries } from './replaced_entries';
+import { mergeFolder } from './merge_folder';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 
-const CHANGE_LIMIT_MS = 10_000;
+const OWNER_MAY_RUN = 0o100;
 
 /** Sends a file, or a folder as an archive that the server unpacks. */
 export class SftpChunkUploader extends SftpTransferExecution {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const source = await lstat(systemPath(sourcePath));
-    if (await this.isFolder(source, transferStat(this.files, targetPath))) {
-      await this.sendFolder(sourcePath, targetPath, source.mode & ORDINARY_RIGHTS);
-    } else await this.sendFile(sourcePath, targetPath, this.order.allowOverwrite);
+    const isFolder = await this.isFolder(source, this.files.stat(targetPath));
+    await this.checkTarget();
+    if (isFolder) await this.sendFolder(sourcePath, targetPath);
+    else await this.sendFile(sourcePath, targetPath, (source.mode & OWNER_MAY_RUN) !== 0);
   }
 
-  private async sendFolder(sourcePath: string, targetPath: string, rights: number): Promise<void> {
-    const { allowOverwrite } = this.order;
+  private async sendFile(sourcePath: string, targetPath: string, isExecutable: boolean): Promise<void> {
+    const { session, allowOverwrite, mayRiskOld } = this.order;
+    await this.withLocalFile(sourcePath, 'r', async (file) => {
+      const content = this.contentOf(file);
+      const beforeChange = () => this.checkTarget();
+      const options = { overwrite: allowOverwrite, isExecutable, mayRiskOld, beforeChange };
+      await putFile(this.files, session, targetPath, content, options);
+    });
+  }
+
+  private contentOf(file: OpenLocalFile): Content {
+    if (!file.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    const { id, size } = file;
+    this.update({ totalBytes: size });
+    return {
+      size,
+      send: async (to, start, end) => {
+        if (end === size) this.startMoving();
+        await this.moveBytes(start, end, (offset, length, limits) =>
+          this.client.call('upload', [id, to, offset, length], limits),
+        );
+      },
+    };
+  }
+
+  private async sendFolder(sourcePath: string, targetPath: string): Promise<void> {
     this.enter('compressing');
-    const archive = join(tmpdir(), `kv-sftp-${randomUUID()}.tar.gz`);
-    this.held.localArchive = archive;
-    const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-    const replaced = allowOverwrite ? await this.findReplaced(sourcePath, targetPath) : undefined;
-    await nativeHelper.change('packFolder', { folder: sourcePath, archive, replaced }, call);
-
-    const into = posix.dirname(targetPath);
-    const packed = posix.join(into, `.kv-sftp-${randomUUID()}.tar.gz`);
-    this.held.remoteArchive = packed;
-    await this.sendFile(archive, packed, false, 0o600);
-
-    await this.checkTarget();
-    // Fails when somebody has made one since: nothing is mixed into that.
-    if (!allowOverwrite) await transferTimeout(this.files.makeDirectory(targetPath, 0o700), CHANGE_LIMIT_MS);
-    await this.checkpoint();
-    this.enter('extracting');
-    await this.runThere(buildSftpExtractCommand(packed, into, escapePath, allowOverwrite));
-    // A directory that was there keeps its rights while its archive is unpacked.
-    if (!allowOverwrite) await transferTimeout(this.files.setRights(targetPath, rights), CHANGE_LIMIT_MS);
+    const archive = join(tmpdir(), newBesideName());
+    const remove = () => rm(systemPath(archive), { force: true });
+    await withCopyBeside(THIS_MACHINE, archive, remove, async () => {
+      const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
+      await nativeHelper.change('packFolder', { folder: sourcePath, archive }, call);
+      await this.unpackThere(archive, targetPath);
+    });
   }
 
-  private findReplaced(sourcePath: string, targetPath: string): Promise<ReplacedEntries> {
-    return findReplacedEntries(this.files, sourcePath, targetPath, () => this.checkCanceled());
-  }
-
-  private async sendFile(
-    localPath: string,
-    remotePath: string,
-    mayReplace: boolean,
-    rights?: number,
-  ): Promise<void> {
-    this.checkCanceled();
-    const from = await this.held.openLocal(localPath, 'r');
-    if (!from.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
-    this.update({ totalBytes: from.size });
-    await this.checkTarget();
-    const to = await openTransferHandle(this.files, remotePath, mayReplace ? 'replace' : 'create', rights);
-    this.held.remoteFile = to;
-    this.checkCanceled();
-    this.enter('transferring');
-    await this.moveBytes(from.size, (offset, length, limits) =>
-      this.client.call('upload', [from.id, to, offset, length], limits),
-    );
-    await this.held.closeFiles();
-    await this.checkpoint();
+  /** Into a folder of its own, on the target's own disk. */
+  private async unpackThere(archive: string, targetPath: string): Promise<void> {
+    const { files, task } = this;
+    const { session, allowOverwrite } = this.order;
+    const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
+    const beside = besidePath(allowOverwrite ? target : posix.dirname(target));
+    const remove = () => session.run(`rm -rf -- ${escapePath(beside)}`);
+    await withCopyBeside(session.place, beside, remove, async () => {
+      await files.makeDirectory(beside, 0o700);
+      const packed = besidePath(beside);
+      await this.withLocalFile(archive, 'r', (file) => sendNew(files, packed, this.contentOf(file), 0o600));
+      await this.checkpoint();
+      this.enter('extracting');
+      const { exitCode } = await this.runThere(buildSftpExtractCommand(packed, beside, escapePath));
+      if (exitCode !== 0) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+      await this.checkTarget();
+      const arrived = posix.join(beside, task.filename);
+      if (allowOverwrite) await mergeFolder(files, session, arrived, target, () => this.checkCanceled());
+      // Fails when somebody has made one since: nothing is mixed into that.
+      else await files.rename(arrived, target);
+    });
   }
 }

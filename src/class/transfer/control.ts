@@ -125,7 +125,7 @@ export class TransferControl {
     const token = this.preparations.add({ identity, session, inspection });
     const { sourcePath, targetPath } = task;
     const { conflict, isDirectory } = inspection;
-    return { token, conflict, sourcePath, targetPath, isDirectory };
+    return { token, conflict, risksOld: risksOld(task), sourcePath, targetPath, isDirectory };
   }
 
   async retry(request: unknown): Promise<TransferTaskDto> {
@@ -150,7 +150,7 @@ export class TransferControl {
     const { task } = this.findSession(choice);
     this.requireRetry(task);
     const { direction, sourcePath, targetPath } = task;
-    const item = { sourcePath, targetPath, stamp: inspection.stamp };
+    const item = { sourcePath, targetPath, ...inspection };
     await assertUnchanged(direction, item, session);
     assertLive(session);
     if (inspection.conflict && !allowOverwrite) throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
@@ -172,6 +172,8 @@ export class TransferControl {
       claim,
       session,
       allowOverwrite: inspection.conflict,
+      // The question said so.
+      mayRiskOld: risksOld(task),
       checkTarget: async (signal) => {
         this.findSession({ ...choice, attempt });
         await assertUnchanged(direction, item, session, signal);
@@ -224,6 +226,9 @@ export class TransferControl {
     }
   }
 }
+
+/** All else has been tried. */
+const risksOld = ({ errorCode }: Readonly<TransferTask>) => errorCode === 'SFTP_TRANSFER_NO_ROOM_BESIDE';
 
 const isAction = (action: unknown): action is TransferAction => ACTIONS.includes(action);
 

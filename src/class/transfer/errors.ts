@@ -8,7 +8,7 @@ export class SftpTransferError extends CodedError<TransferErrorCode> {
   }
 }
 
-/** The system's codes and the numbers of the SFTP protocol. */
+/** The system's codes, the numbers of the SFTP protocol, and what putting a file and running a command fail with. */
 const CODES = new Map<unknown, TransferErrorCode>([
   ['ENOENT', 'SFTP_TRANSFER_PATH_MISSING'],
   [2, 'SFTP_TRANSFER_PATH_MISSING'],
@@ -16,6 +16,11 @@ const CODES = new Map<unknown, TransferErrorCode>([
   ['EPERM', 'SFTP_TRANSFER_PERMISSION'],
   [3, 'SFTP_TRANSFER_PERMISSION'],
   ['ENOSPC', 'SFTP_TRANSFER_NO_SPACE'],
+  ['EDQUOT', 'SFTP_TRANSFER_NO_SPACE'],
+  ['FILE_NO_SPACE', 'SFTP_TRANSFER_NO_SPACE'],
+  ['FILE_NO_ROOM_BESIDE', 'SFTP_TRANSFER_NO_ROOM_BESIDE'],
+  ['FILE_INCOMPLETE', 'SFTP_TRANSFER_INCOMPLETE'],
+  ['COMMAND_UNKNOWN', 'SFTP_TRANSFER_UNKNOWN'],
 ]);
 
 export function transferErrorCode(error: unknown): TransferErrorCode {

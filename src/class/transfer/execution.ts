@@ -1,4 +1,5 @@
 import type { SftpSession } from '../sftp/session';
+import type { NodeMetadata } from './tree_stamp';
 import type { TransferErrorCode, TransferTask } from './types';
 
 /** What the queue of file transfers asks of a running one, and what it hears back. */
@@ -26,6 +27,8 @@ export interface TransferOrder {
   session: SftpSession;
   /** Something stood at the target, and the person has agreed to replace it. */
   allowOverwrite: boolean;
+  /** The person has agreed to write over the old file where the server has no room for both. */
+  mayRiskOld: boolean;
   /** Stores a change at once. After a failure nothing more may be read or written. */
   report(change: TransferReport): void;
   /**
@@ -67,8 +70,10 @@ export interface TransferItem {
 }
 
 export interface TransferInspection {
-  /** Differs as soon as anything has changed that the transfer depends on. */
+  /** Differs as soon as anything has changed that the transfer would write over. */
   stamp: string;
+  /** Of a file; a folder is sent as it is when its turn comes. */
+  source: NodeMetadata | null;
   /** The target exists. */
   conflict: boolean;
   isDirectory: boolean;

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -61,38 +62,30 @@ test.each<TransferDirection>(['upload', 'download'])(
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
     const refusal = async (...names: [string, string?]) =>
       (await look(direction, ...names).catch((error) => error.message)) as unknown;
-    for (const tree of ['tree', 'leaving', 'dangling']) mkdirSync(join(from, tree));
+    mkdirSync(join(from, 'tree'));
+    execFileSync('mkfifo', [join(from, 'tree/pipe')]);
     writeFileSync(join(from, 'file'), 'text');
     symlinkSync('file', join(from, 'link'));
-    // Its text stays inside, and yet it leads out.
-    symlinkSync('..', join(from, 'leaving/middle'));
-    symlinkSync('middle/file', join(from, 'leaving/link'));
-    symlinkSync('nothing', join(from, 'dangling/link'));
     mkdirSync(join(to, 'tree'));
     writeFileSync(join(to, 'file'), '');
-    symlinkSync('../file', join(to, 'tree/link'));
-    symlinkSync('tree', join(to, 'folder link'));
+    symlinkSync('nothing', join(to, 'dangling'));
     expect({
       missing: await refusal('missing'),
       link: await refusal('link'),
-      leaving: await refusal('leaving'),
-      dangling: await refusal('dangling'),
+      pipe: await refusal('tree'),
       fileOverFolder: await refusal('file', 'tree'),
       folderOverFile: await refusal('tree', 'file'),
-      intoLinks: await refusal('tree'),
       intoFile: await refusal('file', 'file/new'),
-      throughLink: await refusal('file', 'folder link/new'),
+      overNothing: await refusal('file', 'dangling'),
       intoNothing: await refusal('file', 'missing/new'),
     }).toEqual({
       missing: 'SFTP_TRANSFER_PATH_MISSING',
       link: 'SFTP_TRANSFER_TYPE_MISMATCH',
-      leaving: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
-      dangling: 'SFTP_TRANSFER_PATH_MISSING',
+      pipe: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
       fileOverFolder: 'SFTP_TRANSFER_TYPE_MISMATCH',
       folderOverFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
-      intoLinks: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
       intoFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
-      throughLink: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      overNothing: 'SFTP_TRANSFER_TYPE_MISMATCH',
       intoNothing: 'SFTP_TRANSFER_PATH_MISSING',
     });
   },
@@ -106,7 +99,7 @@ test('the folder in which archives are made is not archived itself', async () =>
 });
 
 test.each<TransferDirection>(['upload', 'download'])(
-  '%s: every change that matters is noticed, and no other',
+  '%s: every change of what would be written over is noticed, and no other',
   async (direction) => {
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
     mkdirSync(join(from, 'tree/deep'), { recursive: true });
@@ -130,7 +123,7 @@ test.each<TransferDirection>(['upload', 'download'])(
       if (next.stamp !== last.stamp) noticed.push(what);
       last = next;
     }
-    expect(noticed).toEqual(changes.slice(2).map(([what]) => what));
+    expect(noticed).toEqual(changes.slice(3).map(([what]) => what));
     expect(last.conflict).toBe(true);
   },
 );
@@ -147,6 +140,6 @@ test('a scan that is called off, or goes too deep, ends as such', async () => {
   const scan = inspectSftpTransferTarget('download', item, session, stopAfter(20));
   await expect(scan).rejects.toThrow('SFTP_TRANSFER_CANCELED');
   const budget = { ioTimeoutMs: 10_000, maxOpenDirectories: 0 };
-  const limited = inspectSftpTransferTarget('download', item, session, () => {}, budget);
+  const limited = inspectSftpTransferTarget('download', item, session, () => {}, { budget });
   await expect(limited).rejects.toThrow('SFTP_TRANSFER_LIMIT');
 });

@@ -1,6 +1,6 @@
 /** Looks at what a transfer would read and write, before it is queued and again before it writes. */
 import { constants } from 'node:fs';
-import { access, lstat } from 'node:fs/promises';
+import { access, lstat, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { posix } from 'node:path';
 import pLimit from 'p-limit';
@@ -94,7 +94,7 @@ export function prepareSftpTransferBatch(
 ): Promise<PreparedTransferBatch> {
   return withTransferCode(async () => {
     validateSftpTransferPaths(direction, directory, paths);
-    const normal = direction === 'upload' ? posix.normalize(directory) : await realPathOf(directory);
+    const normal = await (direction === 'upload' ? remotePathOf(session, directory) : realPathOf(directory));
     const items = await severalAtOnce(validateSftpTransferPaths(direction, normal, paths), async (item) => ({
       ...item,
       ...(await inspectSftpTransferTarget(direction, item, session, assertCurrent)),
@@ -103,13 +103,25 @@ export function prepareSftpTransferBatch(
   });
 }
 
-/** Takes links as what they are: one as a source, or as the directory to write to, is refused. */
+/** Should a link on the way be turned elsewhere meanwhile, everything goes where the person has looked. */
+function remotePathOf({ files }: SftpSession, path: string): Promise<string> {
+  if (!files) return refuse('SFTP_TRANSFER_DISCONNECTED');
+  return transferTimeout(files.realPath(path), createSftpTransferScanBudget().ioTimeoutMs);
+}
+
+interface InspectionOptions {
+  budget?: ScanBudget;
+  /** What can't be sent in a folder is named before anything else happens; later on, the folder may be in use. */
+  looksIntoSource?: boolean;
+}
+
+/** Takes a link as a source for what it is, which is refused. At the target it stands for what it leads to. */
 export function inspectSftpTransferTarget(
   direction: TransferDirection,
   { sourcePath, targetPath }: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
   session: SftpSession,
   assertCurrent: AssertCurrent = () => {},
-  budget: ScanBudget = createSftpTransferScanBudget(),
+  { budget = createSftpTransferScanBudget(), looksIntoSource = true }: InspectionOptions = {},
 ): Promise<TransferInspection> {
   return withTransferCode(async () => {
     const { files } = session;
@@ -124,25 +136,26 @@ export function inspectSftpTransferTarget(
     if (isDirectory) await requireArchiveOutside(from, sourcePath);
 
     const parentPath = to.paths.dirname(targetPath);
-    const parent = (await to.find(parentPath)) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
+    const parent = (await to.find(parentPath, 'through links')) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
     if (parent.kind !== 'directory') refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     const { R_OK, W_OK, X_OK } = constants;
     if (direction === 'upload') await local.requireAccess(sourcePath, isDirectory ? R_OK | X_OK : R_OK);
     else await local.requireAccess(parentPath, W_OK | X_OK);
 
-    const target = await to.find(targetPath);
-    if (target && target.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
+    const itself = await to.find(targetPath);
+    const target = itself?.kind === 'other' ? await to.find(targetPath, 'through links') : itself;
+    if (itself && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     if (target && direction === 'download') await local.requireAccess(targetPath, W_OK);
+    if (isDirectory && looksIntoSource) await from.stampTree(sourcePath, 'source');
 
     const stamp = JSON.stringify([
-      source.metadata,
+      source.kind,
       target?.metadata ?? null,
       // Its size and times change with the other items of a request, and with a transfer's own archive.
-      [...parent.identity, await to.realPath(parentPath)],
-      isDirectory ? await from.stampTree(sourcePath, 'source') : null,
+      [...parent.identity, await to.realPath(parentPath), target && (await to.realPath(targetPath))],
       isDirectory && target ? await to.stampTree(targetPath, 'target') : null,
     ]);
-    return { stamp, conflict: target !== null, isDirectory };
+    return { stamp, source: isDirectory ? null : source.metadata, conflict: target !== null, isDirectory };
   });
 }
 
@@ -152,6 +165,8 @@ async function requireArchiveOutside(side: Side, sourcePath: string): Promise<vo
   const temporary = await side.realPath(side.temporaryFolder);
   if (isLocalFilePathWithin(source, temporary, side.platform)) refuse('SFTP_TRANSFER_UNSUPPORTED');
 }
+
+type Look = 'itself' | 'through links';
 
 interface Node {
   kind: NodeKind;
@@ -171,14 +186,14 @@ abstract class Side {
     return localPaths(this.platform);
   }
 
-  /** What is at the path itself; null only when nothing is. */
-  find(path: string): Promise<Node | null> {
-    return this.step(() => this.look(path)).catch(nullWhenMissing);
+  /** What is at the path itself, or where it leads; null only when nothing is. */
+  find(path: string, how: Look = 'itself'): Promise<Node | null> {
+    return this.step(() => this.look(path, how)).catch(nullWhenMissing);
   }
 
   abstract realPath(path: string): Promise<string>;
   abstract stampTree(root: string, use: TreeUse): Promise<string>;
-  protected abstract look(path: string): Promise<Node>;
+  protected abstract look(path: string, how: Look): Promise<Node>;
 
   protected async step<T>(work: () => Promise<T>): Promise<T> {
     this.assertCurrent();
@@ -222,8 +237,8 @@ class LocalSide extends Side {
     }
   }
 
-  protected async look(path: string): Promise<Node> {
-    const found = await lstat(systemPath(path));
+  protected async look(path: string, how: Look): Promise<Node> {
+    const found = await (how === 'itself' ? lstat : stat)(systemPath(path));
     return {
       kind: kindOf(found),
       metadata: localMetadata(found),
@@ -252,8 +267,10 @@ class RemoteSide extends Side {
     return stampRemoteTree(this.files, root, use, this.assertCurrent, this.budget);
   }
 
-  protected async look(path: string): Promise<Node> {
-    const found = await transferStat(this.files, path);
+  protected async look(path: string, how: Look): Promise<Node> {
+    const found = await (how === 'itself'
+      ? transferStat(this.files, path)
+      : transferTimeout(this.files.stat(path), this.budget.ioTimeoutMs));
     return { kind: kindOf(found), metadata: remoteMetadata(found), identity: [found.mode, null, null] };
   }
 }

@@ -21,7 +21,8 @@ const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
 /** Of this machine; each server has one of its own. */
 const LOCAL_SCOPE = 'local';
 
-export interface QueuedTransfer extends Pick<TransferOrder, 'session' | 'allowOverwrite' | 'checkTarget'> {
+export interface QueuedTransfer
+  extends Pick<TransferOrder, 'session' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'> {
   task: TransferTask;
   /** That the target is claimed with. */
   claim: string;
@@ -65,13 +66,14 @@ export class TransferQueue {
     for (const claim of claims) this.claims.release(claim);
   }
 
-  add({ task, claim, session, allowOverwrite, checkTarget }: QueuedTransfer): void {
+  add({ task, claim, session, allowOverwrite, mayRiskOld, checkTarget }: QueuedTransfer): void {
     const { sourceId, taskId, attempt } = task;
     const Execution = task.direction === 'upload' ? SftpChunkUploader : SftpChunkDownloader;
     const execution: TransferExecution = new Execution({
       task,
       session,
       allowOverwrite,
+      mayRiskOld,
       checkTarget,
       report: (change) => void this.history().update({ sourceId, taskId, attempt }, change),
       settled: () => {

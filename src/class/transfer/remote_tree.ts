@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { isLocalFilePathWithin } from '../local/path';
+import { isBesideName } from '../../common/beside_name';
 import type { RemoteFiles } from '../sftp/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../sftp/remote_stats';
 import { openTransferDirectory, transferTimeout } from './bounded_wait';
@@ -7,11 +7,11 @@ import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
 import { transferText } from './requests';
 import {
+  contentOf,
   MAX_NAME_LENGTH,
   MOST_LEVELS,
   type NodeMetadata,
   refuseUnsafe,
-  requireInnerText,
   TreeStamp,
   type TreeUse,
 } from './tree_stamp';
@@ -33,17 +33,9 @@ const DIRECTORIES_AT_ONCE = 8;
 /** Servers give a hundred entries at a time; most directories have no more. */
 const PAGES_AT_ONCE = 8;
 const MOST_EMPTY_PAGES = 8;
-/** The same rules on every server. */
-const PLATFORM = 'linux';
-
-interface Directory {
-  path: string;
-  inTree: string;
-  level: number;
-}
 
 /** Asks for one thing, in time, and only while the answer is wanted. */
-type Ask = <T>(request: () => Promise<T>) => Promise<T>;
+export type Ask = <T>(request: () => Promise<T>) => Promise<T>;
 
 export function askInTime({ ioTimeoutMs }: ScanBudget, assertCurrent: AssertCurrent): Ask {
   return async (request) => {
@@ -57,16 +49,8 @@ export function askInTime({ ioTimeoutMs }: ScanBudget, assertCurrent: AssertCurr
   };
 }
 
-/** The protocol tells neither an inode nor when a change was made, and times in whole seconds. */
-export const remoteMetadata = (found: RemoteStats): NodeMetadata => [
-  found.isDirectory(),
-  found.mode,
-  found.size,
-  found.mtime,
-  null,
-  null,
-  null,
-];
+/** Seconds are all that the protocol tells of times. */
+export const remoteMetadata = (found: RemoteStats): NodeMetadata => contentOf(found, found.mtime);
 
 export async function stampRemoteTree(
   files: RemoteFiles,
@@ -76,52 +60,60 @@ export async function stampRemoteTree(
   budget: ScanBudget,
 ): Promise<string> {
   const ask = askInTime(budget, assertCurrent);
-  const realRoot = await ask(() => files.realPath(root));
   const stamp = new TreeStamp();
-  const found: Directory[] = [{ path: root, inTree: '', level: 0 }];
-
-  async function visit({ path, inTree, level }: Directory): Promise<void> {
-    if (level >= budget.maxOpenDirectories) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
-    for await (const page of readRemoteDirectory(files, path, ask, budget)) {
-      const add = async ({ filename, attrs }: RemoteFileEntry) => {
-        const entry = {
-          path: transferText(posix.join(path, filename)),
-          inTree: posix.join(inTree, filename),
-        };
-        const link = attrs.isSymbolicLink() ? await readInnerLink(entry.path) : null;
-        if (link === null && !attrs.isFile() && !attrs.isDirectory()) refuseUnsafe();
-        stamp.add(entry.inTree, remoteMetadata(attrs), link);
-        if (attrs.isDirectory()) found.push({ ...entry, level: level + 1 });
-      };
-      await Promise.all(page.map(add));
-    }
-  }
-
-  async function readInnerLink(path: string): Promise<string> {
-    if (use === 'target') refuseUnsafe();
-    const [text, real] = await Promise.all([
-      ask(() => files.readLink(path)),
-      ask(() => files.realPath(path)),
-      // Many servers give a real path also where nothing is.
-      ask(() => files.stat(path)),
-    ]);
-    requireInnerText(root, path, text, PLATFORM);
-    if (!isLocalFilePathWithin(realRoot, real, PLATFORM)) refuseUnsafe();
-    return text;
-  }
-
-  await inParallel(found, visit);
+  await walkRemoteTree(files, root, ask, budget, async ({ path, inTree, attrs }) => {
+    const isLink = attrs.isSymbolicLink();
+    if (use === 'target') {
+      const link = isLink ? await ask(() => files.readLink(path)) : null;
+      stamp.add(inTree, remoteMetadata(attrs), link);
+    } else if (!isLink && !attrs.isFile() && !attrs.isDirectory()) refuseUnsafe();
+  });
   return stamp.toString();
 }
 
+export interface TreeEntry {
+  path: string;
+  /** From the tree's root on. */
+  inTree: string;
+  attrs: RemoteStats;
+}
+
+/** Shows all that is below a folder, a folder before what is in it. */
+export async function walkRemoteTree(
+  files: RemoteFiles,
+  root: string,
+  ask: Ask,
+  budget: ScanBudget,
+  see: (entry: TreeEntry) => Promise<void> | void,
+): Promise<void> {
+  await inParallel([{ path: root, inTree: '', level: 0 }], async ({ path, inTree, level }, found) => {
+    if (level >= budget.maxOpenDirectories) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    for await (const page of readRemoteDirectory(files, path, ask, budget)) {
+      const visit = async ({ filename, attrs }: RemoteFileEntry) => {
+        if (isBesideName(filename)) return;
+        const inner = {
+          path: transferText(posix.join(path, filename)),
+          inTree: posix.join(inTree, filename),
+        };
+        await see({ ...inner, attrs });
+        if (attrs.isDirectory()) found.push({ ...inner, level: level + 1 });
+      };
+      await Promise.all(page.map(visit));
+    }
+  });
+}
+
 /** The newest come first, so that those that wait stay few. After a failure nothing begins any more. */
-export async function inParallel<T>(waiting: T[], visit: (one: T) => Promise<void>): Promise<void> {
+export async function inParallel<T>(
+  waiting: T[],
+  visit: (one: T, waiting: T[]) => Promise<void>,
+): Promise<void> {
   const visiting = new Set<Promise<void>>();
   const failures: unknown[] = [];
   while (visiting.size > 0 || (waiting.length > 0 && failures.length === 0)) {
     const next = failures.length === 0 && visiting.size < DIRECTORIES_AT_ONCE ? waiting.pop() : undefined;
     if (next !== undefined) {
-      const visited: Promise<void> = visit(next)
+      const visited: Promise<void> = visit(next, waiting)
         .catch((error) => void failures.push(error))
         .finally(() => visiting.delete(visited));
       visiting.add(visited);

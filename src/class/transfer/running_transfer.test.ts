@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -67,6 +68,7 @@ async function order(
     task: { direction, sourcePath, targetPath, filename: basename(sourcePath) } as TransferTask,
     session,
     allowOverwrite: conflict,
+    mayRiskOld: false,
     report: (change) => void reports.push(change),
     async checkTarget() {
       const now = await inspectSftpTransferTarget(direction, { sourcePath, targetPath }, session);
@@ -194,8 +196,7 @@ test.each<[TransferDirection, 'file' | 'folder']>([
   let looks = 0;
   const checkTarget = async () => {
     looks += 1;
-    // A folder is looked at once more before it is unpacked, and a download's after the archive's check too.
-    if (kind === 'folder' && looks < (direction === 'upload' ? 2 : 3)) return;
+    if (looks < 2) return;
     if (kind === 'folder') mkdirSync(target);
     writeFileSync(join(target, file), 'theirs');
   };
@@ -252,35 +253,45 @@ test.runIf(process.getuid?.() === 0)(
     writeFileSync(join(folder, 'inner/new'), '');
     execFileSync('chown', ['-R', '54321:54322', there]);
     for (const path of ['', 'inner']) chmodSync(join(there, path), 0o2777);
-    chmodSync(join(there, 'inner/file'), 0o640);
-    const before = ['', 'inner'].map(facts);
-
-    expect(await transfer('upload', folder, there)).toEqual(DONE);
-    expect(['', 'inner'].map(facts)).toEqual(before);
-    expect(readFileSync(join(there, 'inner/file'), 'utf8')).toBe(folder);
-
+    chmodSync(join(there, 'inner/file'), 0o666);
+    const before = ['', 'inner', 'inner/file'].map(facts);
     const user = session;
-    session = await openFileSession(server, server.port, { username: 'root' });
-    execFileSync('chown', ['54321:54322', join(there, 'inner/file')]);
-    expect(await transfer('upload', folder, there)).toEqual(DONE);
-    session.disconnect();
+    for (const username of ['root', server.user]) {
+      session = await openFileSession(server, server.port, { username });
+      writeFileSync(join(folder, 'inner/file'), username);
+      expect(await transfer('upload', folder, there)).toEqual(DONE);
+      expect(['', 'inner', 'inner/file'].map(facts)).toEqual(before);
+      expect(readFileSync(join(there, 'inner/file'), 'utf8')).toBe(username);
+      rmSync(join(there, 'inner/new'));
+      session.disconnect();
+    }
+    // Who may not write to it doesn't, although the folder would let it be replaced.
     session = user;
-    expect(['', 'inner', 'inner/file'].map(facts)).toEqual([...before, [0o640, 54_321, 54_322]]);
+    chmodSync(join(there, 'inner/file'), 0o640);
+    expect(await transfer('upload', folder, there)).toMatchObject({ errorCode: 'SFTP_TRANSFER_PERMISSION' });
   },
 );
 
 test.each<TransferDirection>(['upload', 'download'])(
-  '%s: a link that leads out of its folder stops it',
+  '%s: nothing is written through a link, wherever links lead',
   async (direction) => {
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
-    mkdirSync(join(from, 'folder'));
-    const { run } = await order(direction, join(from, 'folder'), join(to, 'folder'), {
-      checkTarget: async () => {},
-    });
-    symlinkSync('../../outside', join(from, 'folder/link'));
-    await run.start();
-    expect(endOf(run)).toEqual({ ...DONE, state: 'failed', errorCode: 'SFTP_TRANSFER_ARCHIVE_UNSAFE' });
-    expect(readdirSync(to)).toEqual([]);
+    for (const at of [from, to]) mkdirSync(join(at, 'folder'));
+    mkdirSync(join(to, 'outside'));
+    symlinkSync('/nothing/there', join(from, 'folder/link'));
+    symlinkSync('../outside', join(to, 'folder/link'));
+    execFileSync('chown', ['-R', '--reference', server.home, remote]);
+    expect(await transfer(direction, join(from, 'folder'), join(to, 'folder'))).toEqual(DONE);
+    expect(readlinkSync(join(to, 'folder/link'))).toBe('/nothing/there');
+
+    rmSync(join(from, 'folder/link'));
+    mkdirSync(join(from, 'folder/link'));
+    writeFileSync(join(from, 'folder/link/file'), '');
+    rmSync(join(to, 'folder/link'));
+    symlinkSync('../outside', join(to, 'folder/link'));
+    const errorCode = 'SFTP_TRANSFER_TYPE_MISMATCH';
+    expect(await transfer(direction, join(from, 'folder'), join(to, 'folder'))).toMatchObject({ errorCode });
+    expect([readdirSync(join(to, 'outside')), readdirSync(join(to, 'folder'))]).toEqual([[], ['link']]);
   },
 );
 

@@ -1,11 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FileClient } from '../file_thread/connection';
 import type { CallLimits } from '../file_thread/thread';
+import type { OpenLocalFile } from '../file_thread/thread_client';
 import type { RemoteFiles } from '../sftp/remote_files';
-import { runCommand } from '../ssh/command';
+import { type CommandResult, runCommand } from '../ssh/command';
+import { filesInTime } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
-import { HeldFiles } from './held_files';
 import { lineOf } from './line';
 import { kindOf } from './node_kind';
 import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
@@ -43,7 +44,6 @@ export abstract class SftpTransferExecution implements TransferExecution {
   holds: TransferHold = 'both sides';
   protected readonly files: RemoteFiles;
   protected readonly client: FileClient;
-  protected readonly held: HeldFiles;
 
   private readonly stopping = new AbortController();
   private stopCode: TransferErrorCode = 'SFTP_TRANSFER_CANCELED';
@@ -61,12 +61,12 @@ export abstract class SftpTransferExecution implements TransferExecution {
     const { files, client } = order.session;
     if (!files || !client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
-    this.files = files;
+    this.files = filesInTime(client);
     this.client = client;
-    this.held = new HeldFiles(files, client, order.session.endpoint);
     this.task = { ...order.task };
   }
 
+  /** Ends when it has closed all that it had open, on both sides. */
   protected abstract transfer(): Promise<void>;
 
   start(): Promise<void> {
@@ -84,7 +84,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
         if (performance.now() > end) throw new SftpTransferError('SFTP_TRANSFER_TIMEOUT');
         await wait(10);
       }
-      if (this.isFinal || this.signal.aborted) throw unsupported();
+      if (this.isFinal || this.signal.aborted || !this.isPausing) throw unsupported();
       this.update({ state: 'paused', completedBytes: this.completedBytes, bytesPerSecond: 0 });
     } catch (error) {
       this.openGate();
@@ -154,37 +154,59 @@ export abstract class SftpTransferExecution implements TransferExecution {
   }
 
   /** To its end, however long that takes. */
-  protected async runThere(command: string): Promise<void> {
+  protected async runThere(command: string): Promise<CommandResult> {
     this.checkCanceled();
-    const limits = { signal: this.signal, maxOutputChars: 0 };
-    const { exitCode } = await runCommand(this.client, command, limits).catch(({ code }) => {
-      const isUncertain = code === 'COMMAND_UNKNOWN' && !this.order.session.ended.aborted;
-      throw new SftpTransferError(isUncertain ? 'SFTP_TRANSFER_UNKNOWN' : 'SFTP_TRANSFER_FAILED');
-    });
-    if (exitCode !== 0) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+    return runCommand(this.client, command, { signal: this.signal, maxOutputChars: 64 * 1024 });
   }
 
-  /** Moves all bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
-  protected async moveBytes(size: number, move: MovePiece): Promise<void> {
+  /** Opens a file of this machine in the thread where the server's bytes arrive. */
+  protected async withLocalFile<T>(
+    path: string,
+    flags: string,
+    use: (file: OpenLocalFile) => Promise<T>,
+  ): Promise<T> {
+    const file = await this.client.call('openLocalFile', [path, flags, 0o600]);
+    try {
+      return await use(file);
+    } finally {
+      await this.client.call('closeLocalFile', [file.id]);
+    }
+  }
+
+  /** All bytes of the transfer begin to move, perhaps a second time on another way. */
+  protected startMoving(): void {
+    this.completedBytes = 0;
+    this.enter('transferring');
+  }
+
+  /** Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
+  protected async moveBytes(start: number, end: number, move: MovePiece): Promise<void> {
     const line = lineOf(this.order.session);
     const moving = new Set<Promise<void>>();
+    const failures: unknown[] = [];
     const limits = { onHeard: () => line.heard() };
     try {
-      for (let offset = 0; offset < size; ) {
+      for (let offset = start; offset < end && failures.length === 0; ) {
         await this.checkpoint();
-        const length = await line.take(size - offset);
-        if (this.isPausing || this.signal.aborted) {
+        const length = await line.take(end - offset);
+        if (this.isPausing || this.signal.aborted || failures.length > 0) {
           line.giveBack(length);
           continue;
         }
         const moved = line.carry(length, () => move(offset, length, limits));
-        const piece = this.count(moved, length).finally(() => moving.delete(piece));
+        const piece = this.count(moved, length)
+          .catch((error) => {
+            failures.push(error);
+            this.openGate();
+          })
+          .finally(() => moving.delete(piece));
         moving.add(piece);
         offset += length;
       }
     } finally {
       await Promise.all(moving);
     }
+    if (failures.length > 0) throw failures[0];
     await this.checkpoint();
   }
 
@@ -193,8 +215,6 @@ export abstract class SftpTransferExecution implements TransferExecution {
     try {
       await piece;
       this.progress(length);
-    } catch (error) {
-      if (!this.signal.aborted) this.stop(this.codeOf(error));
     } finally {
       this.moving -= 1;
     }
@@ -217,16 +237,12 @@ export abstract class SftpTransferExecution implements TransferExecution {
       this.checkCanceled();
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
       this.lastReport.at = performance.now();
+      // A cancel that came too late changes nothing about what is done.
       await this.transfer();
-      this.checkCanceled();
     } catch (error) {
       code = this.codeOf(error);
     }
-    const released = await this.held.release();
-    // A line that was lost confirms nothing, and is what the person should hear of.
-    const isConfirmed = released.local && released.remote;
-    if (!isConfirmed && code !== 'SFTP_TRANSFER_DISCONNECTED') code = 'SFTP_TRANSFER_UNKNOWN';
-    if (released.local) this.holds = isConfirmed && !UNCONFIRMED.has(code) ? 'nothing' : 'server';
+    this.holds = UNCONFIRMED.has(code) ? 'server' : 'nothing';
     try {
       if (!this.isFinal) this.finish(code);
     } finally {
@@ -236,9 +252,12 @@ export abstract class SftpTransferExecution implements TransferExecution {
 
   private codeOf(error: unknown): TransferErrorCode {
     const code = transferErrorCode(error);
+    // Whatever has stopped it, this is what the person has to know.
+    if (code === 'SFTP_TRANSFER_INCOMPLETE') return code;
+    if (this.order.session.ended.aborted)
+      return this.signal.aborted ? this.stopCode : 'SFTP_TRANSFER_DISCONNECTED';
     if (code === 'SFTP_TRANSFER_UNKNOWN' || code === 'SFTP_TRANSFER_TIMEOUT') return code;
-    if (this.signal.aborted) return this.stopCode;
-    return this.order.session.ended.aborted ? 'SFTP_TRANSFER_DISCONNECTED' : code;
+    return this.signal.aborted ? this.stopCode : code;
   }
 
   private finish(errorCode: TransferErrorCode | null, phase: TransferPhase = 'finished'): void {

@@ -161,8 +161,10 @@ test('a paused download keeps its target to itself; canceled, it can be tried ag
   expect(await outcome(transfers().control.remove(task))).toBe('SFTP_TRANSFER_UNSUPPORTED');
   expect(await control('cancel')).toMatchObject({ state: 'canceled', capabilities: { retry: true } });
 
+  expect(readdirSync(local)).toEqual([]);
   truncateSync(theirs, 0);
   write(remote, { file: 'theirs' });
+  write(local, { file: 'mine' });
   const { token, conflict } = await transfers().control.prepareRetry(task);
   const retry = (allowOverwrite: boolean) => transfers().control.retry({ ...task, token, allowOverwrite });
   expect(conflict).toBe(true);

@@ -1,29 +1,46 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { isLocalFilePathWithin } from '../local/path';
 import { SftpTransferError } from './errors';
-import { transferText } from './requests';
-import { localPaths } from './targets';
 
-/** A source may hold links that stay inside; a target that will be written into may hold none. */
+/** Of a source it only counts whether it can be sent; of a target, all that is in it. */
 export type TreeUse = 'source' | 'target';
 
 /** The root and so many levels, less one, below it. */
 export const MOST_LEVELS = 128;
 export const MAX_NAME_LENGTH = 256;
 
-/** The access time isn't part of it, since looking at a tree changes that. */
-export type NodeMetadata = readonly (boolean | number | null)[];
+export interface NodeMetadata {
+  mode: number;
+  /** Null of a directory: the names in it say more than its own size and time. */
+  size: number | null;
+  modified: number | null;
+  /** What only this machine tells. */
+  device?: number;
+  inode?: number;
+}
 
-export const localMetadata = (found: Stats): NodeMetadata => [
-  found.isDirectory(),
-  found.mode,
-  found.size,
-  found.mtimeMs,
-  found.ctimeMs,
-  found.ino,
-  found.dev,
-];
+export const localMetadata = (found: Stats): NodeMetadata => ({
+  ...contentOf(found, found.mtimeMs),
+  device: found.dev,
+  inode: found.ino,
+});
+
+/** The access time isn't part of it, since looking at a tree changes that. */
+export const contentOf = (
+  found: { isDirectory(): boolean; mode: number; size: number },
+  modified: number,
+): NodeMetadata => ({
+  mode: found.mode,
+  size: found.isDirectory() ? null : found.size,
+  modified: found.isDirectory() ? null : modified,
+});
+
+/** A file that only got longer, such as a log, can be sent up to the length that it had. */
+export function isRewritten(before: NodeMetadata, now: NodeMetadata): boolean {
+  if (before.inode !== now.inode || before.device !== now.device) return true;
+  const grown = (now.size ?? 0) - (before.size ?? 0);
+  return grown < 0 || (grown === 0 && before.modified !== now.modified);
+}
 
 /**
  * Differs as soon as anything in a tree has changed. The digests of all entries are added up, so that neither
@@ -49,11 +66,4 @@ export class TreeStamp {
 
 export function refuseUnsafe(): never {
   throw new SftpTransferError('SFTP_TRANSFER_ARCHIVE_UNSAFE');
-}
-
-/** The link's own text stays in the tree; whether the links on its way do, its real path tells. */
-export function requireInnerText(root: string, path: string, text: string, platform: string): void {
-  const paths = localPaths(platform);
-  if (paths.isAbsolute(transferText(text))) refuseUnsafe();
-  if (!isLocalFilePathWithin(root, paths.resolve(paths.dirname(path), text), platform)) refuseUnsafe();
 }

@@ -23,6 +23,12 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_TYPE_MISMATCH',
   'SFTP_TRANSFER_RETRY_EXPIRED',
   'SFTP_TRANSFER_ARCHIVE_UNSAFE',
+  /** A file was rewritten while it waited for its turn or was being sent. */
+  'SFTP_TRANSFER_SOURCE_CHANGED',
+  /** There is room for the new content only in the place of the old one. A retry asks whether to risk that. */
+  'SFTP_TRANSFER_NO_ROOM_BESIDE',
+  /** A part of the new content stands at the target. */
+  'SFTP_TRANSFER_INCOMPLETE',
 ] as const;
 
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];
@@ -184,6 +190,8 @@ export interface TransferRetryPreparation {
   token: string;
   /** The target exists. */
   conflict: boolean;
+  /** The server has no room for both: a break on the way would leave a part of the new file, and nothing of the old. */
+  risksOld: boolean;
   sourcePath: string;
   targetPath: string;
   isDirectory: boolean;

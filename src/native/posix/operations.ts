@@ -4,8 +4,10 @@ import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
+import { hasPath, putInPlace, removeBeside } from '../put_in_place';
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
+import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
 import { setAttributes } from './mac_changes';
 import { pin } from './pin';
@@ -26,4 +28,8 @@ export const operations: NativeOperations = {
   transfer: (request, progress) => transfer(PosixFolder.reach, request, progress),
   stampTree,
   ...archiveOperations,
+  hasPath,
+  putInPlace: (request) =>
+    putInPlace(request, process.platform === 'linux' ? copyExtendedAttributes : () => undefined),
+  removeBeside,
 };

@@ -4,6 +4,7 @@ import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
+import { hasPath, putInPlace, removeBeside } from '../put_in_place';
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
 import { remove, setAttributes, windowsAttributes } from './attributes';
@@ -26,4 +27,7 @@ export const operations: NativeOperations = {
   transfer: (request, progress) => transfer((path) => new WindowsFolder(path), request, progress),
   stampTree,
   ...archiveOperations,
+  hasPath,
+  putInPlace: (request) => putInPlace(request, () => undefined),
+  removeBeside,
 };

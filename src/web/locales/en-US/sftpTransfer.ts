@@ -19,6 +19,8 @@ export default {
   retryOverwriteConfirm: 'The destination file “{path}” exists. Retrying will overwrite it. Continue?',
   retryMergeConfirm:
     'The destination directory “{path}” exists. Retrying will merge it and overwrite matching files. Continue?',
+  retryRiskConfirm:
+    'The server has no room for both the old file and the new one. If the connection breaks while "{path}" is overwritten directly, the file on the server will be incomplete. Continue?',
   closeConnectionTitle: 'Close the connection and stop transfers?',
   closeUncertainMessage:
     'Transfer history is temporarily unavailable, so the current task state cannot be confirmed. Disconnecting may stop transfers that are still running. Continue closing?',
@@ -71,5 +73,10 @@ export default {
     SFTP_TRANSFER_RETRY_EXPIRED: 'The retry confirmation has expired. Start the retry again.',
     SFTP_TRANSFER_ARCHIVE_UNSAFE:
       'The archive contains unsafe paths and was not extracted. Check its contents.',
+    SFTP_TRANSFER_SOURCE_CHANGED:
+      'The source file was rewritten while it waited or was being sent. The destination is unchanged. Transfer it again.',
+    SFTP_TRANSFER_NO_ROOM_BESIDE:
+      'The server has no room for both the old file and the new one. Free some space, or try again and agree to overwrite it directly.',
+    SFTP_TRANSFER_INCOMPLETE: 'The file on the server is incomplete.',
   },
 };

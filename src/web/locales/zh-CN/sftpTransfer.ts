@@ -14,6 +14,8 @@ export default {
   stopTrackingConfirm: '结束跟踪“{name}”？实际结果仍为未知，不会标为成功或取消，也不会删除部分文件。',
   retryOverwriteConfirm: '目标文件“{path}”已存在。重新传输会覆盖该文件，是否继续？',
   retryMergeConfirm: '目标目录“{path}”已存在。重新传输会合并目录并覆盖同名文件，是否继续？',
+  retryRiskConfirm:
+    '服务器空间不足以同时保存新旧两份文件。直接覆盖“{path}”时如果连接中断，服务器上的文件将不完整，是否继续？',
   closeConnectionTitle: '关闭连接并停止传输？',
   closeUncertainMessage:
     '传输历史暂时无法读取，当前任务状态无法确认。断开连接可能中止仍在进行的任务，确定继续关闭吗？',
@@ -55,5 +57,8 @@ export default {
     SFTP_TRANSFER_TYPE_MISMATCH: '来源和目标类型不同，无法直接覆盖，请重新选择目标。',
     SFTP_TRANSFER_RETRY_EXPIRED: '重试确认已过期，请重新发起重试。',
     SFTP_TRANSFER_ARCHIVE_UNSAFE: '压缩包包含不安全路径，已拒绝解压，请检查目录内容。',
+    SFTP_TRANSFER_SOURCE_CHANGED: '来源文件在等待或传输期间被改写，目标未更改，请重新传输。',
+    SFTP_TRANSFER_NO_ROOM_BESIDE: '服务器空间不足以同时保存新旧两份文件。请释放空间，或重试并同意直接覆盖。',
+    SFTP_TRANSFER_INCOMPLETE: '服务器上的文件不完整。',
   },
 } as const;

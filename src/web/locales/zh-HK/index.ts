@@ -13,6 +13,7 @@ import ftp from './ftp';
 import global from './global';
 import header from './header';
 import hostKey from './hostKey';
+import keptFiles from './keptFiles';
 import layout from './layout';
 import localWorkspace from './localWorkspace';
 import moveFile from './moveFile';
@@ -67,6 +68,7 @@ export default {
   panel,
   extra,
   localWorkspace,
+  keptFiles,
   layout,
   setting,
   aiAgentPanel,

@@ -14,6 +14,8 @@ export default {
   stopTrackingConfirm: '結束追蹤「{name}」？實際結果仍為未知，不會標為成功或取消，也不會刪除部分檔案。',
   retryOverwriteConfirm: '目標檔案「{path}」已存在。重新傳輸會覆蓋該檔案，是否繼續？',
   retryMergeConfirm: '目標目錄「{path}」已存在。重新傳輸會合併目錄並覆蓋同名檔案，是否繼續？',
+  retryRiskConfirm:
+    '伺服器空間不足以同時儲存新舊兩份檔案。直接覆蓋「{path}」時如果連線中斷，伺服器上的檔案將不完整，是否繼續？',
   closeConnectionTitle: '關閉連線並停止傳輸？',
   closeUncertainMessage:
     '傳輸歷史暫時無法讀取，目前任務狀態無法確認。斷開連線可能中止仍在進行的任務，確定繼續關閉嗎？',
@@ -55,5 +57,8 @@ export default {
     SFTP_TRANSFER_TYPE_MISMATCH: '來源和目標類型不同，無法直接覆蓋，請重新選擇目標。',
     SFTP_TRANSFER_RETRY_EXPIRED: '重試確認已過期，請重新發起重試。',
     SFTP_TRANSFER_ARCHIVE_UNSAFE: '壓縮包包含不安全路徑，已拒絕解壓，請檢查目錄內容。',
+    SFTP_TRANSFER_SOURCE_CHANGED: '來源檔案在等待或傳輸期間被改寫，目標未更改，請重新傳輸。',
+    SFTP_TRANSFER_NO_ROOM_BESIDE: '伺服器空間不足以同時儲存新舊兩份檔案。請釋放空間，或重試並同意直接覆蓋。',
+    SFTP_TRANSFER_INCOMPLETE: '伺服器上的檔案不完整。',
   },
 };

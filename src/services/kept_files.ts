@@ -1,0 +1,16 @@
+import { dismissKeptFile, keptFiles } from '../class/storage/files_beside';
+import type { KeptFile } from '../types/kept_file';
+import type { ServiceResult } from '../types/service_result';
+import { answer, ServiceBase } from './base';
+
+/** What stayed beside a file whose name was taken; news arrive on `kept_files_callbacks`. */
+export class KeptFiles extends ServiceBase {
+  static list(): ServiceResult<KeptFile[]> {
+    return KeptFiles.ok(keptFiles());
+  }
+
+  /** The person has read of it. The file itself stays. */
+  static dismiss(id: string): Promise<ServiceResult> {
+    return answer(() => dismissKeptFile(id));
+  }
+}
