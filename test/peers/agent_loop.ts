@@ -1,6 +1,7 @@
 /**
  * Carries out runs of the agent until it is killed, and says each step. Its tools note in the file `effects` what they
- * were asked to do. It begins with what an earlier process has left, and with FINISH in its environment ends after that.
+ * were asked to do. It begins with what an earlier process has left. With FINISH in its environment it ends after one
+ * more run.
  */
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -41,6 +42,7 @@ async function run(): Promise<void> {
   interruptLeftRuns(agent.store, () => false);
   for (const { id, status } of agent.store.listRuns(200))
     if (status !== 'completed' && status !== 'failed') await carryOut(id);
-  while (!mustFinish) await carryOut(agent.start());
+  do await carryOut(agent.start());
+  while (!mustFinish);
 }
 void run().then(() => process.exit());

@@ -20,13 +20,18 @@ afterAll(() => service.close());
 
 /** Asks for commands that nobody has asked for before, and ends after some turns. */
 let commands = 0;
+/** Commands of which the program has told the model that nothing came of them. */
+const toldNotDone = new Set<string>();
 function answer({ body }: ModelQuestion): ScriptedAnswer {
   service.script.push(answer);
-  const items = body.input as { type?: string; call_id?: string }[];
+  const items = body.input as { type?: string; call_id?: string; arguments?: string; output?: string }[];
   const idsOf = (type: string) => items.filter((item) => item.type === type).map((item) => item.call_id);
   // As every provider does.
   if (idsOf('function_call').join() !== idsOf('function_call_output').join())
     return { status: 400, body: { error: { message: 'a call without an answer' } } };
+  const refused = items.filter(({ output }) => output?.includes('未执行')).map((item) => item.call_id);
+  for (const { call_id, arguments: written } of items)
+    if (written && refused.includes(call_id)) toldNotDone.add(String(JSON.parse(written).command));
   if (items.length > 9) return { text: 'done' };
   const names =
     [
@@ -72,6 +77,7 @@ test('killed at any moment, the program carries no command out twice, and goes o
 
     const effects = readFileSync(join(userData, 'effects'), 'utf8').trim().split('\n');
     expect(new Set(effects).size).toBe(effects.length);
+    expect(effects.filter((command) => toldNotDone.has(command))).toEqual([]);
     const database = new Sqlite(join(userData, 'db/agent.db'));
     for (const run of database.prepare('SELECT status, error FROM agent_runs').all() as Record<
       string,
