@@ -139,10 +139,12 @@ test('a page that has gone is told nothing, and changes nothing', async () => {
   const { conversationId } = newRun('', 'completed');
   const { owner } = page;
   const deleting = Agent.deleteConversation(owner, conversationId);
+  const starting = Agent.start(owner, { message: 'look' });
   page.reload();
   const refused = { ok: false, error: 'LOCAL_AGENT_CALLER_INVALID', code: 'LOCAL_AGENT_CALLER_INVALID' };
   // It had begun, and goes on to its end.
   expect(await deleting).toEqual(refused);
+  expect(await starting).toEqual(refused);
   expect((await ask(Agent.conversations)).items).toEqual([]);
   expect(await Agent.list(owner)).toEqual(refused);
   expect(await Agent.addMemory(owner, { kind: 'semantic', content: 'a' })).toEqual(refused);

@@ -131,6 +131,8 @@ test('an approved command runs once, exactly as it was asked for, and its secret
   await reaches(runId, 'completed');
   expect(linesOf('secret')).toEqual([SECRET]);
   expect(await decide(runId, true)).toMatchObject({ ok: false, code: 'AGENT_INVALID_STATE' });
+  // Also what is remembered of the run.
+  await until(async () => expect((await eventsOf(runId)).at(-1)?.type).toBe('memory_recorded'));
   const events = await eventsOf(runId);
   expect(events.map(({ sequence }) => sequence)).toEqual(events.map((_, at) => at + 1));
   const folder = join(program.dataDir, 'db');

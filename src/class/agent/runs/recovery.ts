@@ -13,10 +13,7 @@ const REASON = '应用退出时运行尚未完成';
  * Notes which runs an earlier process has left in the middle, and gives their ids. Whoever lists, starts or resumes
  * runs calls it first; all but the first successful call do nothing.
  */
-export const recoverRuns = lazy(() => {
-  const runs = agentRuns();
-  return interruptLeftRuns(agentStore(), (runId) => runs.isLive(runId) || runs.isOwned(runId));
-});
+export const recoverRuns = lazy(() => interruptLeftRuns(agentStore(), (runId) => agentRuns().isOurs(runId)));
 
 /** `isOurs` tells which of them this process has in hand. */
 export function interruptLeftRuns(store: AgentEventStore, isOurs: (runId: string) => boolean): string[] {

@@ -48,21 +48,18 @@ export class RunRegister {
     return [...this.owners].filter(([, owner]) => isOwner(owner)).map(([runId]) => runId);
   }
 
-  isOwned(runId: string): boolean {
+  /** Whether this process has launched it, and it has not ended: it may wait for the person. */
+  isOurs(runId: string): boolean {
     return this.owners.has(runId);
   }
 
-  /** The run as it is now, which nobody else has in hand. A stopped one never gets another loop. */
-  requireIdle(runId: string): AgentRunRow {
-    if (this.loops.has(runId)) throw new Refusal('Agent 运行仍在处理中');
-    const run = this.store.requireRun(runId);
-    if (isEnded(run)) throw new Refusal('Agent 运行已经结束');
-    return run;
-  }
-
-  /** Has `loop` carry the run out in the background. It begins once the caller has done its own step. */
+  /**
+   * Has `loop` carry the run out in the background; it begins once the caller has done its own step. A run that was
+   * stopped never gets another one.
+   */
   launch(runId: string, owner: LocalIpcContext, loop: (signal: AbortSignal) => Promise<void>): void {
-    this.requireIdle(runId);
+    if (this.loops.has(runId)) throw new Refusal('Agent 运行仍在处理中');
+    if (isEnded(this.store.requireRun(runId))) throw new Refusal('Agent 运行已经结束');
     const stopping = new AbortController();
     this.owners.set(runId, owner);
     this.loops.set(runId, { stopping, settled: this.carryOut(runId, stopping.signal, loop) });

@@ -8,7 +8,6 @@ export function stopRun(runId: string): void {
   if (isEnded(run)) return;
   const runs = agentRuns();
   // Nobody has looked yet at what an earlier process has left.
-  if (run.status === 'running' && !runs.isLive(runId) && !runs.isOwned(runId))
-    throw new Refusal('Agent 运行当前不可停止');
+  if (run.status === 'running' && !runs.isOurs(runId)) throw new Refusal('Agent 运行当前不可停止');
   runs.stop(runId, '用户已停止 Agent 运行');
 }

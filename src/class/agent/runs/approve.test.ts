@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { PageDocument } from '../../../../test/peers/page_document';
+import { selectModels } from '../../ai/models';
+import { addProvider } from '../../ai/providers';
+import { decideCall } from './approve';
+import { agentStore } from './runs';
+import { stopRun } from './stop';
+
+const CALL = {
+  id: 'call',
+  name: 'terminal_exec',
+  arguments: JSON.stringify({ command: 'uptime', missingCapability: 'none' }),
+};
+
+let handles: Handles;
+let page: PageDocument;
+let runId: string;
+/** As a restart leaves it: the call has to be read from the disk before anybody can say yes to it. */
+beforeEach(async () => {
+  handles = openHandles();
+  page = new PageDocument(handles.userData);
+  const store = agentStore();
+  runId = store.createRun({ conversationId: 'talk', task: 'look' }).id;
+  const checkpoint = { version: 1, messages: [], iterations: 1, pendingToolCall: CALL } as const;
+  const lists = { boundTargets: [], boundResources: [], platformCapabilities: [] };
+  await store.saveCheckpoint(runId, { ...checkpoint, messages: [], ...lists });
+  store.createToolCall({
+    ...{ runId, callId: 'call', toolName: CALL.name, toolVersion: '1.1.0' },
+    ...{ risk: 'destructive', approval: 'pending', arguments: JSON.parse(CALL.arguments) },
+  });
+  store.transition(runId, 'waiting_approval');
+});
+afterEach(() => {
+  page.close();
+  handles.close();
+});
+
+const say = (approved: unknown, options?: object) => decideCall(page.owner, runId, 'call', approved, options);
+const approvals = () => agentStore().listApprovals(runId);
+
+test('a decision that the run can’t go on with is not recorded', async () => {
+  for (const [approved, options, reason] of [
+    ['yes', {}, 'Agent 审批参数不合法'],
+    [true, { scope: 'call_signature' }, '破坏性工具不能创建持续授权'],
+    [true, {}, '未配置可用的 AI 服务商'],
+    [false, {}, '未配置可用的 AI 服务商'],
+  ] as const)
+    await expect(say(approved, options)).rejects.toThrow(reason);
+  const first = say(true);
+  await expect(say(false)).rejects.toThrow('Agent 审批正在处理中');
+  page.reload();
+  await expect(first).rejects.toThrow('Local caller is not authorized.');
+  expect(approvals()).toMatchObject([{ status: 'pending' }]);
+});
+
+test('a stop wins over a yes that is still being checked', async () => {
+  const { id } = addProvider({ vendor: 'anthropic', apiKey: 'key', enabled: 1 });
+  selectModels(id, [{ model: 'claude-opus-4-5' }]);
+  const yes = say(true);
+  stopRun(runId);
+  await expect(yes).rejects.toThrow('Agent 当前没有等待审批的操作');
+  expect(approvals()).toMatchObject([{ status: 'denied' }]);
+  expect(agentStore().getRun(runId)?.status).toBe('cancelled');
+});
