@@ -1,10 +1,6 @@
 /** Turns what the model asks for into exactly what would be carried out, or says why that can't be. */
 import { Refusal } from '../../../../common/errors';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
-import {
-  createLocalAgentPermissionBinding,
-  hashLocalAgentPermissionBinding,
-} from '../../policy/local_binding';
 import { LocalAgentPermissionError } from '../../policy/local_errors';
 import type { AgentPolicyContext } from '../../policy/policy_context';
 import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
@@ -51,23 +47,8 @@ export async function prepareCall(
     ? chooseTarget(tool, args.targetRef, boundTargets, run.boundResources())
     : undefined;
   if (targetRef?.kind === 'local') {
-    const targeted = { ...args, targetRef };
-    const localPermission = await prepareLocalCall(run, { call, tool, args: targeted, targetRef, signal });
-    const { call: resolved, authority } = localPermission;
-    const hash = () =>
-      hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(resolved, authority));
-    // Throws where the facts don't hold.
-    hash();
-    const { normalizedArguments } = resolved;
-    const resolvedCall = { ...call, arguments: JSON.stringify(normalizedArguments) };
-    return {
-      ...shared,
-      call: resolvedCall,
-      arguments: normalizedArguments,
-      targetRef,
-      localPermission,
-      hash,
-    };
+    const local = await prepareLocalCall(run, { call, tool, args, targetRef, signal });
+    return { ...shared, targetRef, ...local };
   }
   if (tool.localExecutionClass) throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   const targeted = targetRef ? { ...args, targetRef } : args;

@@ -1,5 +1,9 @@
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
+import {
+  createLocalAgentPermissionBinding,
+  hashLocalAgentPermissionBinding,
+} from '../../policy/local_binding';
 import { LocalAgentContextError, LocalAgentPermissionError } from '../../policy/local_errors';
 import { allowedLocalAgentGrantScopes } from '../../policy/local_permissions';
 import { agentResourceRefKey, parseAgentResourceRef } from '../../policy/resource_refs';
@@ -7,6 +11,7 @@ import type { AgentTool } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import { AgentCancelled } from '../cancellation';
 import type { LocalAgentPreparedCall } from '../local_execution';
+import type { PreparedCall } from './call_preparation';
 
 interface LocalCallInput {
   call: AgentModelToolCall;
@@ -20,18 +25,28 @@ interface LocalCallInput {
 export async function prepareLocalCall(
   run: ActiveRun,
   input: LocalCallInput,
-): Promise<LocalAgentPreparedCall> {
+): Promise<Pick<PreparedCall, 'call' | 'arguments' | 'localPermission' | 'hash'>> {
   const { call, tool, args, targetRef, signal } = input;
   const port = run.request.localExecution;
   if (!port || !tool.localExecutionClass)
     throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   // With this call's own id, so that no other call's approval can be used for it.
-  const request = { runId: run.id, callId: call.id, target: targetRef, tool, arguments: args, signal };
-  const prepared = await port.prepareCall(request);
+  const asked = { runId: run.id, callId: call.id, target: targetRef, tool, signal };
+  const prepared = await port.prepareCall({ ...asked, arguments: { ...args, targetRef } });
   run.assertLocalRun();
   if (prepared.signal.aborted) throw new AgentCancelled('Agent 运行已取消');
   if (!isSameCall(run, input, prepared)) throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_MISMATCH');
-  return prepared;
+  const { call: resolved, authority } = prepared;
+  const hash = () => hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(resolved, authority));
+  // Throws where the facts don't hold.
+  hash();
+  const { normalizedArguments } = resolved;
+  return {
+    call: { ...call, arguments: JSON.stringify(normalizedArguments) },
+    arguments: normalizedArguments,
+    localPermission: prepared,
+    hash,
+  };
 }
 
 const SESSION_FIELDS = [
