@@ -40,13 +40,10 @@ const say = (approved: unknown, options?: object) => decideCall(page.owner, runI
 const approvals = () => agentStore().listApprovals(runId);
 
 test('a decision that the run can’t go on with is not recorded', async () => {
-  for (const [approved, options, reason] of [
-    ['yes', {}, 'Agent 审批参数不合法'],
-    [true, { scope: 'call_signature' }, '破坏性工具不能创建持续授权'],
-    [true, {}, '未配置可用的 AI 服务商'],
-    [false, {}, '未配置可用的 AI 服务商'],
-  ] as const)
-    await expect(say(approved, options)).rejects.toThrow(reason);
+  for (const approved of [true, false]) await expect(say(approved)).rejects.toThrow('未配置可用的 AI 服务商');
+  addModel();
+  await expect(say('yes')).rejects.toThrow('Agent 审批参数不合法');
+  await expect(say(true, { scope: 'call_signature' })).rejects.toThrow('破坏性工具不能创建持续授权');
   const first = say(true);
   await expect(say(false)).rejects.toThrow('Agent 审批正在处理中');
   page.reload();
@@ -55,11 +52,15 @@ test('a decision that the run can’t go on with is not recorded', async () => {
 });
 
 test('a stop wins over a yes that is still being checked', async () => {
-  const { id } = addProvider({ vendor: 'anthropic', apiKey: 'key', enabled: 1 });
-  selectModels(id, [{ model: 'claude-opus-4-5' }]);
+  addModel();
   const yes = say(true);
   stopRun(runId);
   await expect(yes).rejects.toThrow('Agent 当前没有等待审批的操作');
   expect(approvals()).toMatchObject([{ status: 'denied' }]);
   expect(agentStore().getRun(runId)?.status).toBe('cancelled');
 });
+
+function addModel(): void {
+  const { id } = addProvider({ vendor: 'anthropic', apiKey: 'key', enabled: 1 });
+  selectModels(id, [{ model: 'claude-opus-4-5' }]);
+}

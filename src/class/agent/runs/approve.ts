@@ -2,6 +2,7 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
+import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { allowedAgentGrantScopes, assertAgentGrantScope } from '../policy/tool_permissions';
 import type { AgentRunRow } from '../records/event_store';
@@ -24,11 +25,13 @@ export async function decideCall(
   const { scope = 'once', expiresInMinutes } = isPlainRecord(options) ? options : {};
   const decision = { approved, scope: scope as AgentGrantScope, expiresInMinutes: Number(expiresInMinutes) };
   await agentRuns().decideAlone(runId, async () => {
-    const { modelId } = requireWaiting(runId);
-    if (approved) await assertApprovable(runId, callId, scope);
-    launchRun(context, modelId, () => {
+    const waiting = requireWaiting(runId);
+    if (approved) assertRunUsable(waiting);
+    const call = approved ? await readWaitingCall(runId) : undefined;
+    launchRun(context, waiting.modelId, () => {
       // It may have been stopped meanwhile.
       const run = requireWaiting(runId);
+      if (approved) assertApprovable(runId, callId, call, scope);
       agentStore().decideToolCall(runId, callId, decision);
       return { run };
     });
@@ -43,15 +46,18 @@ function requireWaiting(runId: string): AgentRunRow {
 }
 
 /** Fails unless exactly what the person was asked about can still be carried out. */
-async function assertApprovable(runId: string, callId: string, scope: unknown): Promise<void> {
-  assertRunUsable(agentStore().requireRun(runId));
+function assertApprovable(
+  runId: string,
+  callId: string,
+  call: AgentModelToolCall | undefined,
+  scope: unknown,
+): void {
   const row = agentStore().getToolCall(runId, callId);
   if (!row) throw new Refusal('Agent 工具调用不存在');
   const { toolName, toolVersion } = row;
   const tool = createBuiltinAgentTools().get(toolName);
   if (tool?.version !== toolVersion) throw new Refusal('工具或版本已变化，请重新发起审批');
 
-  const call = await readWaitingCall(runId);
   const args = call?.id === callId && exactArguments(row, call);
   if (!args) throw new Refusal('此调用含有未保存的敏感内容，程序重启后不可批准，只能拒绝');
   assertAgentGrantScope(tool.risk, scope, toolName, args);
