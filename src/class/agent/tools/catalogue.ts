@@ -1,5 +1,6 @@
 import { versioned } from '../contract/records';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
+import { fileReadTool } from './file_read';
 import { AgentToolRegistry } from './registry';
 import { systemSnapshotTool } from './system_snapshot';
 import { terminalContextTool, terminalExecTool } from './terminal';
@@ -10,6 +11,7 @@ const TOOLS = [
   artifactSearchTool,
   terminalContextTool,
   systemSnapshotTool,
+  fileReadTool,
   terminalExecTool,
 ];
 

@@ -3,7 +3,7 @@ import { Refusal } from '../../../common/errors';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentCommand, AgentCommandResult } from '../resources/operations';
-import type { AgentTool, AgentToolContext } from './tool';
+import type { AgentTool, AgentToolContext, AgentToolResult } from './tool';
 
 type Reach = 'targetKinds' | 'requiredCapabilities' | 'executionAdapterIds';
 
@@ -39,7 +39,27 @@ export async function executeAgentCommand(
   return context.executionRouter.command(context, requireTarget(context), capability, { command, ...limits });
 }
 
-/** Why a command has failed; undefined when it hasn't. */
-export function failureOf({ exitCode, signal, stderr }: AgentCommandResult): string | undefined {
-  return exitCode === 0 ? undefined : stderr || `命令退出码：${exitCode ?? signal}`;
+/**
+ * Why a script has failed; undefined when it hasn't. `find` and `du` end with 1 when there were places that they
+ * couldn't enter: where a part will do, what they have printed counts.
+ */
+export function failureOf(
+  { exitCode, signal, stdout, stderr }: AgentCommandResult,
+  { partWillDo = false } = {},
+): string | undefined {
+  if (exitCode === 0 || (partWillDo && exitCode === 1 && stdout !== '')) return undefined;
+  return stderr || `命令退出码：${exitCode ?? signal}`;
+}
+
+/** What a tool gives that only reads: a failure with all that the server has said, or what `read` finds in the output. */
+export function answerOf(
+  execution: AgentCommandResult,
+  read: (stdout: string) => object,
+  judgement?: Parameters<typeof failureOf>[1],
+): AgentToolResult {
+  const error = failureOf(execution, judgement);
+  if (error) return { ok: false, data: execution, error };
+  if (execution.truncated) throw new Refusal('SSH 文件读取结果被意外截断');
+  const { durationMs } = execution;
+  return { ok: true, data: { ...read(execution.stdout), execution: { durationMs } } };
 }
