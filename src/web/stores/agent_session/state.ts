@@ -41,6 +41,8 @@ export function newAgentState() {
     requestedRefs: [] as AgentResourceRef[],
     /** Whether they follow the connection on screen, or the person has chosen some, or none. */
     resourceSelectionSource: 'auto' as 'auto' | 'manual' | 'cleared',
+    /** The latest connection that was on screen. */
+    workedOnKey: '',
 
     /** Missing until the person has asked for it. */
     localEnvironmentCatalog: undefined as LocalAgentEnvironmentCatalog | undefined,
