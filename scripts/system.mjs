@@ -52,6 +52,11 @@ const NEEDS = {
     packages: ['fish', 'tcsh'],
     isThere: () => ['fish', 'tcsh'].every(hasCommand),
   },
+  smallServers: {
+    what: 'the commands that small servers have',
+    packages: ['busybox'],
+    isThere: () => hasCommand('busybox'),
+  },
   ftp: {
     what: 'an FTP server, for sessions under test, and a client to measure against',
     packages: ['vsftpd', 'lftp', 'curl'],

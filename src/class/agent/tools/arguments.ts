@@ -13,7 +13,6 @@ export function validateFilePath(value: unknown, label = '文件路径', maxChar
   return value;
 }
 
-/** Tools that take digits in a text, too, convert it first. */
 export function boundedInteger(value: unknown, fallback: number, min: number, max: number, label: string) {
   const number = value === undefined ? fallback : value;
   if (typeof number !== 'number') throw new Refusal(`${label}必须是整数`);
@@ -21,3 +20,7 @@ export function boundedInteger(value: unknown, fallback: number, min: number, ma
     throw new Refusal(`${label}必须是 ${min} 到 ${max} 之间的整数`);
   return number;
 }
+
+/** The same where digits in a text will do. */
+export const convertedInteger: typeof boundedInteger = (value, ...limits) =>
+  boundedInteger(value === undefined ? undefined : Number(value), ...limits);

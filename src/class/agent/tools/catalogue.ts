@@ -1,6 +1,11 @@
 import { versioned } from '../contract/records';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
+import { sshCommandLookupTool } from './command_lookup';
+import { fileSearchTool, fileTailTool } from './file_excerpts';
+import { fileChecksumTool, fileCountTool } from './file_figures';
+import { fileFindTool } from './file_find';
 import { fileReadTool } from './file_read';
+import { fileStatTool } from './file_stat';
 import { AgentToolRegistry } from './registry';
 import { systemSnapshotTool } from './system_snapshot';
 import { terminalContextTool, terminalExecTool } from './terminal';
@@ -11,7 +16,14 @@ const TOOLS = [
   artifactSearchTool,
   terminalContextTool,
   systemSnapshotTool,
+  fileTailTool,
+  fileStatTool,
   fileReadTool,
+  fileSearchTool,
+  fileCountTool,
+  fileChecksumTool,
+  fileFindTool,
+  sshCommandLookupTool,
   terminalExecTool,
 ];
 

@@ -9,7 +9,16 @@ const SSH_FILE_READ_MAX_OFFSET_BYTES = 2 ** 40;
 /** Leaves room for the rest of a result that the model is shown whole. */
 export const SSH_FILE_READ_MAX_BYTES = 16_000;
 
+/** The tools that show what stands in a file. One approval serves all of them only while they agree in this. */
+export const CONTENT_READER = {
+  version: '1.2.0',
+  risk: 'controlled',
+  approvalScopes: ['once', 'call_signature'],
+  timeoutMs: 20_000,
+} as const;
+
 export const fileReadTool = serverTool({
+  ...CONTENT_READER,
   definition: {
     name: 'file_read',
     description:
@@ -35,10 +44,6 @@ export const fileReadTool = serverTool({
       additionalProperties: false,
     },
   },
-  version: '1.2.0',
-  risk: 'controlled',
-  approvalScopes: ['once', 'call_signature'],
-  timeoutMs: 20_000,
   capability: 'file.read',
   async execute(context, args) {
     const { command, path } = buildFileReadCommand(args.path, args.offset, args.limit);

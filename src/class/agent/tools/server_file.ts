@@ -4,7 +4,6 @@ import { filtered, giveUp, requireCommands } from './server_script';
 
 /** Only the owner of a folder may learn what is in it; to anybody else, all of it would seem to be missing. */
 export const aboutPath = (path: string) => `export LC_ALL=C
-${requireCommands('stat', 'realpath', 'base64')}
 path=${shellWord(path)}
 case $(stat "$path" 2>&1 >/dev/null) in
 *'Permission denied') ${giveUp(77, '没有权限访问该路径')} ;;
@@ -21,8 +20,22 @@ opened=$(stat -L -c %d:%i /proc/self/fd/0) || exit
 current=$(stat -c %d:%i "$path") || exit
 [ "$opened" = "$current" ] || ${giveUp(65, '读取期间路径发生变化')}`;
 
+export const openRegularFile = (path: string) => `${aboutPath(path)}
+[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(65, '只能读取非符号链接普通文件')}
+${OPEN_FILE}`;
+
+/**
+ * A function that gives the SHA-256 of what it reads. Of a file with a backslash in its name, the command would print
+ * something else.
+ */
+export const DIGEST = `digest() {
+sum=$(if command -v sha256sum >/dev/null; then sha256sum; else shasum -a 256; fi) || return
+printf %s "\${sum%% *}"
+}`;
+
 /** Prints what a command says as one line of Base64, so that nothing of it is lost on its way. */
-export const printed = (name: string, command: string, filter?: string) => `printf ${name}=
+export const printed = (name: string, command: string, filter?: string) => `${requireCommands('base64', 'tr')}
+printf ${name}=
 ${filtered(command, `${filter ? `${filter} | ` : ''}base64 | tr -d '\\n'`)}
 echo`;
 
