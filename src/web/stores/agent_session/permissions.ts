@@ -18,12 +18,15 @@ export function useAgentPermissions(state: AgentState, { attempt }: AgentCalls) 
     return permissionModes.find((mode) => mode === stored) ?? defaultPermissionMode;
   });
 
-  const isBusy = () =>
-    !state.available || state.submitting || state.providerSelectionPending || state.permissionModePending;
+  /** Holds for web access, too. */
+  const canSelectMode = computed(
+    () =>
+      state.available && !state.submitting && !state.providerSelectionPending && !state.permissionModePending,
+  );
 
   /** True when the mode is in force. */
   async function selectPermissionMode(mode: AgentPermissionMode): Promise<boolean> {
-    if (isBusy()) return false;
+    if (!canSelectMode.value) return false;
     if (mode === permissionMode.value) return true;
     state.error = undefined;
     state.permissionModePending = true;
@@ -34,8 +37,8 @@ export function useAgentPermissions(state: AgentState, { attempt }: AgentCalls) 
   }
 
   function setWebAccessEnabled(isEnabled: boolean): void {
-    if (!isBusy()) webAccessEnabled.value = isEnabled;
+    if (canSelectMode.value) webAccessEnabled.value = isEnabled;
   }
 
-  return { permissionMode, webAccessEnabled, selectPermissionMode, setWebAccessEnabled };
+  return { permissionMode, webAccessEnabled, canSelectMode, selectPermissionMode, setWebAccessEnabled };
 }

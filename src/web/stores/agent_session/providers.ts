@@ -98,16 +98,20 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     await refreshProvider();
   }
 
+  const canSelectModel = computed(
+    () =>
+      !state.loading &&
+      !state.submitting &&
+      !state.providerSelectionPending &&
+      !state.permissionModePending &&
+      !active.isActive.value,
+  );
+
   /** True when both are in use now. */
   async function selectProviderModel(providerId: string, modelId: string): Promise<boolean> {
     const group = providerModelGroups.value.find(({ provider }) => provider.id === providerId);
-    const isBusy =
-      state.loading ||
-      state.submitting ||
-      state.providerSelectionPending ||
-      state.permissionModePending ||
-      active.isActive.value;
-    if (isBusy || !group?.models.some(({ id }) => id === modelId) || isLocked(group.provider)) return false;
+    if (!canSelectModel.value || !group?.models.some(({ id }) => id === modelId) || isLocked(group.provider))
+      return false;
     state.error = undefined;
     state.providerSelectionPending = true;
     const isInUse = activeProvider.value?.id === providerId || (await selectProvider(providerId));
@@ -124,6 +128,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     enableableProvider,
     refreshProvider,
     selectProvider,
+    canSelectModel,
     selectProviderModel,
     isLocked,
   };

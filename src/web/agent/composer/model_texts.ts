@@ -1,0 +1,8 @@
+import type { AiModelRecord, AiProviderView } from '../../../types/ai_provider';
+import { ACCOUNT_VENDOR } from '../../ai/vendor_logos';
+import { t } from '../../locales';
+
+/** The account's service chooses its model itself, whose name says nothing to the person. */
+export function modelName({ vendor }: AiProviderView, { name, model }: AiModelRecord): string {
+  return vendor === ACCOUNT_VENDOR ? t('aiAgentPanel.kvSmartModel') : name || model;
+}

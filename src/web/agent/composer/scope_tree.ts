@@ -1,0 +1,64 @@
+import { agentResourceRefKey } from '../../../rules/agent_resources';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { FtpNode } from '../../../types/saved_ftp';
+import type { HostGroupNode, HostTree, SavedHost } from '../../../types/saved_host';
+import { treeNodes } from '../../widgets/tree_walk';
+
+/** A line of the tree from which the resources of a task are chosen. */
+export interface ScopeNode {
+  /** Of a resource that of its reference, which is how choices are kept. */
+  key: string;
+  title: string;
+  detail?: string;
+  /** Missing for a group. */
+  ref?: AgentResourceRef;
+  children?: ScopeNode[];
+  /** It can't be chosen now. */
+  disabled?: boolean;
+  tickable?: boolean;
+}
+
+type IsAvailable = (ref: AgentResourceRef) => boolean;
+
+export function hostNodes({ ungroupedTerminals, groups }: HostTree, isAvailable: IsAvailable): ScopeNode[] {
+  const hostNode = ({ id, name, user, host, port }: SavedHost) =>
+    resourceNode({ kind: 'terminal', connectionId: id }, name, `${user}@${host}:${port}`, isAvailable);
+  const groupNode = ({ id, name, terminals, children }: HostGroupNode): ScopeNode => ({
+    key: `terminal-group:${id}`,
+    title: name,
+    children: [...terminals.map(hostNode), ...children.map(groupNode)],
+  });
+  return [...ungroupedTerminals.map(hostNode), ...groups.map(groupNode)];
+}
+
+export function ftpNodes(nodes: readonly FtpNode[], isAvailable: IsAvailable): ScopeNode[] {
+  return nodes.map((node) =>
+    node.type === 'group'
+      ? { key: `ftp-group:${node.id}`, title: node.name, children: ftpNodes(node.children, isAvailable) }
+      : resourceNode({ kind: 'ftp', connectionId: node.id }, node.name, node.host, isAvailable),
+  );
+}
+
+function resourceNode(
+  ref: AgentResourceRef,
+  title: string,
+  detail: string,
+  isAvailable: IsAvailable,
+): ScopeNode {
+  return { key: agentResourceRefKey(ref), title, detail, ref, disabled: !isAvailable(ref) };
+}
+
+/**
+ * What a search leaves, with the groups that lead there. A group that is found by its own name keeps all it has; one
+ * without anything to choose is never shown.
+ */
+export function searchScope(nodes: readonly ScopeNode[], query: string): ScopeNode[] {
+  const text = query.trim().toLowerCase();
+  return nodes.flatMap((node) => {
+    if (node.children && treeNodes([node]).every(({ ref }) => !ref)) return [];
+    const isFound = `${node.title} ${node.detail ?? ''}`.toLowerCase().includes(text);
+    const below = searchScope(node.children ?? [], text);
+    if (below.length > 0) return { ...node, children: below };
+    return isFound ? node : [];
+  });
+}

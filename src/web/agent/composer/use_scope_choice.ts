@@ -1,0 +1,75 @@
+import { computed, ref } from 'vue';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { t } from '../../locales';
+import { useAgentSession } from '../../stores/agent_session/agent_session';
+import { useHostsStore } from '../../stores/hosts';
+import { useSavedFtpStore } from '../../stores/saved_ftp';
+import { useNewestAnswer } from '../../use_newest_answer';
+import { treeNodes } from '../../widgets/tree_walk';
+import { ftpNodes, hostNodes, type ScopeNode } from './scope_tree';
+
+/** What the next task could act on, and what of it the person has ticked so far. */
+export function useScopeChoice() {
+  const session = useAgentSession();
+  const hosts = useHostsStore();
+  const ftp = useSavedFtpStore();
+  const reading = useNewestAnswer();
+  /** What can't be had: some of the names, or what a task could act on at all. */
+  const failure = ref<'lists' | 'resources'>();
+  const ticked = ref(new Set<string>());
+
+  const availableKeys = computed(
+    () => new Set(session.availableResources.filter(session.resourceSelectable).map(agentResourceRefKey)),
+  );
+  const isAvailable = (one: AgentResourceRef) => availableKeys.value.has(agentResourceRefKey(one));
+
+  const tree = computed((): ScopeNode[] => [
+    {
+      key: 'section:terminal',
+      title: t('aiAgentPanel.scope.sshServers'),
+      children: hosts.tree ? hostNodes(hosts.tree, isAvailable) : [],
+    },
+    {
+      key: 'section:ftp',
+      title: t('aiAgentPanel.scope.ftpServers'),
+      children: ftpNodes(ftp.tree, isAvailable),
+    },
+  ]);
+  const resources = computed(() => treeNodes(tree.value).filter(({ ref: resource }) => resource));
+  const chosen = computed(() =>
+    resources.value.filter(({ key, disabled }) => !disabled && ticked.value.has(key)),
+  );
+
+  /** Begins with what the next task would act on as it is. */
+  async function begin(): Promise<void> {
+    ticked.value = new Set(session.state.requestedRefs.map(agentResourceRefKey));
+    await read();
+  }
+
+  async function read(): Promise<void> {
+    failure.value = undefined;
+    const answers = Promise.all([hosts.reload(), ftp.reload(), session.refreshAvailableResources()]);
+    const [servers, sites, areCurrent] = (await reading.ask(answers)) ?? [];
+    if (areCurrent === false) failure.value = 'resources';
+    else if (servers?.ok === false || sites?.ok === false) failure.value = 'lists';
+  }
+
+  return {
+    tree,
+    chosen,
+    /** Of the ticked rows. */
+    chosenKeys: computed({
+      get: () => new Set(chosen.value.map(({ key }) => key)),
+      set: (keys: Set<string> | undefined) => {
+        ticked.value = keys ?? new Set();
+      },
+    }),
+    unavailable: computed(() => resources.value.filter(({ disabled }) => disabled)),
+    isReading: reading.isWaiting,
+    failure,
+    begin,
+    read,
+    leave: reading.forget,
+  };
+}
