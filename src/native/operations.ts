@@ -146,8 +146,11 @@ export interface ChangingOperations {
   rename(request: RenameRequest): void;
   /** Of a node that is no link. Linux needs no helper for it. */
   setAttributes(request: AttributesRequest): void;
-  /** For good, with everything below it; links are removed themselves. */
-  remove(request: RemoveRequest): void;
+  /**
+   * For good, with everything below it, or nothing of it; links are removed themselves. A cancel is heard until the
+   * first node has gone.
+   */
+  remove(request: RemoveRequest, progress: Progress<null>): Promise<void>;
   /**
    * Copies or moves files and folders into a folder. A cancel stops it where nothing is half done, but for
    * the copy of a file that isn't whole yet.

@@ -19,11 +19,14 @@ export async function untilAborted<T>(signal: AbortSignal, work: Promise<T>): Pr
   }
 }
 
-/** Like `untilAborted`, with a time limit. `work` hears of the caller's end and of the limit by one signal. */
+/**
+ * Like `untilAborted`, with a time limit. `work` hears of the caller's end and of the limit by one signal, and puts the
+ * limit off whenever it can tell that it goes on.
+ */
 export async function withDeadline<T>(
   caller: AbortSignal,
   milliseconds: number,
-  work: (signal: AbortSignal) => Promise<T>,
+  work: (signal: AbortSignal, putOff: () => void) => Promise<T>,
   code: LocalErrorCode = 'LOCAL_OPERATION_TIMEOUT',
 ): Promise<T> {
   caller.throwIfAborted();
@@ -31,7 +34,10 @@ export async function withDeadline<T>(
   const timer = setTimeout(() => limit.abort(new LocalProfileError(code)), milliseconds).unref();
   const signal = AbortSignal.any([caller, limit.signal]);
   try {
-    return await untilAborted(signal, work(signal));
+    return await untilAborted(
+      signal,
+      work(signal, () => void timer.refresh()),
+    );
   } finally {
     clearTimeout(timer);
   }

@@ -6,7 +6,11 @@ export class FileTask {
   /** Whether the system may have begun with a change. */
   isSubmitted = false;
 
-  constructor(readonly signal: AbortSignal) {}
+  constructor(
+    readonly signal: AbortSignal,
+    /** To be called when the system has got on with a long change. */
+    readonly goesOn: () => void,
+  ) {}
 
   /** Fails when nobody waits for the work any more. */
   check(): void {
@@ -34,10 +38,14 @@ export class FileWork {
   async run<T>(caller: AbortSignal, work: (task: FileTask) => Promise<T>, onEnd = () => {}): Promise<T> {
     let task: FileTask | undefined;
     try {
-      return await withDeadline(AbortSignal.any([caller, this.#end.signal]), this.limitMs, (signal) => {
-        task = new FileTask(signal);
-        return this.#track(task, work, onEnd);
-      });
+      return await withDeadline(
+        AbortSignal.any([caller, this.#end.signal]),
+        this.limitMs,
+        (signal, putOff) => {
+          task = new FileTask(signal, putOff);
+          return this.#track(task, work, onEnd);
+        },
+      );
     } catch (error) {
       if (!task) onEnd();
       if (task?.isSubmitted && task.signal.aborted)

@@ -21,6 +21,7 @@ const CODES: SystemCodes = {
   EPERM: 'LOCAL_FILE_PERMISSION_DENIED',
   EACCES: 'LOCAL_FILE_PERMISSION_DENIED',
   ESHARE: 'LOCAL_FILE_PERMISSION_DENIED',
+  EROFS: 'LOCAL_FILE_READ_ONLY',
   ENOENT: 'LOCAL_FILE_NOT_FOUND',
 };
 
@@ -79,12 +80,15 @@ export async function writeLocalFileMode(
   await withSystemCodes(CODES, nativeHelper.change('setAttributes', request, { signal }));
 }
 
-/** For good, with all that is in it. What went before a node that can't go stays gone. */
+/** For good, with all that is in it, or nothing of it when something in it can't go. */
 export async function removeLocalTarget(
   target: string,
   expected: LocalFileNativeIdentity,
   signal: AbortSignal,
+  onNews = () => {},
 ): Promise<void> {
   const path = throughDescriptor(target, expected.parentDescriptor);
-  await withSystemCodes(CODES, nativeHelper.change('remove', { path, expected }, { signal }));
+  // Cut off in the middle it would leave a half.
+  const call = { signal, onNews: () => onNews(), onCancel: 'ask' } as const;
+  await withSystemCodes(CODES, nativeHelper.change('remove', { path, expected }, call));
 }

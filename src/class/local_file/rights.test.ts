@@ -1,9 +1,11 @@
 /** What the helper may do for an ordinary user. Its processes inherit the user that this file becomes. */
+import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   chmodSync,
   closeSync,
   lstatSync,
+  mkdirSync,
   mkdtempSync,
   openSync,
   readdirSync,
@@ -15,8 +17,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { canMount } from '../../../test/peers/bad_disks';
 import { identityOf } from '../../../test/peers/native_identity';
-import { renameLocalFileNoReplace } from './native_changes';
+import { removeLocalTarget, renameLocalFileNoReplace } from './native_changes';
 import { withLocalSearchDirectory } from './pinned_directory';
 import { replaceLocalTextFile } from './text_replacement';
 
@@ -88,4 +91,56 @@ test('a pinned directory gives only what may be read', async () => {
     await expect(access.open('old')).rejects.toMatchObject(denied);
     await expect((await access.opendir()).read()).rejects.toMatchObject(denied);
   });
+});
+
+/** What only root can do to somebody's folder. */
+function asRoot(command: string, ...args: string[]): void {
+  process.seteuid?.(0);
+  try {
+    execFileSync(command, args);
+  } finally {
+    process.seteuid?.('nobody');
+  }
+}
+
+test
+  .runIf(canMount())
+  .each<[what: string, code: string, put: (path: string) => void, end: (path: string) => void]>([
+    [
+      'somebody else’s folder',
+      'LOCAL_FILE_PERMISSION_DENIED',
+      (path) => asRoot('chown', '-R', 'root', path),
+      (path) => asRoot('chown', '-R', 'nobody', path),
+    ],
+    [
+      'a folder where only owners remove names',
+      'LOCAL_FILE_PERMISSION_DENIED',
+      (path) => {
+        chmodSync(path, 0o1777);
+        asRoot('chown', '-R', 'root', path);
+      },
+      (path) => asRoot('chown', '-R', 'nobody', path),
+    ],
+    [
+      'a mounted folder of the same disk',
+      'LOCAL_FILE_UNSUPPORTED',
+      (path) => asRoot('mount', '--bind', at('tree/a'), path),
+      (path) => asRoot('umount', path),
+    ],
+  ])('a folder with %s in it keeps everything', async (_, code, put, end) => {
+  for (const name of ['a', 'm', 'z']) {
+    mkdirSync(at(`tree/${name}`), { recursive: true });
+    writeFileSync(at(`tree/${name}/file`), '', { mode: 0o400 });
+  }
+  const remove = () => removeLocalTarget(at('tree'), identityOf(at('tree')), signal);
+  put(at('tree/m'));
+  try {
+    await expect(remove()).rejects.toMatchObject({ code });
+    expect(readdirSync(at('tree'), { recursive: true })).toHaveLength(6);
+  } finally {
+    end(at('tree/m'));
+  }
+  for (const path of ['tree/a', 'tree']) chmodSync(at(path), 0o500);
+  await remove();
+  expect(readdirSync(folder)).toEqual(['old']);
 });

@@ -1,56 +1,115 @@
-import { type BigIntStats, rmdirSync } from 'node:fs';
-import { posix } from 'node:path';
+import { type BigIntStats, constants, readFileSync, rmdirSync } from 'node:fs';
+import { join, posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
-import { isWriteProtected } from '../../common/file_rights';
+import { MOUNT_TABLE, mountPointsIn } from '../../class/local_file/mount_points';
 import { changed, requireFolder, requireNode } from '../identity';
-import type { RemoveRequest } from '../operations';
+import { entriesIn } from '../names';
+import type { Progress, RemoveRequest } from '../operations';
 import { PosixFolder } from './folder';
+import { isAllowed } from './system_calls';
 
 /** So much goes within the time that a person waits. */
 const MAX_NODES = 100_000;
 const MAX_DEPTH = 128;
 
-export function remove({ path, expected }: RemoveRequest): void {
+const USER = BigInt(process.geteuid?.() ?? -1);
+const OWNER_RIGHTS = 0o700;
+/** In such a folder names go only by the hand of their files' owners. */
+const STICKY = 0o1000n;
+
+/**
+ * Looks through the whole tree first, and takes nothing when something in it can't go. Once the first node has gone it
+ * goes on to the end, whoever has stopped waiting.
+ */
+export async function remove({ path, expected }: RemoveRequest, progress: Progress<null>): Promise<void> {
   using folder = PosixFolder.at(posix.dirname(path));
   const name = posix.basename(path);
   requireFolder(folder, expected);
   const node = folder.lstat(name);
   requireNode(node, expected);
-  new Removal(node.dev).remove(folder, name, node, 0);
+  requireNoMount(join(expected.parentPath, name));
+  const removal = new Removal(node.dev, progress);
+  await removal.look(folder, name, node, 0);
+  await removal.remove(folder, name, node);
 }
 
-/** Goes from the bottom up, and stops at the first node that is protected or belongs to another disk. */
+/** Also none of a folder of the same disk, which would be emptied in its own place. */
+function requireNoMount(path: string): void {
+  if (process.platform !== 'linux') return;
+  for (const mount of mountPointsIn(readFileSync(MOUNT_TABLE, 'utf8')))
+    if (mount === path || mount.startsWith(`${path}/`)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+}
+
 class Removal {
   #nodes = 0;
 
-  constructor(private readonly volume: bigint) {}
+  constructor(
+    private readonly volume: bigint,
+    private readonly progress: Progress<null>,
+  ) {}
 
-  remove(folder: PosixFolder, name: string, node: BigIntStats, depth: number): void {
+  async look(folder: PosixFolder, name: string, node: BigIntStats, depth: number): Promise<void> {
     this.#nodes++;
     if (this.#nodes > MAX_NODES || depth > MAX_DEPTH) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
-    if (!node.isSymbolicLink()) {
-      if (node.dev !== this.volume) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
-      if (isWriteProtected(node)) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+    await this.#breathe();
+    if (this.progress.canceled.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
+    if (node.isSymbolicLink()) return;
+    if (node.dev !== this.volume) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+    // Refused with an error of its own for what nobody may change.
+    const canChange = isAllowed(folder.descriptor, name, constants.W_OK);
+    if (!node.isDirectory()) return;
+    using inner = openFolder(folder, name, node);
+    const names = namesIn(inner);
+    const isOwn = node.uid === USER;
+    if (names.length > 0 && !canChange && !isOwn) throw denied();
+    const isSticky = (node.mode & STICKY) !== 0n && !isOwn && USER !== 0n;
+    for (const entry of names) {
+      const child = inner.lstat(entry);
+      if (isSticky && child.uid !== USER) throw denied();
+      await this.look(inner, entry, child, depth + 1);
     }
+  }
+
+  /** From the bottom up. */
+  async remove(folder: PosixFolder, name: string, node: BigIntStats): Promise<void> {
+    await this.#breathe();
     if (!node.isDirectory()) {
       folder.unlink(name);
       return;
     }
-    this.#empty(folder, name, node, depth);
+    await this.#empty(folder, name, node);
+    // Somebody may have put another one in its place.
+    if (folder.lstat(name).ino !== node.ino) throw changed();
     rmdirSync(folder.pathTo(name));
   }
 
-  #empty(folder: PosixFolder, name: string, node: BigIntStats, depth: number): void {
-    using inner = new PosixFolder(folder.open(name).descriptor);
-    if (inner.info.ino !== node.ino) throw changed();
-    const names = inner.names();
-    try {
-      for (let entry = names.readSync(); entry; entry = names.readSync())
-        this.remove(inner, entry.name, inner.lstat(entry.name), depth + 1);
-    } finally {
-      names.closeSync();
+  async #empty(folder: PosixFolder, name: string, node: BigIntStats): Promise<void> {
+    using inner = openFolder(folder, name, node);
+    const names = namesIn(inner);
+    if (names.length > 0 && !isAllowed(folder.descriptor, name, constants.W_OK))
+      inner.setRights(Number(node.mode & 0o7777n) | OWNER_RIGHTS);
+    for (const entry of names) {
+      const child = inner.lstat(entry);
+      if (child.dev !== this.volume) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      await this.remove(inner, entry, child);
     }
-    // Somebody may have put another one in its place.
-    if (folder.lstat(name).ino !== node.ino) throw changed();
+  }
+
+  async #breathe(): Promise<void> {
+    if (this.progress.isDue) await this.progress.tell(null);
   }
 }
+
+function openFolder(folder: PosixFolder, name: string, { ino }: BigIntStats): PosixFolder {
+  const inner = new PosixFolder(folder.open(name).descriptor);
+  if (inner.info.ino === ino) return inner;
+  inner[Symbol.dispose]();
+  throw changed();
+}
+
+function namesIn(folder: PosixFolder): string[] {
+  folder.enter();
+  return entriesIn('.').map(({ name }) => name);
+}
+
+const denied = () => new LocalFileError('LOCAL_FILE_PERMISSION_DENIED');

@@ -11,6 +11,7 @@ const fchdir = library.func('int fchdir(int folder)');
 const renameWithFlags = library.func(
   `int ${isLinux ? 'renameat2' : 'renameatx_np'}(int from, const char *name, int to, const char *newName, unsigned int flags)`,
 );
+const faccessat = library.func('int faccessat(int folder, const char *name, int rights, int flags)');
 const linkat = library.func('int linkat(int from, const char *path, int to, const char *name, int flags)');
 
 const NO_REPLACE = isLinux ? 1 : 4;
@@ -18,6 +19,8 @@ const SWAP = 2;
 /** Linux's AT_FDCWD and AT_SYMLINK_FOLLOW. */
 const FROM_HERE = -100;
 const FOLLOW_LINK = 0x400;
+/** AT_EACCESS: as whom the process acts, not who has started it. */
+const AS_ACTING = isLinux ? 0x200 : 0x10;
 
 /** Bare names then lead into this folder, whatever has become of its path. */
 export function standIn(folder: number): void {
@@ -36,6 +39,17 @@ export function nameOpenFile(path: string, to: number, name: string): void {
 /** Both names hold a node at every moment. */
 export function swapNames(folder: number, name: string, other: string): void {
   check(renameWithFlags(folder, ended(name), folder, ended(other), SWAP));
+}
+
+/** Whether this user has the rights. Fails for what nobody may change, such as a file that is marked so. */
+export function isAllowed(folder: number, name: string, rights: number): boolean {
+  try {
+    check(faccessat(folder, ended(name), rights, AS_ACTING));
+    return true;
+  } catch (error) {
+    if ((error as { code?: string }).code === 'EACCES') return false;
+    throw error;
+  }
 }
 
 /** The library ends only texts by itself with the zero that C wants. */

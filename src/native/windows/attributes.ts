@@ -35,32 +35,50 @@ export function setAttributes({ path, expected, attributes }: AttributesRequest)
 const MAX_DEPTH = 128;
 const MAX_NODES = 100_000;
 
-/** Stops at the first node that can't go; what went before it is gone. */
-export function remove({ path, expected }: RemoveRequest): void {
+/** Looks through the whole tree first, and takes nothing when something in it can't go. */
+export async function remove({ path, expected }: RemoveRequest): Promise<void> {
   using folder = new WindowsFolder(win32.dirname(path));
   requireFolder(folder, expected);
   using node = new HeldNode(path, REMOVING);
   requireNode(node, folder.info, expected);
-  removeNode(node, folder.info.device, 0, { nodes: 0 });
+  const removal = new Removal(folder.info.device);
+  removal.look(node, 0);
+  removal.remove(node);
 }
 
-const REMOVING = ACCESS.delete | ACCESS.readAttributes;
+const REMOVING = ACCESS.delete | ACCESS.readAttributes | ACCESS.writeAttributes;
 
-function removeNode(node: HeldNode, device: string, depth: number, count: { nodes: number }): void {
-  count.nodes += 1;
-  if (depth > MAX_DEPTH || count.nodes > MAX_NODES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
-  const { info } = node;
-  if (info.device !== device) throw unsupported();
-  if (!(info.attributes & ATTRIBUTE.reparsePoint)) {
-    if (info.attributes & ATTRIBUTE.readOnly) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
-    if (info.attributes & ATTRIBUTE.directory) {
-      for (const name of readdirSync(node.path)) {
-        using entry = new HeldNode(win32.join(node.path, name), REMOVING);
-        removeNode(entry, device, depth + 1, count);
-      }
+class Removal {
+  #nodes = 0;
+
+  constructor(private readonly device: string) {}
+
+  look(node: HeldNode, depth: number): void {
+    this.#nodes += 1;
+    if (depth > MAX_DEPTH || this.#nodes > MAX_NODES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (node.info.device !== this.device) throw unsupported();
+    for (const path of pathsIn(node)) {
+      // Refused for what this user may not remove.
+      using entry = new HeldNode(path, REMOVING);
+      this.look(entry, depth + 1);
     }
   }
-  node.remove();
+
+  remove(node: HeldNode): void {
+    for (const path of pathsIn(node)) {
+      using entry = new HeldNode(path, REMOVING);
+      this.remove(entry);
+    }
+    const { attributes } = node.info;
+    if (attributes & ATTRIBUTE.readOnly) node.setAttributes(attributes & ~ATTRIBUTE.readOnly);
+    node.remove();
+  }
+}
+
+/** Of a link none. */
+function pathsIn({ path, info: { attributes } }: HeldNode): string[] {
+  if (attributes & ATTRIBUTE.reparsePoint || !(attributes & ATTRIBUTE.directory)) return [];
+  return readdirSync(path).map((name) => win32.join(path, name));
 }
 
 const unsupported = () => new LocalFileError('LOCAL_FILE_UNSUPPORTED');

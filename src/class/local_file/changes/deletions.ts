@@ -24,8 +24,8 @@ import {
   type FileWrites,
   localFileWrites,
   requireChangeable,
-  requireMovable,
   requireUnchanged,
+  requireWritable,
 } from './file_writes';
 import { kindOf, type NodeVersion, nativeIdentity, readNode } from './node_version';
 
@@ -142,15 +142,15 @@ function requireApart(paths: string[]): void {
 
 /** A bin that refuses the item leaves it in place: nothing is deleted for good that was to be kept. */
 async function remove(node: NodeVersion, mode: LocalFileDeleteMode, task: FileTask): Promise<void> {
-  await requireMovable(node);
   const { parent } = node;
+  await requireWritable(parent);
   using folder = await TargetFolder.open(parent.realPath, parent.info);
   await requireUnchanged(node, task);
   task.submit();
   const path = realPathOf(node);
   if (mode === 'permanent') {
     const expected = { ...nativeIdentity(node), ...folder.descriptor };
-    await removeLocalTarget(path, expected, task.signal);
+    await removeLocalTarget(path, expected, task.signal, () => task.goesOn());
     return;
   }
   await requireHandle('shell')

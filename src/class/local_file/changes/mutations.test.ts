@@ -160,15 +160,14 @@ test('what was confirmed goes, with all that is in it, and nothing else', async 
   await expect(remove(confirmationId)).rejects.toMatchObject(refused('REQUEST_CONFLICT'));
 });
 
-test('a protected file keeps the folders around it', async () => {
+test('read-only files and folders of the person go, too', async () => {
   mkdirSync(at('tree/inner'), { recursive: true });
-  writeFileSync(at('tree/inner/file'), '');
-  chmodSync(at('tree/inner/file'), 0o400);
-  const { confirmationId } = await prepare(['tree']);
-  expect((await remove(confirmationId)).results).toEqual([
-    { path: at('tree'), ok: false, code: 'LOCAL_FILE_READ_ONLY' },
-  ]);
-  expect(names()).toContain('tree/inner/file');
+  writeFileSync(at('tree/inner/file'), '', { mode: 0o400 });
+  chmodSync(at('tree/inner'), 0o500);
+  chmodSync(at('old'), 0o400);
+  const { confirmationId } = await prepare(['tree', 'old']);
+  expect((await remove(confirmationId)).results).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(names()).toEqual([]);
 });
 
 test('a confirmation is for the page that asked, for two minutes, and for each item once', async () => {
