@@ -1,5 +1,7 @@
 import DOMPurify from 'dompurify';
-import { Marked, type Tokens } from 'marked';
+import { Marked, type Token, type TokenizerAndRendererExtension, type Tokens, type TokensList } from 'marked';
+import { t } from '../locales';
+import { colorCode } from './code_colors';
 
 /** What Markdown itself can write. */
 const CLEAN = {
@@ -22,7 +24,31 @@ const paragraphAsWritten = (text: string) => `<p>${asWritten(text.trim()).replac
 
 const nameOf = ({ text, href }: Tokens.Image) => text || href;
 
+/** They turn what follows around, and so show another command than the one that is copied. */
+const DIRECTIONS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+
+const STRONG = /^\*\*(?=\S)((?:`[^`\n]*`|[^*`\n\\])*[^\s*`\\]|`[^`\n]*`)\*\*/;
+
+/**
+ * Where words aren't parted by blanks, as in Chinese, a sign before the closing asterisks would keep them from
+ * ending what they opened: `**原因：**磁盘已满`.
+ */
+const strong: TokenizerAndRendererExtension = {
+  name: 'strong',
+  level: 'inline',
+  tokenizer(source) {
+    const [raw, text = ''] = STRONG.exec(source) ?? [];
+    return raw === undefined
+      ? undefined
+      : { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
+  },
+};
+
+const FENCE_END = /\n {0,3}(?:`{3,}|~{3,})\s*$/;
+
 const markdown = new Marked({
+  breaks: true,
+  extensions: [strong],
   renderer: {
     html: ({ text, block }) => (block ? paragraphAsWritten(text) : asWritten(text)),
     text(token) {
@@ -39,33 +65,105 @@ const markdown = new Marked({
       );
       return false;
     },
+    code({ text, lang = '', raw }) {
+      const shown = text.replace(DIRECTIONS, (sign) => `U+${sign.charCodeAt(0).toString(16).toUpperCase()}`);
+      const name = quote(lang.trim().split(/\s/)[0] ?? '');
+      return `<pre><code data-language="${name}" data-ended="${FENCE_END.test(raw)}">${quote(shown)}</code></pre>`;
+    },
   },
 });
 
-/** A paragraph, a list, a table. */
-export interface MarkdownBlock {
+/** A text by its paragraphs, lists and tables. */
+export interface Markdown {
   source: string;
-  html: string;
+  /** Where links lead that are named in one block and explained in another, as JSON. */
+  addresses: string;
+  blocks: readonly Token[];
 }
 
-/**
- * What a stranger's Markdown looks like, as HTML in which nothing acts, loads or covers anything. Of a text that
- * grows, the blocks from `before` that are still the same are taken over.
- */
-export function renderMarkdown(text: string, before: readonly MarkdownBlock[] = []): MarkdownBlock[] {
+const NO_ADDRESSES = '{}';
+
+/** What is the same as in `before` stays the same object; where the text has only grown, just its end is split. */
+export function splitMarkdown(text: string, before?: Markdown): Markdown {
+  const source = text.replace(/\r\n?/g, '\n');
+  const known =
+    before?.addresses === NO_ADDRESSES && source.startsWith(before.source) ? endedBlocks(before.blocks) : [];
+  const start = known.reduce((sum, { raw }) => sum + raw.length, 0);
+  const tokens = lex(source.slice(start));
+  const addresses = JSON.stringify(tokens.links);
+  if (known.length > 0 && addresses !== NO_ADDRESSES) return splitMarkdown(text);
+  const blocks = [...known, ...tokens].map((block, at) => {
+    const last = before?.addresses === addresses ? before.blocks[at] : undefined;
+    return last?.raw === block.raw ? last : block;
+  });
+  return { source, addresses, blocks };
+}
+
+/** The last one may go on, and a list even after an empty line. */
+function endedBlocks(blocks: readonly Token[]): readonly Token[] {
+  return blocks.slice(
+    0,
+    Math.max(
+      0,
+      blocks.findLastIndex(({ type }) => type !== 'space'),
+    ),
+  );
+}
+
+function lex(source: string): TokensList {
   try {
-    const tokens = markdown.lexer(text);
-    // Where links lead may be said at the very end.
-    const addresses = JSON.stringify(tokens.links);
-    return tokens.map((token, at) => {
-      const source = addresses + token.raw;
-      const known = before[at];
-      if (known?.source === source) return known;
-      return { source, html: DOMPurify.sanitize(markdown.parser([token]), CLEAN) };
-    });
+    return markdown.lexer(source);
   } catch (error) {
     // Thousands of signs for quotes or lists within each other.
     if (!(error instanceof RangeError)) throw error;
-    return [{ source: text, html: paragraphAsWritten(text) }];
+    return Object.assign([whole(source)], { links: {} });
   }
+}
+
+/** A text that isn't taken apart. */
+const whole = (source: string): Tokens.HTML => ({
+  type: 'html',
+  raw: source,
+  text: source,
+  block: true,
+  pre: false,
+});
+
+/** What a block of a stranger's text looks like, as HTML in which nothing acts, loads or covers anything. */
+export function renderMarkdown(block: Token): string {
+  const content = document.createElement('div');
+  content.innerHTML = DOMPurify.sanitize(htmlOf(block), CLEAN);
+  for (const link of content.querySelectorAll('a[href]')) {
+    link.setAttribute('target', '_blank');
+    link.setAttribute('rel', 'noopener noreferrer');
+  }
+  // What is ours comes last, so that nothing of theirs can look like it.
+  for (const code of content.querySelectorAll<HTMLElement>('code[data-language]')) drawCode(code);
+  return content.innerHTML;
+}
+
+function htmlOf(block: Token): string {
+  try {
+    return markdown.parser([block]);
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
+    return markdown.parser([whole(block.raw)]);
+  }
+}
+
+/** A code gets its colours, and a button that copies it. While it is still being written it goes without colours. */
+function drawCode(code: HTMLElement): void {
+  const { language = '', ended } = code.dataset;
+  const text = code.textContent;
+  const colored = ended === 'true' ? colorCode(text, language) : undefined;
+  const shown = document.createElement('div');
+  shown.className = 'code-block';
+  shown.innerHTML = `<div class="code-header">
+    <span class="code-language">${quote(language || t('aiAgentPanel.code'))}</span>
+    <button type="button" class="code-copy" aria-label="${quote(t('aiAgentPanel.copyCode'))}">
+      <span class="copy-label">${quote(t('aiAgentPanel.copy'))}</span>
+    </button>
+  </div>
+  <pre tabindex="0"><code class="hljs language-${colored === undefined ? 'plaintext' : quote(language)}">${colored ?? quote(text)}</code></pre>`;
+  code.parentElement?.replaceWith(shown);
 }

@@ -1,0 +1,29 @@
+import { t } from '../locales';
+
+/** Long enough to be read. */
+const SAID_FOR_MS = 1600;
+const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>();
+
+/** For the button of a code in a `MarkdownText`, which says for a moment that it has worked. */
+export async function copyCode(button: HTMLElement): Promise<void> {
+  const text = button.closest('.code-block')?.querySelector('code')?.textContent;
+  const label = button.querySelector('.copy-label');
+  if (!text || !label) return;
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch {
+    // Whoever has it can still select the code, and copy it by the keys.
+    button.focus();
+    return;
+  }
+  const say = (isCopied: boolean) => {
+    label.textContent = t(isCopied ? 'aiAgentPanel.copied' : 'aiAgentPanel.copy');
+    button.classList.toggle('is-copied', isCopied);
+  };
+  say(true);
+  clearTimeout(timers.get(button));
+  timers.set(
+    button,
+    setTimeout(() => say(false), SAID_FOR_MS),
+  );
+}
