@@ -139,8 +139,8 @@ function actOf(event: KeyboardEvent): typeof lastAct {
   }
   if (MOVES.has(key)) return 'look';
   if (ctrlKey || altKey || metaKey) return 'press';
-  // Letters lead to a name in a list.
-  if (!isText(target)) return key.length === 1 && key !== ' ' ? 'look' : 'press';
+  // Letters do nothing there, and may be meant for what is about to open.
+  if (!isText(target)) return key.length === 1 && key !== ' ' ? lastAct : 'press';
   // In a field of one line Enter says that it is done.
   if (key === 'Enter' && target instanceof HTMLInputElement) return 'press';
   return key.length === 1 || TEXT_KEYS.has(key) ? 'text' : 'press';

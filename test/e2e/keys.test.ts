@@ -1,17 +1,27 @@
-import { chownSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { chownSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
-import { type Program, startProgram } from './program';
+import { letTimePass, type Program, startProgram } from './program';
 
 /** Where keys end up when something else happens on the page while a person types. */
 let program: Program;
 let page: Page;
 let server: SshServer;
 let changing: ScriptedServer;
-const script: Script = { shell: (channel) => channel.write('ready> ') };
+/** What has come to the shells of the scripted server. */
+let received = '';
+const script: Script = {
+  shell(channel) {
+    channel.write('ready> ');
+    channel.on('data', (text: Buffer) => {
+      received += text;
+    });
+  },
+};
 
 beforeAll(async () => {
   [server, changing, program] = await Promise.all([
@@ -29,11 +39,6 @@ beforeAll(async () => {
     },
     [accessByKey(server), { host, port, user: 'me', pass: PASSWORD }, server.home] as const,
   );
-  await openHost('换密码');
-  await page.getByRole('button', { name: '信任并连接' }).click();
-  await paneWith('ready>').waitFor();
-  await openHost('工作机');
-  await paneWith('tester$').waitFor();
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.stop(), changing.close()]);
@@ -48,6 +53,34 @@ async function run(command: string, answer: string): Promise<void> {
   await page.keyboard.type(`${command}\n`);
   await paneWith(answer).waitFor();
 }
+
+test('what is typed blind while a server’s key is in question reaches no shell', async () => {
+  await openHost('换密码');
+  await page.getByRole('button', { name: '信任并连接' }).waitFor();
+  await page.keyboard.type('secret\n');
+  await page.getByRole('button', { name: '信任并连接' }).click();
+  await paneWith('ready>').waitFor();
+  await page.keyboard.type('ls\n');
+  await expect.poll(() => received).toBe('ls\r');
+});
+
+test('a new terminal gets all that is typed for it, from the first key', async () => {
+  const typed = join(server.home, 'typed');
+  const ways = [
+    () => openHost('工作机'),
+    () => page.getByRole('button', { name: '新建终端' }).click(),
+    () => page.keyboard.press('Control+Shift+D'),
+  ];
+  for (const [at, open] of ways.entries()) {
+    await open();
+    await page.keyboard.type(`echo ${at} >> typed\n`);
+    await expect
+      .poll(() => existsSync(typed) && readFileSync(typed, 'utf8'))
+      .toMatch(new RegExp(`^${at}$`, 'm'));
+  }
+  for (const _ of ways.slice(1)) await page.keyboard.press('Control+Shift+W');
+  await paneWith('echo 0').waitFor();
+});
 
 /** Opens a terminal whose login is refused once the given way says so. */
 async function openRefused(): Promise<() => void> {
@@ -147,4 +180,25 @@ test('what is typed right after a paste follows it', async () => {
   await page.keyboard.press('Control+V');
   await page.keyboard.type('-typed > order\n');
   await expect.poll(() => readFileSync(join(server.home, 'order'), 'utf8')).toBe('pasted-typed\n');
+});
+
+test('a paste that never comes is given up with what was typed after it, and the keys work again', async () => {
+  const owner = spawn('xclip', ['-quiet', '-selection', 'clipboard'], {
+    env: { ...process.env, DISPLAY: program.display.name },
+  });
+  owner.stdin.end('never seen');
+  const copied = () => program.display.run('xclip', '-selection', 'clipboard', '-o').catch(() => '');
+  await expect.poll(copied).toBe('never seen');
+  owner.kill('SIGSTOP');
+  // A second paste right after the last one would not count.
+  await letTimePass(page);
+  await page.keyboard.type('touch mar');
+  await page.keyboard.press('Control+V');
+  await page.keyboard.type('ked\n');
+  await page.getByText('剪贴板没有响应').waitFor();
+  await letTimePass(page);
+  await page.keyboard.type('ker\n');
+  await expect.poll(() => readdirSync(server.home)).toContain('marker');
+  expect(readdirSync(server.home).filter((name) => name.startsWith('mar'))).toEqual(['marker']);
+  owner.kill('SIGKILL');
 });

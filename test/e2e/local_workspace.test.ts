@@ -3,7 +3,7 @@ import { alive } from '../peers/processes';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { makePlainShellDefault } from './plain_shell';
-import { type Program, startProgram } from './program';
+import { letTimePass, type Program, startProgram } from './program';
 
 let program: Program;
 beforeAll(async () => {
@@ -48,6 +48,7 @@ test('a shell stands ready at the start, and starts again by Enter after its end
   ] as const) {
     await run(command);
     await read(end);
+    await letTimePass(program.page);
     await program.page.keyboard.press('Enter');
     await program.page.getByRole('img', { name: '已连接' }).waitFor();
   }

@@ -179,6 +179,13 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   }
 }
 
+/** For the page a while goes by at once: whoever types next has looked at the screen. */
+export const letTimePass = (page: Page) =>
+  page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 5000;
+  });
+
 /** A browser that has just been told to end still writes to its profile for a moment. */
 export function removeHome(home: string): void {
   for (let attempt = 1; ; attempt++) {

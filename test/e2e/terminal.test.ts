@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { accessByKey, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
-import { type Program, startProgram } from './program';
+import { letTimePass, type Program, startProgram } from './program';
 
 let program: Program;
 let server: SshServer;
@@ -168,10 +168,10 @@ test('after a line that dropped in an editor, Enter gives a plain new terminal',
   await program.page.getByText('text', { exact: true }).dblclick({ force: true });
   await program.page.keyboard.press('Control+C');
   await expect.poll(() => program.page.evaluate(() => navigator.clipboard.readText())).toBe('text');
+  await letTimePass(program.page);
   await program.page.keyboard.press('Enter');
-  await shows(PROMPT.trim());
-  await program.page.locator('.xterm-screen:visible').click();
-  await run('echo fi""ne');
-  const screen = ['tester$ echo fi""ne', 'fine', 'tester$'];
-  await until(async () => expect((await lines()).filter(Boolean)).toEqual(screen));
+  await program.page.keyboard.type('echo fi""ne\n');
+  await shows(/重试.*\n+tester\$ echo fi""ne *\nfine *\ntester\$/);
+  await program.page.mouse.wheel(0, -1000);
+  await shows(/^text$/m);
 });

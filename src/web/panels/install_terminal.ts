@@ -28,6 +28,7 @@ export class PanelInstallTerminal {
       transport: {
         isReady: () => false,
         isOpening: () => true,
+        isStarting: () => false,
         getSessionId: () => this.link.getSessionId(),
         input: async () => {},
         resize: (size) => this.link.resize(size),
@@ -38,8 +39,8 @@ export class PanelInstallTerminal {
     const screen = {
       write: (text: string, taken?: () => void) => this.receive(text, taken),
       say: (lines: string) => this.receive(lines),
-      reset() {},
-      resizeSoon: () => this.terminal.resizeTerminal(),
+      leave() {},
+      open: () => this.terminal.resizeTerminal(),
       retryLine: () => '',
     };
     this.link = new SshLink(screen, access, '', (status) => this.follow(status));

@@ -9,7 +9,7 @@ vi.mock('../locales', () => ({ t: (path: string) => path }));
 let saved = [{ id: '1', name: 'old', pass: 'old' }];
 let refusal: object | undefined;
 const answers: (() => void)[] = [];
-let tell = (_: RecordList[]) => {};
+const listeners: ((lists: RecordList[]) => void)[] = [];
 vi.stubGlobal('window', {
   terminal: {
     list() {
@@ -17,7 +17,7 @@ vi.stubGlobal('window', {
       return new Promise((resolve) => answers.push(() => resolve(answer)));
     },
   },
-  records_callbacks: { on: (listener: typeof tell) => (tell = listener) },
+  records_callbacks: { on: (listener: (typeof listeners)[0]) => listeners.push(listener) },
 });
 const answer = async () => {
   await vi.waitUntil(() => answers.length > 0);
@@ -54,7 +54,9 @@ test('whoever waits for the hosts gets what is saved at the call, and open serve
 
   refusal = undefined;
   saved = [];
-  tell(['hosts']);
+  expect(hosts.findCurrent('1')).toMatchObject({ pass: 'new' });
+  for (const tell of listeners) tell(['hosts']);
+  expect(hosts.findCurrent('1')).toBeUndefined();
   await answer();
   await vi.waitUntil(() => hosts.hosts.length === 0);
   expect(shown()[0]).toEqual(['new', 'new']);

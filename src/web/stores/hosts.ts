@@ -13,15 +13,27 @@ export const useHostsStore = defineStore('hosts', () => {
   const hosts = computed(() => [...(tree.value?.ungroupedTerminals ?? []), ...hostsOf(tree.value?.groups)]);
   const byId = computed(() => new Map(hosts.value.map((host) => [host.id, host])));
 
+  /** How often they have been changed, and how often when what is known was read. */
+  let changes = 0;
+  let known = -1;
+  window.records_callbacks.on((lists) => {
+    if (lists.includes('hosts')) changes += 1;
+  });
+
   /** Keeps what is known when the hosts can't be had. */
   async function read(): Promise<ServiceResult<unknown>> {
+    const before = changes;
     const answer = await window.terminal.list();
     if (answer.ok) {
+      known = before;
       tree.value = answer.data;
       renewOpenServers();
     }
     return answer;
   }
+
+  /** A host as it is saved now; undefined while a change of some host has yet to be read. */
+  const findCurrent = (id: string) => (known === changes ? byId.value.get(id) : undefined);
 
   /** Their tabs stay as they are; what connects in them from now on does so by the new records. */
   function renewOpenServers(): void {
@@ -32,7 +44,7 @@ export const useHostsStore = defineStore('hosts', () => {
     }
   }
 
-  return { tree, hosts, byId, reload: keepRead('hosts', read) };
+  return { tree, hosts, byId, findCurrent, reload: keepRead('hosts', read) };
 });
 
 function hostsOf(groups: HostGroupNode[] = []): SavedHost[] {

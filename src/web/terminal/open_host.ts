@@ -1,11 +1,12 @@
 import { answerOf } from '../calls';
 import { RecentConnectionsClient } from '../recent_connections';
+import { useHostsStore } from '../stores/hosts';
 import { detailsOf, type OpenableHost, savedServerKey } from '../stores/saved/host_access';
 import { TabType, useTerminalStore } from '../stores/terminal';
 
-/** Opens a saved host in a new tab, with its record as it is now. */
+/** Opens a saved host in a new tab, with its record as it is now; at once if it can, since the next key is for it. */
 export async function openHost(id: string, tabType: number = TabType.terminal): Promise<void> {
-  const host = await answerOf(window.terminal.get(id));
+  const host = useHostsStore().findCurrent(id) ?? (await answerOf(window.terminal.get(id)));
   if (!host) return;
   // Only the order of a list hangs on this; the connection doesn't wait for it.
   void RecentConnectionsClient.record('terminal', id);

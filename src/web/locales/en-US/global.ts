@@ -22,5 +22,7 @@ export default {
   notUse: 'Not now',
   dataLoading: 'Loading data',
   serverStillWorks: 'The server has not finished yet. It goes on while you work elsewhere.',
+  clipboardEmpty: 'The clipboard has no text to paste.',
+  clipboardSilent: 'The clipboard does not answer. Nothing was pasted.',
   closeModal: 'Close dialog',
 };

@@ -22,5 +22,7 @@ export default {
   notUse: '暂不使用',
   dataLoading: '数据获取中',
   serverStillWorks: '服务器尚未完成操作。操作会继续进行，您可以先处理其他工作。',
+  clipboardEmpty: '剪贴板中没有可粘贴的文字',
+  clipboardSilent: '剪贴板没有响应，已放弃粘贴',
   closeModal: '关闭弹窗',
 } as const;

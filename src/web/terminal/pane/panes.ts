@@ -1,4 +1,5 @@
 import { defineAsyncComponent } from 'vue';
 
-/** The emulator is large, and not every start needs it: it loads with the first pane. */
-export const SshTerminalPane = defineAsyncComponent(() => import('./SshTerminalPane.vue'));
+/** The emulator is large, and no start waits for it. */
+export const loadTerminalPane = () => import('./SshTerminalPane.vue');
+export const SshTerminalPane = defineAsyncComponent(loadTerminalPane);

@@ -8,15 +8,16 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 test('a burst of requests pastes once, and another one too soon after it not at all', async () => {
-  const paste = vi.fn(async () => true);
+  const read = vi.fn(async () => 'text');
+  const insert = vi.fn();
   const settled = vi.fn();
-  const gate = new PasteGate(paste, settled);
+  const gate = new PasteGate({ read, insert, settled });
   const burst: Promise<boolean>[] = [];
   for (let request = 0; request < 3; request++) {
     burst.push(gate.request());
     await vi.advanceTimersByTimeAsync(100);
   }
-  expect(paste).not.toHaveBeenCalled();
+  expect(read).not.toHaveBeenCalled();
   expect([gate.isPending(), settled.mock.calls.length]).toEqual([true, 0]);
   await vi.advanceTimersByTimeAsync(20);
   expect(await Promise.all(burst)).toEqual([true, true, true]);
@@ -29,7 +30,7 @@ test('a burst of requests pastes once, and another one too soon after it not at 
   const later = gate.request();
   await vi.advanceTimersByTimeAsync(120);
   expect(await later).toBe(true);
-  expect(paste).toHaveBeenCalledTimes(2);
+  expect(insert.mock.calls).toEqual([['text'], ['text']]);
 
   const given = gate.request();
   gate.cancel();

@@ -3,23 +3,28 @@ const SETTLE_MS = 120;
 /** What comes sooner after a paste was not meant. */
 const PAUSE_MS = 500;
 
-/**
- * Gathers requests to paste, so that a burst of them pastes once; all of them learn how it went. `settled` is
- * called each time when none is on its way any more.
- */
+type Answer = (pasted: boolean) => void;
+
+interface Pasting {
+  /** The clipboard's text; empty when there is none, or none to be had. */
+  read(): Promise<string>;
+  insert(text: string): void;
+  /** None is on its way any more. */
+  settled(failed: boolean): void;
+}
+
+/** Gathers requests to paste, so that a burst of them pastes once; all of them learn how it went. */
 export class PasteGate {
   private timer: number | undefined;
   private lastPaste = Number.NEGATIVE_INFINITY;
-  private waiting: ((pasted: boolean) => void)[] = [];
-  private pasting = false;
+  private waiting: Answer[] = [];
+  /** Those whom the text that is being read will answer. */
+  private reading: Answer[] | undefined;
 
-  constructor(
-    private readonly paste: () => Promise<boolean>,
-    private readonly settled: () => void,
-  ) {}
+  constructor(private readonly work: Pasting) {}
 
   isPending(): boolean {
-    return this.pasting || this.waiting.length > 0;
+    return this.reading !== undefined || this.waiting.length > 0;
   }
 
   request(): Promise<boolean> {
@@ -28,25 +33,38 @@ export class PasteGate {
     return new Promise((answer) => this.waiting.push(answer));
   }
 
+  /** For good: a text that still comes is not pasted. */
   cancel(): void {
     clearTimeout(this.timer);
-    this.answer(this.waiting, false);
+    const given = [...(this.reading ?? []), ...this.waiting];
+    this.reading = undefined;
+    this.waiting = [];
+    for (const answer of given) answer(false);
   }
 
   private async run(): Promise<void> {
     const asked = this.waiting;
     this.waiting = [];
     const now = performance.now();
-    if (now - this.lastPaste < PAUSE_MS) return this.answer(asked, false);
-    this.lastPaste = now;
-    this.pasting = true;
-    const pasted = await this.paste();
-    this.pasting = false;
-    this.answer(asked, pasted);
+    if (this.reading) {
+      this.reading.push(...asked);
+    } else if (now - this.lastPaste < PAUSE_MS) {
+      for (const answer of asked) answer(false);
+      this.work.settled(false);
+    } else {
+      this.lastPaste = now;
+      this.reading = asked;
+      const text = await this.work.read();
+      if (this.reading === asked) this.finish(asked, text);
+    }
   }
 
-  private answer(asked: ((pasted: boolean) => void)[], pasted: boolean): void {
-    for (const answer of asked.splice(0)) answer(pasted);
-    if (!this.isPending()) this.settled();
+  private finish(asked: Answer[], text: string): void {
+    this.reading = undefined;
+    if (text) this.work.insert(text);
+    for (const answer of asked) answer(text !== '');
+    // Who has asked meanwhile gets a paste of their own, before which the keys still wait.
+    if (!text) this.cancel();
+    if (!this.isPending()) this.work.settled(!text);
   }
 }

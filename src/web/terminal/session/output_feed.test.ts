@@ -39,7 +39,7 @@ test('a reset leaves nothing of what came before it', async () => {
   const feed = new OutputFeed(fed);
   feed.write(`\x1b[?1049h\x1b[?1000h${count(0, 5000)}`);
   feed.write('more');
-  feed.reset();
+  feed.interrupt('\x1bc');
   await new Promise<void>((taken) => feed.write('new', taken));
   await new Promise<void>((taken) => fresh.write('new', taken));
   expect(contents(fed)).toEqual(contents(fresh));

@@ -9,8 +9,6 @@ const FLOOD_GATHER_MS = 33;
 /** Characters that may wait before it is worth looking for lines that nobody will see. */
 const SKIM_ABOVE = 128 * 1024;
 
-const RESET = '\x1bc';
-
 /**
  * Feeds an emulator at once when it has been quiet, and otherwise with whatever has gathered in the meantime.
  * That makes a flood cheap: most of its lines would scroll out of reach before they are drawn, so they need
@@ -33,11 +31,11 @@ export class OutputFeed {
     else if (this.waiting.length > this.skimAbove) this.skim();
   }
 
-  /** A terminal as new: for what comes next, and without what the emulator has yet to draw. */
-  reset(): void {
+  /** Writes at once, in place of what the emulator has yet to draw. */
+  interrupt(text: string): void {
     this.waiting = '';
     release(this.callbacks.splice(0));
-    this.emulator.write(RESET);
+    this.emulator.write(text);
   }
 
   private feed(): void {

@@ -6,15 +6,17 @@ import { errorText } from '../../failure';
 import { t } from '../../locales';
 import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
+import { readClipboardText } from '../../widgets/clipboard_text';
 import { showErrorToast } from '../../widgets/toasts';
 import { resolveShortcut } from '../shortcut_resolver';
-import { PasteGate } from './clipboard_paste';
 import { commandInput } from './command_input';
 import { CursorBlink } from './cursor_blink';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
+import { freshStart } from './fresh_start';
 import { OutputFeed } from './output_feed';
 import { type LinkScreen, SshLink } from './ssh_link';
+import { TerminalInput } from './terminal_input';
 import type { TerminalTransport } from './transport';
 
 /** A dragged border asks for many sizes; the one that stays counts. */
@@ -31,14 +33,7 @@ export class SshTerminalSession {
   private readonly transport: TerminalTransport;
   /** The transport, where it is a connection of this terminal's own. */
   private readonly ssh: SshLink | undefined;
-  private readonly paste = new PasteGate(
-    () => this.pasteClipboard(),
-    () => this.releaseInput(),
-  );
-  private inputBuffer = '';
-  /** Typed since somebody asked for a paste that has yet to leave. */
-  private heldInput = '';
-  private inputTimer: number | undefined;
+  private readonly input: TerminalInput;
   private fitTimer: number | undefined;
   private destroyed = false;
 
@@ -54,21 +49,21 @@ export class SshTerminalSession {
     this.emulator.open(element);
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
-    this.emulator.onData((text) => this.type(text));
-    // The old form of the mouse's reports. Right of column 95 it holds bytes that would not arrive as such.
-    this.emulator.onBinary((bytes) => {
-      if (/^\p{ASCII}*$/u.test(bytes)) this.type(bytes);
-    });
-    this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
-    if ('transport' in data) {
-      // Its owner starts the session.
-      this.transport = data.transport;
-      this.resizeTerminal();
-    } else {
+    if ('transport' in data) this.transport = data.transport;
+    else {
       this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
       this.transport = this.ssh;
-      void this.SSHConnection();
     }
+    this.input = new TerminalInput(this.transport, readClipboard);
+    this.emulator.onData((text) => this.input.type(text));
+    // The old form of the mouse's reports. Right of column 95 it holds bytes that would not arrive as such.
+    this.emulator.onBinary((bytes) => {
+      if (/^\p{ASCII}*$/u.test(bytes)) this.input.type(bytes);
+    });
+    this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
+    if (this.ssh) void this.SSHConnection();
+    // The owner of a transport starts its session.
+    else this.resizeTerminal();
   }
 
   get id(): string {
@@ -86,7 +81,7 @@ export class SshTerminalSession {
   /** Starts a new session in the same terminal. */
   async reconnect(): Promise<void> {
     if (this.destroyed) return;
-    this.dropInput();
+    this.input.drop();
     await this.transport.reconnect();
   }
 
@@ -104,19 +99,33 @@ export class SshTerminalSession {
 
   /** `done` runs once the terminal has taken the text. */
   writeTerminal(text: string, done?: () => void): void {
-    if (!this.destroyed) this.output.write(text, done);
+    if (this.destroyed) return;
+    this.output.write(text, () => {
+      done?.();
+      this.input.begin();
+    });
   }
 
-  /** What is typed or pasted within one turn leaves together. */
-  writeInput(text: string): void {
-    if (this.paste.isPending()) this.heldInput += text;
-    else this.send(text);
+  /** The session takes a size now, and soon keys. */
+  openSession(): void {
+    this.resizeTerminal();
+    this.input.open();
+  }
+
+  /** The connection asks something, and what was typed for its shell may be meant as the answer. */
+  forgetEarlyInput(): void {
+    this.input.forgetEarly();
+  }
+
+  /** What is typed from now on is for another session. */
+  dropInput(): void {
+    this.input.drop();
   }
 
   /** Types a command of any number of lines and runs it; false when no session takes it. */
   runCommand(command: string): boolean {
     if (this.destroyed || !this.transport.isReady()) return false;
-    this.writeInput(commandInput(command, this.emulator.modes.bracketedPasteMode));
+    this.input.write(commandInput(command, this.emulator.modes.bracketedPasteMode));
     return true;
   }
 
@@ -145,7 +154,7 @@ export class SshTerminalSession {
 
   /** True when the clipboard's text went to the session. */
   pasteData(): Promise<boolean> {
-    return this.paste.request();
+    return this.input.paste();
   }
 
   /** False when nothing is copied. */
@@ -184,10 +193,9 @@ export class SshTerminalSession {
     this.emulator.clear();
   }
 
-  /** Makes the terminal ready for another session. */
+  /** Makes the terminal ready for another session, below what the last one has left to read. */
   resetSession(): void {
-    this.dropInput();
-    if (!this.destroyed) this.output.reset();
+    if (!this.destroyed) this.output.interrupt(freshStart(this.emulator));
   }
 
   focus(): void {
@@ -202,7 +210,7 @@ export class SshTerminalSession {
   /** Ends the session and keeps the terminal, in which Enter starts another one. */
   async dispose(): Promise<void> {
     clearTimeout(this.fitTimer);
-    this.dropInput();
+    this.input.drop();
     await this.transport.disconnect();
   }
 
@@ -210,7 +218,7 @@ export class SshTerminalSession {
     if (this.destroyed) return;
     this.destroyed = true;
     clearTimeout(this.fitTimer);
-    this.dropInput();
+    this.input.drop();
     this.emulator.dispose();
     await this.transport.disconnect();
   }
@@ -218,9 +226,11 @@ export class SshTerminalSession {
   private readonly screen: LinkScreen = {
     write: (text, taken) => this.writeTerminal(text, taken),
     say: (lines) => this.say(lines),
-    // Clearing alone would leave the modes of a program that the old session ended with.
-    reset: () => this.resetSession(),
-    resizeSoon: () => this.resizeTerminal(),
+    leave: () => {
+      this.input.drop();
+      this.resetSession();
+    },
+    open: () => this.openSession(),
     retryLine: () => `${t('extra.terminal.retry')}\r\n`,
   };
 
@@ -244,35 +254,9 @@ export class SshTerminalSession {
   private say(lines: string): void {
     const { rows, buffer } = this.emulator;
     const top = rows - lines.split('\n').length + 1;
-    const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : '';
+    const newLine = buffer.normal.cursorX > 0 ? '\r\n' : '';
+    const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : newLine;
     this.writeTerminal(`\x1b[!p\x1b[?1000l${place}${lines}`);
-  }
-
-  /** Takes everything that the emulator sends: keys, its own pastes, answers to a program's queries. */
-  private type(text: string): void {
-    if (this.transport.isReady()) this.writeInput(text);
-    else if (text === '\r' && !this.transport.isOpening()) void this.transport.reconnect();
-  }
-
-  private send(text: string): void {
-    if (text === '' || this.destroyed || !this.transport.isReady()) return;
-    this.inputBuffer += text;
-    this.inputTimer ??= window.setTimeout(() => void this.flushInput());
-  }
-
-  private releaseInput(): void {
-    const text = this.heldInput;
-    this.heldInput = '';
-    this.send(text);
-  }
-
-  private async flushInput(): Promise<void> {
-    clearTimeout(this.inputTimer);
-    this.inputTimer = undefined;
-    const text = this.inputBuffer;
-    this.inputBuffer = '';
-    if (text === '' || this.destroyed) return;
-    await this.transport.input(text);
   }
 
   /** False keeps a key from the emulator. */
@@ -297,20 +281,6 @@ export class SshTerminalSession {
     return action !== undefined;
   }
 
-  private async pasteClipboard(): Promise<boolean> {
-    const { id } = this;
-    try {
-      const text = await navigator.clipboard.readText();
-      if (text === '' || this.destroyed || id !== this.id) return false;
-      // Windows ends lines with two characters, of which a program would see two ends.
-      this.send(text.replaceAll('\r\n', '\r'));
-      return true;
-    } catch (error) {
-      if (!this.destroyed) report(error);
-      return false;
-    }
-  }
-
   private adjustFontSize(step: number): void {
     const size = (this.emulator.options.fontSize ?? 0) + step;
     this.setFontSize(Math.min(MAX_FONT_SIZE, Math.max(MIN_FONT_SIZE, size)));
@@ -325,18 +295,22 @@ export class SshTerminalSession {
     this.emulator.options.fontSize = size;
     this.resizeTerminal(0);
   }
-
-  private dropInput(): void {
-    clearTimeout(this.inputTimer);
-    this.inputTimer = undefined;
-    this.inputBuffer = '';
-    this.heldInput = '';
-    this.paste.cancel();
-  }
 }
 
 function report(error: unknown): void {
   showErrorToast(errorText(error));
+}
+
+/** Empty, and said so, when there is no text to be had. */
+async function readClipboard(): Promise<string> {
+  try {
+    const text = await readClipboardText();
+    if (!text) showErrorToast(t('global.clipboardEmpty'));
+    return text;
+  } catch (error) {
+    report(error);
+    return '';
+  }
 }
 
 async function writeClipboard(text: string): Promise<boolean> {

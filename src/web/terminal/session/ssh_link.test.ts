@@ -44,8 +44,8 @@ beforeEach(() => {
         taken?.();
       },
       say: (lines) => (screen += lines),
-      reset: () => (screen = ''),
-      resizeSoon() {},
+      leave: () => (screen = ''),
+      open() {},
       retryLine: () => 'retry\r\n',
     },
     params,

@@ -12,8 +12,10 @@ export interface LinkScreen {
   write(text: string, taken?: () => void): void;
   /** Writes whole lines that are not the session's, which has lost the terminal. */
   say(lines: string): void;
-  reset(): void;
-  resizeSoon(): void;
+  /** Makes way for another session, below what this one has left to read. */
+  leave(): void;
+  /** The session takes a size and keys. */
+  open(): void;
   /** Follows the last words of a session: how to start another one. */
   retryLine(): string;
 }
@@ -53,6 +55,10 @@ export class SshLink implements TerminalTransport {
     return this.connecting || this.authFailed;
   }
 
+  isStarting(): boolean {
+    return this.connecting;
+  }
+
   getSessionId(): string {
     return this.id;
   }
@@ -90,7 +96,7 @@ export class SshLink implements TerminalTransport {
     const server = store.serverList.find(({ key }) => key === this.serverKey);
     if (server) store.activateServerConnection(server.id);
     this.leave();
-    if (await this.connect()) this.screen.resizeSoon();
+    await this.connect();
   }
 
   async input(text: string): Promise<void> {
@@ -115,7 +121,7 @@ export class SshLink implements TerminalTransport {
     this.screen.write(this.screen.retryLine());
   }
 
-  /** Gives up the session or the attempt for one, and leaves an empty screen. */
+  /** Gives up the session, or the attempt for one. */
   private leave(): void {
     const { id } = this;
     this.attempt += 1;
@@ -125,7 +131,7 @@ export class SshLink implements TerminalTransport {
     this.stopListening();
     this.setConnecting(false);
     this.onStatus(sshStatus.CONNECTING);
-    this.screen.reset();
+    this.screen.leave();
     if (id) void window.ssh.disconnect(id);
   }
 
@@ -180,8 +186,7 @@ export class SshLink implements TerminalTransport {
     if (event.status === sshStatus.CONNECTING) return;
     if (event.status === sshStatus.CONNECTED) {
       this.connected = true;
-      // Only now does the session take a size.
-      this.screen.resizeSoon();
+      this.screen.open();
       return;
     }
     const refused = isAuthFailurePayload(event) && !this.authFailed;

@@ -4,6 +4,8 @@ export interface TerminalTransport {
   isReady(): boolean;
   /** A start is under way, or comes by itself: the Enter key begins none. */
   isOpening(): boolean;
+  /** The person has asked for a session that will be ready soon, and types for it already. */
+  isStarting(): boolean;
   /** Empty while no session runs. */
   getSessionId(): string;
   input(text: string): Promise<unknown>;

@@ -1,0 +1,167 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TerminalInput } from './terminal_input';
+
+let state: 'starting' | 'ready' | 'ended';
+let sent: string;
+let input: TerminalInput;
+const reconnect = vi.fn(async () => {});
+let clipboard: Promise<string>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('window', globalThis);
+  reconnect.mockClear();
+  state = 'ready';
+  sent = '';
+  clipboard = Promise.resolve('');
+  const transport = {
+    isReady: () => state === 'ready',
+    isStarting: () => state === 'starting',
+    isOpening: () => state === 'starting',
+    getSessionId: () => '1',
+    input: async (text: string) => {
+      sent += text;
+    },
+    resize: async () => {},
+    reconnect,
+    disconnect: async () => {},
+  };
+  input = new TerminalInput(transport, () => clipboard);
+  input.begin();
+});
+afterEach(() => vi.useRealTimers());
+
+/** Ten keys a second. */
+async function type(text: string): Promise<void> {
+  for (const key of text) {
+    input.type(key);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+}
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+function start(): void {
+  input.drop();
+  state = 'starting';
+}
+
+test.each<[string, () => Promise<void>, string]>([
+  [
+    'all that is typed for a shell reaches it once it has shown itself, in order',
+    async () => {
+      await type('ls');
+      state = 'ready';
+      input.open();
+      await type(' -l');
+      expect(sent).toBe('');
+      input.begin();
+      await type('a\r');
+    },
+    'ls -la\r',
+  ],
+  [
+    'a shell that shows nothing gets it too',
+    async () => {
+      await type('ls\r');
+      state = 'ready';
+      input.open();
+      await wait(1000);
+    },
+    'ls\r',
+  ],
+  [
+    'a password typed blind is forgotten when the connection asks something',
+    async () => {
+      await type('secret\r');
+      input.forgetEarly();
+      await type('ls');
+      state = 'ready';
+      input.begin();
+    },
+    'ls',
+  ],
+  [
+    'nothing that was typed for a shell that never came reaches the next one',
+    async () => {
+      await type('secret');
+      state = 'ended';
+      await type('more\r');
+      start();
+      await type('ls');
+      state = 'ready';
+      input.begin();
+    },
+    'ls',
+  ],
+  [
+    'an interrupt takes back what waits for the shell',
+    async () => {
+      await type('rm x\x03ls');
+      state = 'ready';
+      input.begin();
+    },
+    'ls',
+  ],
+])('%s', async (_name, play, expected) => {
+  start();
+  await play();
+  await wait(10);
+  expect(sent).toBe(expected);
+});
+
+test('only an Enter after a look at the screen starts another session', async () => {
+  await type('half a li');
+  state = 'ended';
+  await type('ne\rls\r');
+  await wait(1800);
+  input.type('\r');
+  expect(reconnect).not.toHaveBeenCalled();
+  await wait(2000);
+  input.type('\r');
+  expect(reconnect).toHaveBeenCalledOnce();
+  expect(sent).toBe('half a li');
+});
+
+const never = new Promise<string>(() => {});
+const late = (ms: number, text: string) => new Promise<string>((done) => setTimeout(() => done(text), ms));
+
+test.each<[string, () => Promise<string>, () => Promise<void>, string]>([
+  ['what follows a paste waits for it', () => late(1500, 'a\r\nb'), () => type(' c\r'), 'rm a\rb c\r'],
+  [
+    'after a paste that has failed nothing runs that was typed on',
+    () => late(2000, ''),
+    async () => {
+      await type('/old\r'.repeat(8));
+      // Who has seen it goes on.
+      await wait(1000);
+      await type('x\r');
+    },
+    'rm x\r',
+  ],
+  [
+    'an Enter out of habit doesn’t run the line without its paste, one after a look does',
+    () => late(2000, ''),
+    async () => {
+      await wait(3000);
+      await type('\r');
+      expect(sent).toBe('rm ');
+      await wait(2000);
+      await type('\r');
+    },
+    'rm \r',
+  ],
+  ['an interrupt ends the wait at once', () => never, () => type('x\x03ls\r'), 'rm \x03ls\r'],
+  [
+    'a text that comes after an interrupt is not pasted',
+    () => late(500, 'late'),
+    () => type('\x03ls\r'),
+    'rm \x03ls\r',
+  ],
+])('%s', async (_name, answer, play, expected) => {
+  await type('rm ');
+  clipboard = answer();
+  void input.paste();
+  await play();
+  await wait(3000);
+  expect(sent).toBe(expected);
+});

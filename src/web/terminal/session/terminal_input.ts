@@ -1,0 +1,150 @@
+import { PasteGate } from './clipboard_paste';
+import type { TerminalTransport } from './transport';
+
+/** In milliseconds. Whoever pauses so long between two keys has seen what became of the ones before. */
+const GLANCE = 1000;
+/** Before an Enter that does more than end a line. */
+const LOOK = 2000;
+/** A shell that shows nothing at its start listens by then. */
+const SILENT_START = 1000;
+
+const ENTER = '\r';
+const INTERRUPT = '\x03';
+
+/**
+ * What is on its way from the keys to a session. None of it reaches a shell that it wasn't typed for, nor one that
+ * lacks what was to stand before it.
+ */
+export class TerminalInput {
+  /** Of one turn, which leaves together. */
+  private outgoing = '';
+  /** For a session that has yet to begin. */
+  private early = '';
+  /** Typed since somebody has asked for a paste that is still to come. */
+  private behindPaste = '';
+  private hasBegun = false;
+  private sendTimer: number | undefined;
+  private startTimer: number | undefined;
+  private typedAt = Number.NEGATIVE_INFINITY;
+  /** When a paste has failed whose place in the line is empty now. */
+  private gapSince: number | undefined;
+  private readonly gate: PasteGate;
+
+  constructor(
+    private readonly transport: TerminalTransport,
+    readClipboard: () => Promise<string>,
+  ) {
+    this.gate = new PasteGate({
+      read: readClipboard,
+      // Windows ends lines with two characters, of which a program would see two ends.
+      insert: (text) => this.send(text.replaceAll('\r\n', '\r')),
+      settled: (failed) => this.closePaste(failed),
+    });
+  }
+
+  /** Takes everything that the emulator sends: keys, its own pastes, answers to a program's queries. */
+  type(text: string): void {
+    const now = performance.now();
+    const pause = now - this.typedAt;
+    this.typedAt = now;
+    const { transport } = this;
+    if (!transport.isReady() && !transport.isStarting()) {
+      this.early = '';
+      if (text === ENTER && pause >= LOOK && !transport.isOpening()) void transport.reconnect();
+    } else if (text === INTERRUPT) this.interrupt();
+    else if (!this.followsGap(text, pause)) this.write(text);
+  }
+
+  write(text: string): void {
+    if (this.gate.isPending()) this.behindPaste += text;
+    else this.send(text);
+  }
+
+  /** True when the clipboard's text went to the session. */
+  paste(): Promise<boolean> {
+    this.typedAt = performance.now();
+    return this.gate.request();
+  }
+
+  /** The session takes keys, though it may still be busy with its start. */
+  open(): void {
+    clearTimeout(this.startTimer);
+    this.startTimer = window.setTimeout(() => this.begin(), SILENT_START);
+  }
+
+  /** The session has shown itself. */
+  begin(): void {
+    if (this.hasBegun || !this.transport.isReady()) return;
+    clearTimeout(this.startTimer);
+    this.hasBegun = true;
+    const text = this.early;
+    this.early = '';
+    this.send(text);
+  }
+
+  /** The connection asks something: what was typed blind may be meant as the answer. */
+  forgetEarly(): void {
+    if (this.hasBegun) return;
+    this.early = '';
+    this.dropPaste();
+  }
+
+  /** The session is left, or its place is taken by another one. */
+  drop(): void {
+    clearTimeout(this.sendTimer);
+    clearTimeout(this.startTimer);
+    this.sendTimer = undefined;
+    this.outgoing = '';
+    this.early = '';
+    this.hasBegun = false;
+    this.gapSince = undefined;
+    this.dropPaste();
+  }
+
+  private dropPaste(): void {
+    this.behindPaste = '';
+    this.gate.cancel();
+  }
+
+  private interrupt(): void {
+    this.dropPaste();
+    this.gapSince = undefined;
+    if (this.hasBegun) this.send(INTERRUPT);
+    else this.early = '';
+  }
+
+  private closePaste(failed: boolean): void {
+    const text = this.behindPaste;
+    this.behindPaste = '';
+    if (failed) this.gapSince = performance.now();
+    else this.send(text);
+  }
+
+  /** Typed on after a paste that has failed, without a look; or an Enter that would run the line as it is. */
+  private followsGap(text: string, pause: number): boolean {
+    if (this.gapSince === undefined) return false;
+    const isEnter = text === ENTER;
+    const sinceNews = performance.now() - this.gapSince;
+    if (pause < GLANCE || (isEnter && Math.min(pause, sinceNews) < LOOK)) return true;
+    this.gapSince = undefined;
+    return false;
+  }
+
+  private send(text: string): void {
+    if (text === '') return;
+    const { transport } = this;
+    if (!this.hasBegun) {
+      if (transport.isReady() || transport.isStarting()) this.early += text;
+    } else if (transport.isReady()) {
+      this.outgoing += text;
+      this.sendTimer ??= window.setTimeout(() => this.flush());
+    }
+  }
+
+  private flush(): void {
+    this.sendTimer = undefined;
+    const text = this.outgoing;
+    this.outgoing = '';
+    void this.transport.input(text);
+  }
+}
