@@ -97,6 +97,29 @@ describe('a command', () => {
     await ended;
   });
 
+  test('that may not be cut in half goes on without those who wait for it', async () => {
+    const note = (name: string) => join(server.home, name);
+    const untilCut = (name: string) =>
+      `touch ${name}; until [ -e go ]; do echo a; echo b >&2; sleep 0.1; done; touch ${name}-done; exit 3`;
+    const line = await startSlowLine(server.port, 1_000_000);
+    const cut = await ServerLogin.open(trustedOptions({ ...server, port: line.port }), never);
+    const stop = new AbortController();
+    const ended = [
+      cut.run(untilCut('cut'), { runsToEnd: true }),
+      login.run(untilCut('stopped'), { runsToEnd: true, signal: stop.signal }),
+    ].map((command) => expect(command).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' }));
+    await until(() => expect(['cut', 'stopped'].map((name) => existsSync(note(name)))).not.toContain(false));
+    stop.abort();
+    line.close();
+    await Promise.all(ended);
+    const answer = login.run(`cat; ${untilCut('heard')}`, { runsToEnd: true, input: "it's" });
+    await until(() => expect(existsSync(note('heard'))).toBe(true));
+    writeFileSync(note('go'), '');
+    expect(await answer).toMatchObject({ exitCode: 3, stdout: expect.stringMatching(/^it's(a\n)*$/) });
+    const left = ['cut', 'stopped'].map((name) => note(`${name}-done`));
+    await until(() => expect(left.map((path) => existsSync(path))).not.toContain(false));
+  });
+
   test('ends with its line, but for what may not stop in the middle and what was sent to the background', async () => {
     const line = await startSlowLine(server.port, 1_000_000);
     const [sleep, job] = [longSleep(), longSleep()];

@@ -5,7 +5,7 @@ import type { Client, ClientChannel } from 'ssh2';
 import { bytesOfText } from '../../common/byte_names';
 import { CodedError, Refusal } from '../../common/errors';
 import type { FileClient } from '../file_thread/connection';
-import { guardedScript } from './guarded_script';
+import { guardedScript, lastingScript } from './guarded_script';
 
 /** How a command fails that the server hasn't brought to an end of its own. */
 const FAILURES = {
@@ -37,6 +37,11 @@ export interface CommandOptions {
   maxOutputChars?: number;
   /** A command that prints more is killed, in place of having its outputs cut. */
   endsAtOutputLimit?: boolean;
+  /**
+   * For a command that would leave damage in the middle: it is never killed. A stop, a time limit and a lost line only
+   * end the wait for it, and then nobody knows how it ends.
+   */
+  runsToEnd?: boolean;
 }
 
 export interface CommandLimits extends CommandOptions {
@@ -106,7 +111,7 @@ export function outputOf({ stdout, stderr, exitCode }: CommandResult): string {
   return stdout.trim();
 }
 
-/** A command that was killed gets so long to end. */
+/** A command that was killed gets so long to end, and one that is never killed, too. */
 const KILL_LIMIT_MS = 1500;
 /** What a shell gives for a command that was killed, where the server starts one around ours. */
 const KILLED = 137;
@@ -182,6 +187,7 @@ class RunningCommand {
       // Nothing more is sent: of half a script nothing is done.
       channel.close();
     }, KILL_LIMIT_MS);
+    if (this.options.runsToEnd) return;
     // A login whose start files hang has no guard yet that would hear the end of its input.
     if (this.stdout.hasBegun) channel.end();
     else channel.signal('KILL');
@@ -197,8 +203,10 @@ class RunningCommand {
       clearTimeout(this.killLimit);
       this.finish(code ?? null, signal ?? '');
     });
+    const { runsToEnd, input } = this.options;
+    const script = (runsToEnd ? lastingScript : guardedScript)(command, this.mark, input);
     // Names of files in it may be no UTF-8.
-    channel.write(bytesOfText(guardedScript(command, this.mark, this.options.input)));
+    channel.write(bytesOfText(script));
   }
 
   private finish(exitCode: number | null, signal: string): void {

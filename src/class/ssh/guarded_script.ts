@@ -44,6 +44,22 @@ exit $code
 `;
 }
 
+/** Reads on when nobody takes what it passes on any more. */
+const PASS_ON = '{ cat; cat >/dev/null; }';
+
+/** The same for a script that nothing may cut in half: it doesn't even notice that its connection is lost. */
+export function lastingScript(script: string, mark: string, input?: string): string {
+  return `{
+trap '' HUP
+printf '%s\\n' ${mark}
+printf '%s\\n' ${mark} >&2
+{ code=$({ { { ${withInput(script, input)} 2>&4 3>&- 4>&- 5>&- 6>&-
+echo $? >&3; } | ${PASS_ON} >&5; } 4>&1 | ${PASS_ON} >&6; } 3>&1); } 5>&1 6>&2
+exit $code
+}
+`;
+}
+
 function withInput(script: string, input: string | undefined): string {
   if (input === undefined) return `(\n${script}\n) </dev/null`;
   return `printf %s ${shellWord(input)} 2>/dev/null | (\n${script}\n)`;

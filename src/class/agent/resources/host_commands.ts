@@ -13,9 +13,9 @@ export const remoteLinuxSsh: RoutedAdapter = {
   operations: {
     async command({ connectionId, logins }, { command, ...limits }) {
       const host = requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
-      const { timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputChars = DEFAULT_OUTPUT_CHARS } = limits;
+      const options = { timeoutMs: DEFAULT_TIMEOUT_MS, maxOutputChars: DEFAULT_OUTPUT_CHARS, ...limits };
       try {
-        return await logins.host(connectionId, host).run(command, { timeoutMs, maxOutputChars });
+        return await logins.host(connectionId, host).run(command, options);
       } catch (error) {
         // Whatever the login was doing, the command was not begun.
         const isStoppedBefore = logins.signal.aborted && !(error instanceof CommandError);

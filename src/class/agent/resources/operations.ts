@@ -18,6 +18,8 @@ export interface AgentCommand {
   command: string;
   timeoutMs?: number;
   maxOutputChars?: number;
+  /** For a change that may not be cut in half: whatever ends the wait for it, it is carried out. */
+  runsToEnd?: boolean;
 }
 
 /** `limit` counts bytes; a page ends at a whole character. */
