@@ -78,11 +78,12 @@ async function openConsole(id: string): Promise<Console> {
 const call = (operation: 'show' | 'hide' | 'destroy' | 'reloadIgnoreCache', key: string) =>
   program.page.evaluate(([name, one]) => window.panelWindow[name](one), [operation, key] as const);
 
-const seenWindows = async () => {
+/** The search breaks off when a window closes under it, and fails silently when there is none. */
+async function seenWindows(): Promise<string[]> {
   const search = program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
-  // It fails when there is none.
-  return (await search.catch(() => '')).split('\n').filter(Boolean);
-};
+  const found = await search.catch((error) => String(error));
+  return found.includes('X Error') ? seenWindows() : found.split('\n').filter((line) => /^\d+$/.test(line));
+}
 
 /** Place and size of each window on the screen, the program's own first. */
 async function windows(): Promise<string[]> {

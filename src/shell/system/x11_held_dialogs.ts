@@ -2,6 +2,8 @@ import x11 from 'x11';
 import type { XDisplay } from './x11_display';
 
 const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
+/** `WM_TRANSIENT_FOR`, whose number never changes. */
+const OWNER = 68;
 
 /**
  * The browser opens a dialog for whatever its sites do, such as for each file that one sends. While the site's own
@@ -9,7 +11,9 @@ const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
  */
 export class HeldDialogs {
   private readonly waiting = new Set<number>();
-  private readonly stop: () => void;
+  private hasEnded = false;
+  /** Once the site's window has gone, too. */
+  readonly stop: () => void;
 
   constructor(
     private readonly display: XDisplay,
@@ -32,27 +36,31 @@ export class HeldDialogs {
   }
 
   /** The site has gone, and nobody will answer. */
-  async end(): Promise<void> {
-    this.stop();
+  end(): void {
+    this.hasEnded = true;
+    for (const dialog of this.waiting) void this.close(dialog);
+  }
+
+  private async close(dialog: number): Promise<void> {
     const names = ['WM_PROTOCOLS', 'WM_DELETE_WINDOW'];
     const [protocols = 0, close = 0] = await Promise.all(names.map((name) => this.display.atom(name)));
-    for (const dialog of this.waiting)
-      this.display.client.SendClientMessage(dialog, dialog, protocols, 32, [close], 0);
+    this.display.client.SendClientMessage(dialog, dialog, protocols, 32, [close], 0);
   }
 
   /** It says whose dialog it is some milliseconds before it appears. */
   private watch(window: number): void {
     const stop = this.display.watch(window, PropertyChange | StructureNotify, ({ name, atom }) => {
-      if (name === 'PropertyNotify') void this.look(window, atom);
+      if (name === 'PropertyNotify' && atom === OWNER) void this.look(window);
       if (name === 'MapNotify' && this.waiting.has(window)) this.display.unmap(window);
       if (name !== 'DestroyNotify') return;
       stop();
       this.waiting.delete(window);
     });
+    // It may have said so before we listened.
+    void this.look(window);
   }
 
-  private async look(window: number, changed: number | undefined): Promise<void> {
-    if (changed !== (await this.display.atom('WM_TRANSIENT_FOR'))) return;
+  private async look(window: number): Promise<void> {
     const [owner] = await this.display.numbers(window, 'WM_TRANSIENT_FOR');
     if (owner !== this.owner || this.isSeen() || this.waiting.has(window)) return;
     this.waiting.add(window);
@@ -60,5 +68,6 @@ export class HeldDialogs {
     this.display.client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
     // It may have been faster.
     this.display.unmap(window);
+    if (this.hasEnded) await this.close(window);
   }
 }

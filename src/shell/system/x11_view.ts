@@ -57,6 +57,7 @@ export class X11View implements SystemView {
       if (name === 'ConfigureNotify') view.kept.check(event);
       if (name !== 'DestroyNotify') return;
       stop();
+      view.dialogs.stop();
       onGone(view);
     });
     const [corner] = await Promise.all([
@@ -100,7 +101,7 @@ export class X11View implements SystemView {
   }
 
   end(): void {
-    void this.dialogs.end();
+    this.dialogs.end();
   }
 
   /** The window under it goes out of sight and comes back, and takes the view along. */
