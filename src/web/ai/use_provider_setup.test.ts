@@ -25,7 +25,9 @@ async function outcome<T>(step: Promise<T>): Promise<T> {
 beforeEach(() => {
   vi.useFakeTimers();
   setActivePinia(createPinia());
-  vi.stubGlobal('window', Object.assign(new EventTarget(), { aiProvider }));
+  // Stores listen for changes of what they show.
+  const records_callbacks = { on: vi.fn() };
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { aiProvider, records_callbacks }));
   for (const call of Object.values(aiProvider)) call.mockReset().mockResolvedValue(ok([]));
   aiProvider.add.mockResolvedValue(ok({ id: '7' }));
   aiProvider.modelSelect.mockResolvedValue(
