@@ -23,6 +23,10 @@ export interface HeldFolder extends Disposable {
   create(name: string): HeldFile;
   /** Refuses a name that is taken, there or in another folder of the same volume. */
   rename(name: string, newName: string, to?: HeldFolder): void;
+  /** Takes the name from whatever has it, which is gone then. */
+  renameOver(name: string, newName: string): void;
+  /** A second name for a file. Refuses one that is taken. */
+  link(name: string, newName: string): void;
   /** Both names hold a node at every moment. Not every system can do that, see `isSupported`. */
   swap(name: string, other: string): void;
   unlink(name: string): void;

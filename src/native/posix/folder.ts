@@ -12,11 +12,11 @@ import {
 } from 'node:fs';
 import { posix } from 'node:path';
 import { systemPath } from '../../common/byte_names';
-import type { FolderUse, HeldFolder } from '../held_folder';
+import { type FolderUse, type HeldFolder, isSupported } from '../held_folder';
 import { changed, isIdentity } from '../identity';
 import { type Names, openNames } from '../names';
 import type { NodeIdentity, WorkingRoot } from '../operations';
-import { nameOpenFile, renameNoReplace, standIn, swapNames } from './system_calls';
+import { nameOpenFile, renameNoReplace, renameOver, standIn, swapNames } from './system_calls';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
 const PATH_ONLY = process.platform === 'linux' ? 0x200000 : 0;
@@ -113,6 +113,10 @@ export class PosixFolder extends HeldNode implements HeldFolder {
     return lstatSync(this.pathTo(name), { bigint: true });
   }
 
+  has(name: string): boolean {
+    return lstatSync(this.pathTo(name), { throwIfNoEntry: false }) !== undefined;
+  }
+
   /** It doesn't wait for a pipe's other end. */
   open(name: string): HeldNode {
     return new HeldNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
@@ -125,7 +129,14 @@ export class PosixFolder extends HeldNode implements HeldFolder {
 
   rename(name: string, newName: string, to: HeldFolder = this): void {
     if (!(to instanceof PosixFolder)) throw new TypeError('A folder of another kind.');
-    renameNoReplace(this.descriptor, name, to.descriptor, newName);
+    if (isSupported(() => renameNoReplace(this.descriptor, name, to.descriptor, newName))) return;
+    // Network folders know no such condition: a look right before it is all that can be had there.
+    if (to.has(newName)) throw Object.assign(new Error('EEXIST'), { code: 'EEXIST' });
+    renameOver(this.descriptor, name, to.descriptor, newName);
+  }
+
+  renameOver(name: string, newName: string): void {
+    renameOver(this.descriptor, name, this.descriptor, newName);
   }
 
   swap(name: string, other: string): void {
@@ -137,7 +148,6 @@ export class PosixFolder extends HeldNode implements HeldFolder {
     nameOpenFile(path, this.descriptor, name);
   }
 
-  /** Refuses a name that is taken. */
   link(name: string, newName: string): void {
     linkSync(this.pathTo(name), systemPath(newName));
   }

@@ -11,6 +11,7 @@ const fchdir = library.func('int fchdir(int folder)');
 const renameWithFlags = library.func(
   `int ${isLinux ? 'renameat2' : 'renameatx_np'}(int from, const char *name, int to, const char *newName, unsigned int flags)`,
 );
+const renameat = library.func('int renameat(int from, const char *name, int to, const char *newName)');
 const faccessat = library.func('int faccessat(int folder, const char *name, int rights, int flags)');
 const linkat = library.func('int linkat(int from, const char *path, int to, const char *name, int flags)');
 
@@ -29,6 +30,11 @@ export function standIn(folder: number): void {
 
 export function renameNoReplace(from: number, name: string, to: number, newName: string): void {
   check(renameWithFlags(from, ended(name), to, ended(newName), NO_REPLACE));
+}
+
+/** Takes the name from whatever has it. */
+export function renameOver(from: number, name: string, to: number, newName: string): void {
+  check(renameat(from, ended(name), to, ended(newName)));
 }
 
 /** Refuses a name that is taken. The path is that of the file's descriptor. */

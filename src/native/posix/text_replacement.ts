@@ -9,7 +9,7 @@ import type {
   LocalTextInstallReceipt,
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
-import { isSupported } from '../held_folder';
+import { displace } from '../displace';
 import { changed, requireFolder } from '../identity';
 import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
@@ -65,7 +65,7 @@ class Replacement {
     const next = this.#read(this.#temporary);
     if (next.digest !== this.#request.nextDigest) throw changed();
     if (create) this.#install(next);
-    else this.#swap(next);
+    else this.#displace(next);
     return agentStage ? this.#receipts(next, backup) : null;
   }
 
@@ -88,67 +88,46 @@ class Replacement {
   }
 
   #install(next: Text): void {
-    this.#move(this.#temporary, this.#target);
+    this.#folder.rename(this.#temporary, this.#target);
     this.isCommitted = true;
     if (!isText(this.#read(this.#target), next)) throw changed();
     this.#folder.sync();
     this.isCommitted = false;
   }
 
-  #swap(next: Text): void {
+  #displace(next: Text): void {
     const old = this.#readOld();
     if (process.platform === 'linux') this.#copyAttributes(old, next);
-    this.#swapNames();
+    const displaced = displace(this.#folder, {
+      next: this.#temporary,
+      name: this.#target,
+      aside: `${this.#temporary}.old`,
+      requireOld: (name) => this.#requireText(name, old),
+    });
     this.isCommitted = true;
-    if (!this.#isDisplaced(old)) {
-      if (!isText(this.#read(this.#target), next)) throw changed();
-      this.#swapNames();
-      this.isCommitted = false;
-      throw changed();
-    }
     this.#folder.sync();
-    this.#folder.unlink(this.#temporary);
+    if (displaced) this.#folder.unlink(displaced);
     this.isCommitted = false;
   }
 
-  /** Network folders and memory sticks can't do it at once: there the target's name is empty for a moment. */
-  #swapNames(): void {
-    if (isSupported(() => this.#folder.swap(this.#temporary, this.#target))) return;
-    const aside = `${this.#temporary}.old`;
-    this.#move(this.#target, aside);
-    this.isCommitted = true;
-    try {
-      this.#move(this.#temporary, this.#target);
-    } catch (error) {
-      this.#move(aside, this.#target);
-      this.isCommitted = false;
-      throw error;
-    }
-    this.#move(aside, this.#temporary);
+  #requireText(name: string, { info, digest }: Text): void {
+    const found = this.#find(name);
+    const isSame =
+      found?.digest === digest &&
+      found.info.ino === info.ino &&
+      found.info.mtimeNs === info.mtimeNs &&
+      found.info.mode === info.mode &&
+      found.info.uid === info.uid &&
+      found.info.gid === info.gid;
+    if (!isSame) throw changed();
   }
 
-  /** Refuses a name that is taken. Where a new name can't do that, a second one can. */
-  #move(name: string, newName: string): void {
-    if (isSupported(() => this.#folder.rename(name, newName))) return;
-    this.#folder.link(name, newName);
-    this.#folder.unlink(name);
-  }
-
-  /** Whether the name that was the new file's now has the old one, as it was. */
-  #isDisplaced(old: Text): boolean {
+  /** Null for a link or a folder, say, which somebody has put there. */
+  #find(name: string): Text | null {
     try {
-      const { info, digest } = this.#read(this.#temporary);
-      return (
-        digest === old.digest &&
-        info.ino === old.info.ino &&
-        info.mtimeNs === old.info.mtimeNs &&
-        info.mode === old.info.mode &&
-        info.uid === old.info.uid &&
-        info.gid === old.info.gid
-      );
+      return this.#read(name);
     } catch {
-      // A link or a folder, say: somebody has put it there.
-      return false;
+      return null;
     }
   }
 
@@ -191,9 +170,8 @@ class Replacement {
     const { info } = file;
     if (!info.isFile() || info.size > MAX_TEXT_BYTES) throw changed();
     const content = readFileSync(file.descriptor);
-    const { mtimeNs, ctimeNs } = file.info;
-    const isSteady = mtimeNs === info.mtimeNs && ctimeNs === info.ctimeNs;
-    if (BigInt(content.length) !== info.size || !isSteady) throw changed();
+    // Network folders tell late of the change that a new name is.
+    if (BigInt(content.length) !== info.size || file.info.mtimeNs !== info.mtimeNs) throw changed();
     return { info, content, digest: digestOf(content) };
   }
 

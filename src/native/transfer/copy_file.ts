@@ -88,14 +88,18 @@ export async function copyFile(
   const whole = versionOf(part.info);
   requireInPlace(to);
   requireNode(from.folder.lstat(basename(node.path)), version);
-  if (existing && backupName)
-    displace(to.folder, { next: partName, name, old: backupName, expected: versionOf(existing) });
-  else to.folder.rename(partName, name);
+  let displaced: string | null = null;
+  if (existing && backupName) {
+    const old = versionOf(existing);
+    requireNode(to.folder.lstat(name), old);
+    const requireOld = (found: string) => requireContent(to.folder.lstat(found), old);
+    displaced = displace(to.folder, { next: partName, name, aside: backupName, requireOld });
+  } else to.folder.rename(partName, name);
   ledger.markPartial(join(to.path, name));
   requireMoved(() => to.folder.lstat(name), whole);
-  if (backupName) {
+  if (displaced) {
     to.folder.sync();
-    to.folder.unlink(backupName);
+    to.folder.unlink(displaced);
   }
   return digest;
 }

@@ -1,4 +1,13 @@
-import { type BigIntStats, closeSync, fstatSync, lstatSync, openSync, unlinkSync } from 'node:fs';
+import {
+  type BigIntStats,
+  closeSync,
+  fstatSync,
+  linkSync,
+  lstatSync,
+  openSync,
+  renameSync,
+  unlinkSync,
+} from 'node:fs';
 import { win32 } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
 import type { HeldFile, HeldFolder } from '../held_folder';
@@ -70,6 +79,14 @@ export class WindowsFolder implements HeldFolder {
     if (!(to instanceof WindowsFolder)) throw new TypeError('A folder of another kind.');
     using node = new HeldNode(this.pathTo(name), ACCESS.delete | ACCESS.readAttributes);
     node.rename(to.pathTo(newName));
+  }
+
+  renameOver(name: string, newName: string): void {
+    renameSync(this.pathTo(name), this.pathTo(newName));
+  }
+
+  link(name: string, newName: string): void {
+    linkSync(this.pathTo(name), this.pathTo(newName));
   }
 
   setRights(): void {}
