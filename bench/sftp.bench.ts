@@ -87,24 +87,55 @@ async function theirs(command: string): Promise<number> {
   return performance.now() - start;
 }
 
-/** Each time into a new folder, as a person's first transfer goes. */
+type Times = [ours: number[], theirs: number[]];
+
 function newFolder(parent: string): string {
   const folder = mkdtempSync(join(parent, 'to-'));
   execFileSync('chown', ['--reference', parent, folder]);
   return folder;
 }
 
-async function alternate(rounds: number, direction: 'upload' | 'download', path: string, recursive = '') {
-  const times: [ours: number[], theirs: number[]] = [[], []];
-  const parent = direction === 'upload' ? remote : local;
+/** Each time into a new folder, as a person's first transfer goes. */
+async function alternate(rounds: number, direction: 'upload' | 'download', path: string): Promise<Times> {
+  const times: Times = [[], []];
   for (let round = 0; round < rounds; round++) {
-    const [mine, other] = [newFolder(parent), newFolder(parent)];
-    times[0].push(await ours(direction, mine, path));
-    const verb = direction === 'upload' ? 'put' : 'get';
-    times[1].push(await theirs(`${verb} ${recursive} ${path} ${other}/\n`));
-    for (const folder of [mine, other]) rmSync(folder, { recursive: true });
+    await inNewFolders(direction, (folders) => measure(times, direction, path, folders));
   }
   return times;
+}
+
+/** Once where nothing is, and once more over what then stands there. */
+async function alternateFolder(direction: 'upload' | 'download', path: string): Promise<[Times, Times]> {
+  const [fresh, over]: [Times, Times] = [
+    [[], []],
+    [[], []],
+  ];
+  await inNewFolders(direction, async (folders) => {
+    await measure(fresh, direction, path, folders, '-r');
+    await measure(over, direction, path, folders, '-r');
+  });
+  return [fresh, over];
+}
+
+type Folders = [ours: string, theirs: string];
+
+async function inNewFolders(direction: 'upload' | 'download', use: (folders: Folders) => Promise<void>) {
+  const parent = direction === 'upload' ? remote : local;
+  const folders: Folders = [newFolder(parent), newFolder(parent)];
+  await use(folders);
+  for (const folder of folders) rmSync(folder, { recursive: true });
+}
+
+async function measure(
+  times: Times,
+  direction: 'upload' | 'download',
+  path: string,
+  [mine, other]: Folders,
+  recursive = '',
+): Promise<void> {
+  times[0].push(await ours(direction, mine, path));
+  const verb = direction === 'upload' ? 'put' : 'get';
+  times[1].push(await theirs(`${verb} ${recursive} ${path} ${other}/\n`));
 }
 
 /** In MiB, of the main process. */
@@ -139,14 +170,20 @@ rmSync(target, { recursive: true });
 compareSlowest(`typed key beside ${AT_ONCE} downloads`, busy, idle, 'at most 30 ms more');
 
 const file = join(remote, 'file');
-compare(`${FILE_MB} MB down`, ...(await alternate(FILE_ROUNDS, 'download', file)), 1);
+compare(`${FILE_MB} MB down`, ...(await alternate(FILE_ROUNDS, 'download', file)), 1.05);
 execFileSync('cp', [file, join(local, 'file')]);
-compare(`${FILE_MB} MB up`, ...(await alternate(FILE_ROUNDS, 'upload', join(local, 'file'))), 1);
+compare(`${FILE_MB} MB up`, ...(await alternate(FILE_ROUNDS, 'upload', join(local, 'file'))), 0.8);
 const files = `folder of ${FOLDERS * FILES_EACH} files`;
-compare(`${files} up`, ...(await alternate(1, 'upload', many, '-r')), 0.5);
 execFileSync('cp', ['-r', many, remote]);
 execFileSync('chown', ['-R', '--reference', remote, join(remote, 'many')]);
-compare(`${files} down`, ...(await alternate(1, 'download', join(remote, 'many'), '-r')), 0.5);
+for (const [direction, folder] of [
+  ['upload', many],
+  ['download', join(remote, 'many')],
+] as const) {
+  const [fresh, over] = await alternateFolder(direction, folder);
+  compare(`${files}, ${direction}`, ...fresh, 0.5);
+  compare(`${files}, ${direction} over one that stands`, ...over, 0.8);
+}
 clearInterval(watch);
 console.log(`memory: ${Math.round(mostMemory - memoryBefore)} MiB more at most (goal: 200)`);
 

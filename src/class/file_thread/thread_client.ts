@@ -39,6 +39,7 @@ export type PlainRequest =
   | 'open'
   | 'close'
   | 'rename'
+  | 'ext_openssh_fsync'
   | 'ext_openssh_rename'
   | 'ext_openssh_statvfs'
   | 'unlink';

@@ -267,6 +267,8 @@ export async function sendNew(
   let looking: Promise<RemoteStats> | undefined;
   try {
     await content.send(file, 0, content.size).catch(nameFullDisk);
+    // No power cut on the server may find the old content replaced by what isn't on the disk yet.
+    await files.sync(file);
     // On its way before the close, which follows at once.
     looking = files.statsOf(file);
   } finally {

@@ -150,6 +150,11 @@ export class RemoteFiles {
     return this.askStats('fstat', file);
   }
 
+  /** Makes what was written durable, where the server can be asked for it. */
+  async sync(file: Buffer): Promise<void> {
+    await this.askExtension('ext_openssh_fsync', file);
+  }
+
   setSize(file: Buffer, size: number): Promise<void> {
     return this.ask('fsetstat', file, { size });
   }

@@ -20,7 +20,7 @@ export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void
       else await files.removeIfThere(path);
     },
     rename: (path, newPath) => files.rename(path, newPath),
-    finish: (path, into) => finishCopy(files, server, path, into),
+    finish: (content) => finishCopy(files, server, content),
   };
   return tidyUp(server.place, access);
 }
@@ -29,18 +29,16 @@ export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void
 async function finishCopy(
   files: RemoteFiles,
   server: OpenServer,
-  path: string,
-  into: string,
+  { path, into, size }: { path: string; into: string; size: number },
 ): Promise<boolean> {
   for (let last = -1; ; await wait(STILL_MS, undefined, { ref: false })) {
     // Its name appears with the first step and goes with the last one.
     const content = await files.findItself(path);
     const target = await files.find(into);
     if (!content) return true;
-    if (!target) return false;
+    if (!target || content.size !== size) return false;
     if (target.mtime - content.mtime > LATEST_COPY_SECONDS) return false;
-    if (target.mtime === last)
-      return (await server.runToEnd(copyScript(path, path, into, content.size))) === 0;
+    if (target.mtime === last) return (await server.runToEnd(copyScript(path, path, into, size))) === 0;
     last = target.mtime;
   }
 }

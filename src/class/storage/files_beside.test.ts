@@ -22,7 +22,7 @@ class Names implements PlaceAccess {
   exists = async (path: string) => this.all.includes(path);
   remove = async (path: string) => void this.all.splice(this.all.indexOf(path), 1);
   rename = async (path: string, newPath: string) => void this.all.splice(this.all.indexOf(path), 1, newPath);
-  finish = async (path: string) => {
+  finish = async ({ path }: { path: string }) => {
     await this.remove(path);
     return true;
   };
@@ -39,7 +39,7 @@ test('whatever a run has left is taken care of by the next one, with the bytes o
     { kind: 'copy', path: 'gone' },
     { kind: 'original', path: 'aside', name: 'theirs' },
     { kind: 'original', path: 'second', name: 'taken' },
-    { kind: 'content', path: 'new', into: 'old' },
+    { kind: 'content', path: 'new', into: 'old', size: 1 },
   ];
   for (const file of files) first.noteBeside(place, file);
   first.noteBeside(other, { kind: 'copy', path: 'taken' });

@@ -40,6 +40,7 @@ export type FileBeside = { path: string } & (
       /** Whole, and being copied into the file `into`, which is half old and half new until that is done. */
       kind: 'content';
       into: string;
+      size: number;
     }
 );
 
@@ -51,7 +52,7 @@ export interface PlaceAccess {
   /** Fails when the new name is taken. */
   rename(path: string, newPath: string): Promise<unknown>;
   /** Copies content to its end that was being copied, and removes it. False when it has to stay. */
-  finish?(content: string, into: string): Promise<boolean>;
+  finish?(content: Extract<FileBeside, { kind: 'content' }>): Promise<boolean>;
 }
 
 /** Somebody has it in hand, or has just left it. */
@@ -220,7 +221,7 @@ async function tidy(file: FileBeside, access: PlaceAccess): Promise<'done' | 'ke
   const { kind, path } = file;
   if (!(await access.exists(path))) return 'done';
   if (kind === 'copy') await access.remove(path);
-  else if (kind === 'content') return (await access.finish?.(path, file.into)) ? 'done' : 'kept';
+  else if (kind === 'content') return (await access.finish?.(file)) ? 'done' : 'kept';
   else if (await access.exists(file.name)) return 'kept';
   else await access.rename(path, file.name);
   return 'done';

@@ -43,6 +43,8 @@ export function filesInTime(client: Pick<FileClient, 'call'>): RemoteFiles {
   return new RemoteFiles({
     call(method, args, limits) {
       const asked = client.call(method, args, limits);
+      // A slow disk takes its time over a large file.
+      if (method === 'ask' && args[0] === 'ext_openssh_fsync') return asked;
       const isOpened = method === 'ask' && (args[0] === 'open' || args[0] === 'opendir');
       return isOpened
         ? (openInTime(untimed, asked as Promise<Buffer>, OPEN_LIMIT_MS) as typeof asked)
