@@ -1,6 +1,14 @@
 /** Folders travel between machines as archives. The library loads with the first one. */
-import { closeSync, linkSync, openSync, type Stats, symlinkSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import fs, {
+  closeSync,
+  linkSync,
+  lstatSync,
+  openSync,
+  type Stats,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
 import {
   ArchiveIndex,
   type ArchiveLink,
@@ -8,7 +16,7 @@ import {
   type ArchiveRules,
 } from '../class/transfer/archive_index';
 import { SftpTransferError } from '../class/transfer/errors';
-import { refuseUnsafe } from '../class/transfer/tree_stamp';
+import { isRewritten, localMetadata, type NodeMetadata, refuseUnsafe } from '../class/transfer/tree_stamp';
 import { systemPath } from '../common/byte_names';
 import { withAllBytesOfNames } from './archive_names';
 import { entriesIn } from './names';
@@ -33,12 +41,14 @@ export interface UnpackRequest {
 export const archiveOperations = { packFolder, checkArchive, unpackArchive };
 
 /** Links are packed as links. Fails when something in the folder couldn't be unpacked safely. */
-async function packFolder({ folder, archive }: PackRequest): Promise<void> {
+async function packFolder({ folder, archive }: PackRequest): Promise<string | null> {
   const { PackSync } = await import('tar');
   const filename = basename(folder);
   const parent = dirname(folder);
   const index = new ArchiveIndex({ filename, localNames: false, platform: process.platform });
+  const packed = new Map<string, NodeMetadata>();
   const file = openSync(archive, 'wx', 0o600);
+  let size = 0;
   try {
     const pack = new PackSync({
       cwd: parent,
@@ -50,24 +60,56 @@ async function packFolder({ folder, archive }: PackRequest): Promise<void> {
       onWriteEntry(entry) {
         index.add({ path: entry.path, type: String(entry.type), linkpath: entry.linkpath });
         if (!entry.stat) return;
+        size = entry.stat.size;
+        if (entry.stat.isFile()) packed.set(entry.path, localMetadata(entry.stat));
         // A server that unpacks as root would give everything to whoever has this user's number there.
         Object.assign(entry.stat, { uid: 0, gid: 0 });
       },
     });
     pack.on('data', (block: Buffer) => writeFileSync(file, block));
     const add = (path: string, isFolder: boolean) => {
+      // In a folder that is in use, files come and go.
+      if (!lstatSync(systemPath(join(parent, path)), { throwIfNoEntry: false })) return;
       pack.add(path);
       if (!isFolder) return;
       for (const { name, isDirectory } of entriesIn(join(parent, path))) add(`${path}/${name}`, isDirectory);
     };
-    withAllBytesOfNames(() => {
-      add(filename, true);
-      pack.end();
-    });
+    withAllBytesOfNames(() =>
+      readingNoFurther(
+        () => size,
+        () => {
+          add(filename, true);
+          pack.end();
+        },
+      ),
+    );
+  } catch (error) {
+    const { code, path } = error as NodeJS.ErrnoException;
+    // It got shorter under the library's hands.
+    if (code === 'EOF' && path !== undefined) return relative(parent, path);
+    throw error;
   } finally {
     closeSync(file);
   }
   index.finish();
+  for (const [path, before] of packed) {
+    const now = lstatSync(systemPath(join(parent, path)), { throwIfNoEntry: false });
+    if (now && isRewritten(before, localMetadata(now))) return path;
+  }
+  return null;
+}
+
+/** The library reads whole blocks, and refuses a file that has become longer than it was a moment before. */
+function readingNoFurther(end: () => number, work: () => void): void {
+  const { readSync } = fs;
+  const limited = (file: number, into: Buffer, offset: number, length: number, position: number) =>
+    readSync(file, into, offset, Math.min(length, end() - position), position);
+  Object.assign(fs, { readSync: limited });
+  try {
+    work();
+  } finally {
+    Object.assign(fs, { readSync });
+  }
 }
 
 const isPackable = (found: Stats) => found.isFile() || found.isDirectory() || found.isSymbolicLink();

@@ -161,7 +161,8 @@ export interface ChangingOperations {
   ): Promise<TransferEnd>;
   /** Puts a finished file in a text file's place, or under a name that nothing has yet. */
   replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;
-  packFolder(request: PackRequest): Promise<void>;
+  /** Answers a file that was rewritten while it was packed, from the folder on. */
+  packFolder(request: PackRequest): Promise<string | null>;
   unpackArchive(request: UnpackRequest): Promise<void>;
   /** The one way to replace files of this machine by what has arrived beside them, see `native/put_in_place`. */
   putInPlace(request: PutRequest): void;

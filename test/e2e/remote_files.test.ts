@@ -343,7 +343,7 @@ describe('the clipboard', () => {
   });
 
   test.runIf(canMount())(
-    'a session that is closed while something moves puts the old target back',
+    'an old target stands until what moves has come from the other disk, and when its session is closed',
     async () => {
       const tree = join(folder('leaving', { 'tree/new': '' }), 'tree');
       const other = folder('other disk');
@@ -359,6 +359,7 @@ describe('the clipboard', () => {
       await given('writeClipboard', id, 'cut', [tree, other]);
       const pasted = paste(id, target, true);
       await until(() => expect(readdirSync(target).join()).toContain('incoming'));
+      expect(readdirSync(join(target, 'tree'))).toEqual(['old']);
       const copies = () => commandsWith(`${server.home}/tools/cp`);
       expect(copies()).toHaveLength(1);
       await told('disconnect', id);

@@ -54,7 +54,7 @@ export class LocalFile {
     const block = this.takeBlock(length);
     for (let done = 0; done < length; ) {
       const { bytesRead } = await this.file.read(block, done, length - done, offset + done);
-      if (bytesRead === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+      if (bytesRead === 0) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
       done += bytesRead;
     }
     await inRequests(block, offset, heard, write);

@@ -173,7 +173,7 @@ export class ThreadClient {
     await this.localFile(to).fill(offset, length, heard, async (part, position) => {
       for (let done = 0; done < part.length; ) {
         const read = await this.readInto(part.subarray(done), from, position + done);
-        if (read === 0) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+        if (read === 0) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
         done += read;
       }
     });

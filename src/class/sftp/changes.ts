@@ -2,8 +2,12 @@
 import { posix } from 'node:path';
 import { messageOf, Refusal } from '../../common/errors';
 import type { PathResult } from '../../types/remote_file';
+import type { ClipboardOperation } from './clipboard_payload';
+import { executeSftpClipboardTransaction } from './clipboard_transaction';
 import type { OnServer } from './open_server';
-import { escapePath, requireNoRoot, requirePath } from './remote_path';
+import { requireNoRoot, requirePath } from './remote_path';
+import { transactionAdapter } from './transaction_adapter';
+import { removeTree } from './trees';
 
 const TAKEN = '新文件或目录已存在';
 
@@ -37,22 +41,22 @@ export async function deleteEntry(onServer: OnServer, path: string): Promise<voi
     if (!entry.isDirectory()) throw new Refusal('不支持的文件类型');
     // A link on the way may lead back to the top.
     requireNoRoot(await files.realPath(path));
-    await server.run(`rm -rf -- ${escapePath(path)}`);
+    await removeTree(files, server, path);
   });
 }
 
 export const moveEntries = (onServer: OnServer, sources: string[], target: string) =>
-  eachInto(onServer, sources, target, 'mv');
+  eachInto(onServer, sources, target, 'cut');
 
 export const copyEntries = (onServer: OnServer, sources: string[], target: string) =>
-  eachInto(onServer, sources, target, 'cp -r');
+  eachInto(onServer, sources, target, 'copy');
 
-/** One command for each source, one after the other; a failure doesn't stop the rest. */
+/** One source after the other; a failure doesn't stop the rest. */
 async function eachInto(
   onServer: OnServer,
   sources: string[],
   target: string,
-  command: string,
+  operation: ClipboardOperation,
 ): Promise<{ results: PathResult[] }> {
   return onServer(async (files, server) => {
     if (!Array.isArray(sources) || sources.length === 0) throw new Refusal('源路径不能为空');
@@ -60,7 +64,7 @@ async function eachInto(
     const paths = sources.filter((path) => path && path !== target);
     if (paths.length === 0) throw new Refusal('没有可执行的路径');
     const intoDirectory = (await files.find(target))?.isDirectory();
-    // The commands would put each in the place of the one before.
+    // Each would take the place of the one before.
     if (paths.length > 1 && !intoDirectory) throw new Refusal('目标目录不存在');
 
     const results: PathResult[] = [];
@@ -68,7 +72,9 @@ async function eachInto(
       const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
       const error = await failureOf(async () => {
         if (await files.findItself(newPath)) throw new Refusal(TAKEN);
-        await server.run(`${command} ${operand(path)} ${operand(target)}`);
+        using adapter = transactionAdapter(files, server, operation);
+        const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
+        await executeSftpClipboardTransaction(item, adapter);
       });
       results.push({ path, ok: error === '', error });
     }
@@ -88,6 +94,3 @@ async function failureOf(work: () => Promise<void>): Promise<string> {
     return messageOf(error) || '未知错误';
   }
 }
-
-/** A relative path that begins with a dash would be read as an option. */
-const operand = (path: string) => escapePath(path.startsWith('-') ? `./${path}` : path);

@@ -28,6 +28,7 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
       files[newPath] = take(path);
       delete files[path];
     },
+    replaceFile: async () => false,
     pathExists: async (path) => path in files,
     async removePath(path) {
       meddle('removePath', path);

@@ -16,11 +16,16 @@ export type TemporaryPurpose = 'incoming' | 'backup';
 
 /** What the server is asked to do. */
 export interface TransactionAdapter {
-  /** A free path beside the target. */
-  createTemporaryPath(targetPath: string, purpose: TemporaryPurpose): Promise<string>;
+  /**
+   * A free path beside the target. Of something that is only to lie there for a time, `name` is the path that it gets
+   * back should nobody come to the end of this.
+   */
+  createTemporaryPath(targetPath: string, purpose: TemporaryPurpose, name?: string): Promise<string>;
   copyPath(sourcePath: string, newPath: string): Promise<unknown>;
-  /** Fails when the new path exists. */
+  /** Fails when the new path exists. Several at once are done in their order. */
   renameNoReplace(path: string, newPath: string): Promise<void>;
+  /** Puts a file in the place of another one. False where one of them is none, or the server can't. */
+  replaceFile(path: string, targetPath: string): Promise<boolean>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
@@ -62,6 +67,10 @@ class Transaction {
   private incoming: string | undefined;
   /** The old target under a temporary name. */
   private backup: string | undefined;
+  /** What is incoming is the source itself. */
+  private isMoved = false;
+  /** Why the source could not simply get another name. */
+  private moveFailure: string | undefined;
   private targetCommitted = false;
   private sourceRemoved = false;
   private readonly warnings: string[] = [];
@@ -73,12 +82,13 @@ class Transaction {
 
   async run(): Promise<TransactionResult> {
     try {
-      const { operation, allowOverwrite } = this.item;
-      if (!allowOverwrite) await this.refuseTarget();
+      const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
+      const isTaken = await this.adapter.pathExists(targetPath);
+      if (isTaken && !allowOverwrite) throw this.changed();
       if (operation === 'copy') await this.copyIn();
-      if (allowOverwrite) await this.setTargetAside();
-      if (operation === 'copy') await this.installCopy();
-      else await this.move();
+      else if (!(await this.moveIn(isTaken))) await this.copyIn();
+      if (!this.targetCommitted) await this.install(isTaken);
+      if (operation === 'cut' && !this.sourceRemoved) await this.removeSource(sourcePath);
     } catch (error) {
       throw await this.undo(error);
     }
@@ -88,70 +98,76 @@ class Transaction {
   }
 
   /** Somebody else has put something there. */
+  private changed(): SftpClipboardTransactionError {
+    return new SftpClipboardTransactionError(`粘贴目标已发生变化：${this.item.targetPath}`, 'target-changed');
+  }
+
   private async refuseTarget(): Promise<void> {
-    const { targetPath } = this.item;
-    if (!(await this.adapter.pathExists(targetPath))) return;
-    throw new SftpClipboardTransactionError(`粘贴目标已发生变化：${targetPath}`, 'target-changed');
+    if (await this.adapter.pathExists(this.item.targetPath)) throw this.changed();
   }
 
   private async copyIn(): Promise<void> {
     const { sourcePath, targetPath } = this.item;
     this.incoming = await this.adapter.createTemporaryPath(targetPath, 'incoming');
-    await this.adapter.copyPath(sourcePath, this.incoming);
-  }
-
-  private async setTargetAside(): Promise<void> {
-    const { targetPath } = this.item;
-    if (!(await this.adapter.pathExists(targetPath))) return;
-    const backup = await this.adapter.createTemporaryPath(targetPath, 'backup');
     try {
-      await this.adapter.renameNoReplace(targetPath, backup);
-      this.backup = backup;
+      await this.adapter.copyPath(sourcePath, this.incoming);
     } catch (error) {
-      // Gone by itself, it is in nobody's way.
-      if (await this.adapter.pathExists(targetPath)) throw failure(`无法隔离原粘贴目标：${messageOf(error)}`);
+      throw this.moveFailure === undefined
+        ? error
+        : failure(`移动远端路径失败：${this.moveFailure}；回退复制失败：${messageOf(error)}`);
     }
   }
 
-  private async installCopy(): Promise<void> {
+  /** False where no rename leads: to another disk. The target stands meanwhile. */
+  private async moveIn(isTaken: boolean): Promise<boolean> {
+    const { sourcePath, targetPath } = this.item;
+    const path = isTaken
+      ? await this.adapter.createTemporaryPath(targetPath, 'incoming', sourcePath)
+      : targetPath;
     try {
-      await this.install();
+      await this.adapter.renameNoReplace(sourcePath, path);
     } catch (error) {
-      await this.refuseTarget();
-      throw failure(`安装粘贴目标失败：${messageOf(error)}`);
+      if (!isTaken) await this.refuseTarget();
+      this.moveFailure = messageOf(error);
+      return false;
     }
+    this.sourceRemoved = true;
+    if (isTaken) {
+      this.incoming = path;
+      this.isMoved = true;
+    } else this.targetCommitted = true;
+    return true;
   }
 
-  private async install(): Promise<void> {
-    if (this.incoming === undefined) return;
-    await this.adapter.renameNoReplace(this.incoming, this.item.targetPath);
+  private async install(isTaken: boolean): Promise<void> {
+    const { incoming, adapter, item } = this;
+    if (incoming === undefined) return;
+    const { targetPath } = item;
+    if (isTaken && (await adapter.replaceFile(incoming, targetPath))) return this.commit();
+    const backup = isTaken ? await adapter.createTemporaryPath(targetPath, 'backup', targetPath) : undefined;
+    // On their way together, so that a line is hardly ever lost between them.
+    const [away, here] = await Promise.allSettled([
+      backup === undefined ? undefined : adapter.renameNoReplace(targetPath, backup),
+      adapter.renameNoReplace(incoming, targetPath),
+    ]);
+    if (away.status === 'fulfilled') this.backup = backup;
+    if (here.status === 'fulfilled') return this.commit();
+    // Gone by itself, it is in nobody's way.
+    if (away.status === 'rejected' && (await adapter.pathExists(targetPath))) {
+      throw failure(`无法隔离原粘贴目标：${messageOf(away.reason)}`);
+    }
+    await this.refuseTarget();
+    throw failure(`安装粘贴目标失败：${messageOf(here.reason)}`);
+  }
+
+  private commit(): void {
     this.incoming = undefined;
     this.targetCommitted = true;
   }
 
-  private async move(): Promise<void> {
-    const { sourcePath, targetPath } = this.item;
+  private async removeSource(sourcePath: string): Promise<void> {
     try {
-      await this.adapter.renameNoReplace(sourcePath, targetPath);
-      this.targetCommitted = true;
-      this.sourceRemoved = true;
-    } catch (error) {
-      await this.refuseTarget();
-      await this.moveByCopy(messageOf(error));
-    }
-  }
-
-  /** No rename leads to another file system. */
-  private async moveByCopy(renameFailure: string): Promise<void> {
-    try {
-      await this.copyIn();
-      await this.install();
-    } catch (error) {
-      await this.refuseTarget();
-      throw failure(`移动远端路径失败：${renameFailure}；回退复制失败：${messageOf(error)}`);
-    }
-    try {
-      await this.adapter.removePath(this.item.sourcePath);
+      await this.adapter.removePath(sourcePath);
       this.sourceRemoved = true;
     } catch (error) {
       throw failure(`目标已写入，但移除来源失败：${messageOf(error)}`);
@@ -160,9 +176,13 @@ class Transaction {
 
   /** Tidies up, puts the old target back, and gives what to tell of it all. */
   private async undo(error: unknown): Promise<SftpClipboardTransactionError> {
-    const { incoming } = this;
+    const { incoming, isMoved, adapter, item } = this;
     if (incoming !== undefined) {
-      await this.orWarn(`临时内容清理失败：${incoming}`, () => this.adapter.removePath(incoming));
+      await this.orWarn(`临时内容清理失败：${incoming}`, async () => {
+        if (isMoved) await adapter.renameNoReplace(incoming, item.sourcePath);
+        else await adapter.removePath(incoming);
+        this.sourceRemoved = false;
+      });
     }
     if (this.targetCommitted) await this.removeBackup();
     else await this.restoreBackup();

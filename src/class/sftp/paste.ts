@@ -1,17 +1,13 @@
-import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { isPlainRecord } from '../../rules/records';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
-import {
-  executeSftpClipboardTransaction,
-  SftpClipboardTransactionError,
-  type TransactionAdapter,
-} from './clipboard_transaction';
-import { ancestorsOf, escapePath } from './remote_path';
+import { executeSftpClipboardTransaction, SftpClipboardTransactionError } from './clipboard_transaction';
+import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
+import { transactionAdapter } from './transaction_adapter';
 
 export interface PasteConflict {
   sourcePath: string;
@@ -37,8 +33,6 @@ type Failures = Map<string, SftpClipboardTransactionError>;
 
 /** A session that is closed waits so long until an old target is back in its place. */
 const UNDO_LIMIT_MS = 2000;
-/** Names beside a target that may be taken before it gives up. */
-const TEMPORARY_NAMES = 8;
 
 /** The cuts that are being pasted: what moves can't be moved a second time. */
 const movingCuts = new Set<string>();
@@ -125,10 +119,13 @@ async function runInTurn(
 ): Promise<Failures> {
   const { operation } = payload;
   const failures: Failures = new Map();
-  const adapter = adapterOf(session, operation, closing);
+  // Kept, since what has begun is undone while the session is being closed.
+  const { files } = session;
+  if (!files) throw changed();
   for (const step of steps) {
     try {
       if (closing.aborted) throw changed();
+      using adapter = transactionAdapter(files, session, operation, closing);
       await executeSftpClipboardTransaction({ ...step, operation }, adapter);
     } catch (error) {
       failures.set(step.sourcePath, error as SftpClipboardTransactionError);
@@ -213,39 +210,6 @@ async function lookAt(
     throw new Refusal(`${sourcePath}：不支持符号链接或特殊文件`);
   }
   return { sourcePath, targetPath, conflict: Boolean(target) };
-}
-
-/** Serves until the session has ended, so that what has begun can be undone while it is being closed. */
-function adapterOf(
-  session: SftpSession,
-  operation: ClipboardOperation,
-  closing: AbortSignal,
-): TransactionAdapter {
-  const { files } = session;
-  const open = () => {
-    if (!files || session.ended.aborted) throw changed();
-    return files;
-  };
-  const run = async (command: string, paths: string[], signal?: AbortSignal) => {
-    open();
-    await session.run([command, ...paths.map(escapePath)].join(' '), { signal });
-  };
-  const pathExists = async (path: string) => (await open().findItself(path)) !== null;
-  return {
-    async createTemporaryPath(targetPath, purpose) {
-      for (let attempt = 0; attempt < TEMPORARY_NAMES; attempt++) {
-        const path = posix.join(posix.dirname(targetPath), `.kv-clipboard-${purpose}-${randomUUID()}`);
-        if (!(await pathExists(path))) return path;
-      }
-      throw new Refusal('无法生成不冲突的 SFTP 临时路径');
-    },
-    // What moves keeps its owner, its rights and its times, also to another disk.
-    copyPath: (sourcePath, newPath) =>
-      run(operation === 'cut' ? 'cp -a --' : 'cp -r --', [sourcePath, newPath], closing),
-    renameNoReplace: async (path, newPath) => open().rename(path, newPath),
-    pathExists,
-    removePath: (path) => run('rm -rf --', [path]),
-  };
 }
 
 const changed = () => new SftpClipboardTransactionError('目标 SFTP 连接已变化', 'operation-failed');

@@ -2,8 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type PlaceAccess, tidyUp } from '../storage/files_beside';
 import type { OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
-import { escapePath } from './remote_path';
 import { copyScript } from './take_place';
+import { removeTree } from './trees';
 
 /** After so long without a change nobody is copying into a file any more. */
 const STILL_MS = 3000;
@@ -14,11 +14,7 @@ const LATEST_COPY_SECONDS = 60;
 export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void> {
   const access: PlaceAccess = {
     exists: async (path) => (await files.findItself(path)) !== null,
-    async remove(path) {
-      const found = await files.findItself(path);
-      if (found?.isDirectory()) await server.run(`rm -rf -- ${escapePath(path)}`);
-      else await files.removeIfThere(path);
-    },
+    remove: (path) => removeTree(files, server, path),
     rename: (path, newPath) => files.rename(path, newPath),
     finish: (content) => finishCopy(files, server, content),
   };

@@ -1,5 +1,5 @@
-import { mkdir, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { lstat, mkdir, rm, stat } from 'node:fs/promises';
+import { dirname, join, posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { realPathOf } from '../local/real_path';
@@ -8,7 +8,10 @@ import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
+import { remoteMetadata } from './remote_tree';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { changedWhilePacked, SOME_CHANGED } from './tar_warnings';
+import { localPieces, readEnds, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more of such a file at once. */
 const PART_BYTES = 32 * 1024;
@@ -43,27 +46,49 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     const { filename } = this.task;
     await mkdir(systemPath(into), { mode: 0o700 });
     const archive = join(into, newBesideName());
-    await this.packThere(sourcePath, (packed) => this.fetchFile(packed, archive));
+    const changed = await this.packThere(sourcePath, (packed) => this.fetchFile(packed, archive));
     this.enter('extracting');
     const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
     const files = await nativeHelper.read('checkArchive', { archive, filename }, call);
     await nativeHelper.change('unpackArchive', { archive, into, files }, call);
+    for (const file of changed) {
+      await this.requireLonger(posix.join(posix.dirname(sourcePath), file), join(into, file), file);
+    }
   }
 
-  private async packThere(sourcePath: string, fetch: (packed: string) => Promise<void>): Promise<void> {
+  /** A file that changed while it was packed may only have become longer, such as a log. */
+  private async requireLonger(remotePath: string, localPath: string, name: string): Promise<void> {
+    const [there, { size }] = await Promise.all([this.files.find(remotePath), lstat(systemPath(localPath))]);
+    if (there?.isDirectory()) return;
+    const [sent, now] = await Promise.all(
+      there && there.size >= size
+        ? [readEnds(localPieces(localPath), size), readEnds(remotePieces(this.files, remotePath), size)]
+        : [],
+    );
+    if (sent && now?.equals(sent)) return;
+    throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED', {}, name);
+  }
+
+  /** Gives the files that changed meanwhile. */
+  private async packThere(sourcePath: string, fetch: (packed: string) => Promise<void>): Promise<string[]> {
     this.enter('compressing');
     const { files } = this;
     const packed = besidePath('/tmp');
-    await withCopyBeside(
+    return withCopyBeside(
       this.order.session.place,
       packed,
       () => files.removeIfThere(packed),
       async () => {
         // Packing keeps the rights of a file that exists; a new one could be read by every user of the server.
         await files.close(await files.open(packed, 'create', 0o600));
-        const { exitCode } = await this.runThere(buildSftpArchiveCommand(packed, sourcePath, escapePath));
-        if (exitCode !== 0) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+        const pack = buildSftpArchiveCommand(packed, sourcePath, escapePath);
+        const { exitCode, stderr } = await this.runThere(`LC_ALL=C ${pack}`);
+        const changed = exitCode === SOME_CHANGED ? changedWhilePacked(stderr) : [];
+        if (!changed || (exitCode !== 0 && exitCode !== SOME_CHANGED)) {
+          throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+        }
         await fetch(packed);
+        return changed;
       },
     );
   }
@@ -75,6 +100,11 @@ export class SftpChunkDownloader extends SftpTransferExecution {
       if (!found.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
       this.update({ totalBytes: found.size });
       const size = found.size || (await this.measure(from));
+      const look = async () => remoteMetadata(await files.lstat(remotePath));
+      const read = (position: number, length: number) => files.read(from, position, length);
+      const watching = watchSource(look, read, found.size);
+      // It is waited for at the end.
+      watching.catch(() => {});
       await this.withLocalFile(localPath, 'wx', async ({ id }) => {
         this.startMoving();
         await this.moveBytes(0, size, (offset, length, limits) =>
@@ -82,6 +112,8 @@ export class SftpChunkDownloader extends SftpTransferExecution {
         );
         await this.client.call('syncLocalFile', [id]);
       });
+      const requireUnchanged = await watching;
+      await requireUnchanged();
     });
     await this.checkpoint();
   }

@@ -8,10 +8,13 @@ import { nativeHelper } from '../process/native_helper';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
 import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
+import { removeTree } from '../sftp/trees';
 import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { mergeFolder } from './merge_folder';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { localMetadata } from './tree_stamp';
+import { localPieces, watchSource } from './watch_source';
 
 const OWNER_MAY_RUN = 0o100;
 
@@ -30,7 +33,12 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const { session, allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
       const content = this.contentOf(file);
-      const beforeChange = () => this.checkTarget();
+      const look = async () => localMetadata(await lstat(systemPath(sourcePath)));
+      const requireUnchanged = await watchSource(look, localPieces(sourcePath), content.size);
+      const beforeChange = async () => {
+        await requireUnchanged();
+        await this.checkTarget();
+      };
       const options = { overwrite: allowOverwrite, isExecutable, mayRiskOld, beforeChange };
       await putFile(this.files, session, targetPath, content, options);
     });
@@ -57,7 +65,8 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const remove = () => rm(systemPath(archive), { force: true });
     await withCopyBeside(THIS_MACHINE, archive, remove, async () => {
       const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-      await nativeHelper.change('packFolder', { folder: sourcePath, archive }, call);
+      const changed = await nativeHelper.change('packFolder', { folder: sourcePath, archive }, call);
+      if (changed !== null) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED', {}, changed);
       await this.unpackThere(archive, targetPath);
     });
   }
@@ -68,7 +77,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const { session, allowOverwrite } = this.order;
     const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
     const beside = besidePath(allowOverwrite ? target : posix.dirname(target));
-    const remove = () => session.run(`rm -rf -- ${escapePath(beside)}`);
+    const remove = () => removeTree(files, session, beside);
     await withCopyBeside(session.place, beside, remove, async () => {
       await files.makeDirectory(beside, 0o700);
       const packed = besidePath(beside);

@@ -250,6 +250,7 @@ function nextAttempt(task: Readonly<TransferTask>, session: SftpSession): Partia
     startedAt: null,
     endedAt: null,
     errorCode: null,
+    failedFile: undefined,
     totalBytes: null,
     completedBytes: 0,
     bytesPerSecond: 0,

@@ -3,7 +3,12 @@ import { TRANSFER_ERROR_CODES, type TransferErrorCode } from './types';
 
 /** Carries its code alone: no path, no host and no text of the system leaves the file transfers. */
 export class SftpTransferError extends CodedError<TransferErrorCode> {
-  constructor(code: TransferErrorCode, options?: ErrorOptions) {
+  constructor(
+    code: TransferErrorCode,
+    options?: ErrorOptions,
+    /** The one in a folder that was the reason, from that folder on. */
+    readonly file?: string,
+  ) {
     super(code, code, options);
   }
 }

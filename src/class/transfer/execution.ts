@@ -18,6 +18,7 @@ export type TransferReport = Partial<
     | 'startedAt'
     | 'endedAt'
     | 'errorCode'
+    | 'failedFile'
   >
 >;
 

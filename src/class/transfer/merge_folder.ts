@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import pLimit from 'p-limit';
 import type { OpenServer } from '../sftp/open_server';
 import type { RemoteFiles } from '../sftp/remote_files';
@@ -42,7 +43,8 @@ export async function mergeFolder(
     if (isOrdinary && (await takeName(files, server, { ...attrs, path: from }, to, old))) return;
     const content = { path: from, size: attrs.size };
     const copied = old.isFile() && (await copyInto(files, server, content, to, old, target));
-    if (copied !== 'done') throw new SftpTransferError('SFTP_TRANSFER_PERMISSION');
+    if (copied !== 'done')
+      throw new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, posix.relative(posix.dirname(target), to));
   };
   try {
     await Promise.all(steps.map((step) => inTurn(() => take(step))));
@@ -74,7 +76,9 @@ async function findSteps(
   for (const [path, attrs] of fresh) {
     const old = present.get(path);
     const isFolder = attrs.isDirectory();
-    if (old && old.isDirectory() !== isFolder) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    if (old && old.isDirectory() !== isFolder) {
+      throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH', {}, `${posix.basename(target)}/${path}`);
+    }
     if ((old && isFolder) || isBelowNew(path)) continue;
     steps.push({ from: `${arrived}/${path}`, to: `${target}/${path}`, attrs, old });
   }

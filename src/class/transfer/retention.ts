@@ -6,9 +6,11 @@ const MAX_ENDED = 500;
 const KEPT_MS = 30 * 86_400_000;
 /**
  * A record grows while its transfer runs. New work leaves room for that, or the end of a transfer could find
- * none: for each waiting or running one its numbers and its error, and for all together their revisions.
+ * none: for each waiting or running one its numbers and its error, for a folder the file that was the reason, and for
+ * all together their revisions.
  */
 const GROWTH_BYTES = 200;
+const FILE_BYTES = 800;
 const SPARE_BYTES = 64 * 1024;
 
 /** The oldest go first: `kept` begins with the newest, `outlived` is in the order given. */
@@ -48,5 +50,8 @@ export function sortOutSources(
   return sources.filter(({ sourceId }) => !unused.has(sourceId));
 }
 
-export const roomToGrow = (tasks: readonly TransferTask[]): number =>
-  SPARE_BYTES + GROWTH_BYTES * tasks.filter(isActive).length;
+export function roomToGrow(tasks: readonly TransferTask[]): number {
+  const active = tasks.filter(isActive);
+  const folders = active.filter(({ isDirectory }) => isDirectory !== false);
+  return SPARE_BYTES + GROWTH_BYTES * active.length + FILE_BYTES * folders.length;
+}

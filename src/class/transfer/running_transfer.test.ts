@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import {
   chmodSync,
@@ -379,4 +379,34 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
     holds: 'server',
   });
   line.close();
+});
+
+/** Somebody writes to a file all the time while it is sent, alone or in its folder. */
+const MORE = 'while :; do sleep 0.01; head -c 1000000 /dev/urandom >>"$0"; done';
+const ANEW = 'while :; do head -c 20000000 /dev/urandom | dd of="$0" conv=notrunc bs=64k; done';
+
+test.each<[TransferDirection, 'file' | 'folder']>([
+  ['upload', 'file'],
+  ['upload', 'folder'],
+  ['download', 'file'],
+  ['download', 'folder'],
+])('%s: a log that grows in a %s arrives as it was; what is rewritten is named', async (direction, kind) => {
+  const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+  const [source, target] = [join(from, 'source'), join(to, 'source')];
+  if (kind === 'folder') mkdirSync(source);
+  const name = kind === 'folder' ? '日志 "1"' : '';
+  const file = join(source, name);
+  const old = randomBytes(20_000_000);
+  for (const script of [MORE, ANEW]) {
+    writeFileSync(file, old);
+    const writer = spawn('sh', ['-c', script, file], { stdio: 'ignore', detached: true });
+    await until(() => expect(readFileSync(file).equals(old)).toBe(false));
+    const { run } = await order(direction, source, target, { checkTarget: async () => {} });
+    await run.start();
+    process.kill(-(writer.pid ?? 0), 'SIGKILL');
+    if (script === MORE) expect(endOf(run)).toEqual(DONE);
+    else expect(endOf(run)).toMatchObject({ errorCode: 'SFTP_TRANSFER_SOURCE_CHANGED' });
+    if (script === ANEW && kind === 'folder') expect(run.task.failedFile).toBe(`source/${name}`);
+    expect(readFileSync(join(target, name)).subarray(0, old.length).equals(old)).toBe(true);
+  }
 });

@@ -9,6 +9,7 @@ import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors'
 import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
 import { lineOf } from './line';
 import { kindOf } from './node_kind';
+import { MAX_FAILED_FILE_LENGTH } from './state';
 import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
 
 /** For a pause, until nothing moves any more, and for a cancel, until all is closed. */
@@ -233,6 +234,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
 
   private async execute(): Promise<void> {
     let code: TransferErrorCode | null = null;
+    let failedFile: string | undefined;
     try {
       this.checkCanceled();
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
@@ -241,9 +243,13 @@ export abstract class SftpTransferExecution implements TransferExecution {
       await this.transfer();
     } catch (error) {
       code = this.codeOf(error);
+      if (error instanceof SftpTransferError && error.code === code) {
+        failedFile = error.file?.slice(-MAX_FAILED_FILE_LENGTH);
+      }
     }
     this.holds = UNCONFIRMED.has(code) ? 'server' : 'nothing';
     try {
+      if (failedFile !== undefined) this.update({ failedFile });
       if (!this.isFinal) this.finish(code);
     } finally {
       this.order.settled();

@@ -1,6 +1,6 @@
 /** What the history of file transfers looks like on the disk, and the rules without which nothing gets there. */
 import { posix } from 'node:path';
-import { hasExactKeys } from '../../rules/records';
+import { hasExactKeys, isPlainRecord } from '../../rules/records';
 import { QUEUE_BYTES } from '../storage/task_rows';
 import { SftpTransferError } from './errors';
 import { transferCount, transferText, transferUuid } from './requests';
@@ -27,6 +27,8 @@ export interface SftpTransferState {
 export const MAX_SOURCES = 1000;
 const MAX_ATTEMPTS = 9;
 export const MAX_LABEL_LENGTH = 256;
+/** Of a longer path the end says more. */
+export const MAX_FAILED_FILE_LENGTH = 128;
 const FINGERPRINT = /^[\da-f]{64}$/;
 
 const ACTIVE: readonly TransferTaskState[] = ['queued', 'running', 'paused'];
@@ -110,12 +112,14 @@ const TASK_KEYS = [
   'previousAttempts',
 ] as const satisfies (keyof TransferTask)[];
 
-function parseTask(input: unknown): TransferTask {
+function parseTask(task: unknown): TransferTask {
+  ensure(isPlainRecord(task));
+  const { failedFile, ...input } = task;
   ensure(hasExactKeys(input, TASK_KEYS));
   const { isDirectory, tracking, previousAttempts } = input;
   ensure(isDirectory === null || typeof isDirectory === 'boolean');
   ensure(typeof tracking === 'boolean' && Array.isArray(previousAttempts));
-  const task: TransferTask = {
+  const checked: TransferTask = {
     sourceId: transferUuid(input.sourceId),
     taskId: transferUuid(input.taskId),
     termId: orNull(input.termId, (id) => transferText(id, 256)),
@@ -139,9 +143,10 @@ function parseTask(input: unknown): TransferTask {
     errorCode: orNull(input.errorCode, (code) => oneOf(TRANSFER_ERROR_CODES, code)),
     tracking,
     previousAttempts: previousAttempts.map(parsePreviousAttempt),
+    ...(failedFile !== undefined && { failedFile: transferText(failedFile, MAX_FAILED_FILE_LENGTH) }),
   };
-  requireSense(task);
-  return task;
+  requireSense(checked);
+  return checked;
 }
 
 function parsePreviousAttempt(input: unknown, index: number): PreviousAttempt {

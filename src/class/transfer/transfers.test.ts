@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -135,9 +136,15 @@ test('what has changed since the question is left alone, and an answer to a new 
   write(local, { file: 'mine again' });
   expect(await download(asked)).toBe('SFTP_TRANSFER_TARGET_CHANGED');
   expect([readFileSync(mine, 'utf8'), tasks()]).toEqual(['mine again', []]);
-  expect(await download((await ask()).token)).toBe('ok');
+  const { token: beforeRewrite } = await ask();
+  write(remote, { file: 'new' });
+  expect(await download(beforeRewrite)).toBe('SFTP_TRANSFER_SOURCE_CHANGED');
+  // As a log does.
+  const { token: beforeMore } = await ask();
+  appendFileSync(theirs, ' and more');
+  expect(await download(beforeMore)).toBe('ok');
   await ended();
-  expect(readFileSync(mine, 'utf8')).toBe('theirs');
+  expect(readFileSync(mine, 'utf8')).toBe('new and more');
 });
 
 test('a paused download keeps its target to itself; canceled, it can be tried again', async () => {

@@ -38,8 +38,9 @@ export const contentOf = (
 /** A file that only got longer, such as a log, can be sent up to the length that it had. */
 export function isRewritten(before: NodeMetadata, now: NodeMetadata): boolean {
   if (before.inode !== now.inode || before.device !== now.device) return true;
-  const grown = (now.size ?? 0) - (before.size ?? 0);
-  return grown < 0 || (grown === 0 && before.modified !== now.modified);
+  const size = before.size ?? 0;
+  const grown = (now.size ?? 0) - size;
+  return grown < 0 || (grown === 0 && size > 0 && before.modified !== now.modified);
 }
 
 /**

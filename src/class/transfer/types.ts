@@ -113,6 +113,8 @@ export interface TransferTask extends TransferIdentity {
   updatedAt: number;
   endedAt: number | null;
   errorCode: TransferErrorCode | null;
+  /** The file in a folder that was the reason, where one was; its path begins with the folder's name. */
+  failedFile?: string | undefined;
   /** False once the person has given up an "unknown" task. */
   tracking: boolean;
   /** The oldest comes first. */

@@ -3,7 +3,13 @@ import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { formatByteSize } from '../../widgets/format_byte_size';
 import type { RemoteTransferAction } from './remote_transfers';
-import { groupOf, type RowSurroundings, rowActions, type TransferTaskRow } from './transfer_rows';
+import {
+  type AffectedItem,
+  groupOf,
+  type RowSurroundings,
+  rowActions,
+  type TransferTaskRow,
+} from './transfer_rows';
 
 /** An upload or a download, as the shared list draws it. */
 export function remoteRow(
@@ -46,7 +52,7 @@ export function remoteRow(
       offers,
       surroundings,
     ),
-    affectedItems: [],
+    affectedItems: failedFile(task),
     retainedFiles: [],
   };
 }
@@ -61,4 +67,21 @@ function statusText({ state, phase, tracking }: TransferTaskDto): string {
 function note({ state, tracking, isDirectory, totalBytes }: TransferTaskDto): string | null {
   if (state === 'unknown') return t(`sftpTransfer.${tracking ? 'unknownNote' : 'stoppedTrackingNote'}`);
   return isDirectory && totalBytes !== null ? t('sftpTransfer.directoryBytes') : null;
+}
+
+/** Of a folder, the file in it that was the reason. */
+function failedFile(task: TransferTaskDto): AffectedItem[] {
+  const { taskId, state, sourcePath, targetPath, failedFile: file, errorCode } = task;
+  if (file === undefined || errorCode === null) return [];
+  const beside = (path: string) => path.slice(0, path.length - task.filename.length) + file;
+  return [
+    {
+      itemId: taskId,
+      status: state,
+      statusText: statusText(task),
+      sourcePath: beside(sourcePath),
+      targetPath: beside(targetPath),
+      error: codeText('sftpTransfer.errors', errorCode),
+    },
+  ];
 }

@@ -1,0 +1,63 @@
+/** What is done to a folder with all that is in it. Some logins may run no commands: then it goes by requests alone. */
+import { posix } from 'node:path';
+import pLimit from 'p-limit';
+import { CommandError } from '../ssh/command';
+import type { OpenServer } from './open_server';
+import type { RemoteFiles } from './remote_files';
+import { escapePath } from './remote_path';
+import type { RemoteFileEntry } from './remote_stats';
+
+/** A far server's answers take their time. */
+const REQUESTS_AT_ONCE = 64;
+
+export const isNotRun = (error: unknown): boolean =>
+  error instanceof CommandError && error.code === 'COMMAND_NOT_RUN';
+
+/** Also a file, or a link itself. */
+export async function removeTree(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {
+  const found = await files.findItself(path);
+  if (!found?.isDirectory()) return files.removeIfThere(path);
+  try {
+    await server.run(`rm -rf -- ${escapePath(path)}`);
+  } catch (error) {
+    if (!isNotRun(error)) throw error;
+    await eachInTree(files, path, (entry, inner) =>
+      entry.attrs.isDirectory() ? files.removeDirectory(inner) : files.remove(inner),
+    );
+    await files.removeDirectory(path);
+  }
+}
+
+/** Does something with all that is below a folder, and with a folder after all that is in it. */
+export async function eachInTree(
+  files: RemoteFiles,
+  folder: string,
+  act: (entry: RemoteFileEntry, path: string) => Promise<unknown>,
+): Promise<void> {
+  const inTurn = pLimit(REQUESTS_AT_ONCE);
+  const visit = async (path: string): Promise<void> => {
+    const entries = await inTurn(() => entriesOf(files, path));
+    await Promise.all(
+      entries.map(async (entry) => {
+        const inner = posix.join(path, entry.filename);
+        if (entry.attrs.isDirectory()) await visit(inner);
+        await inTurn(() => act(entry, inner));
+      }),
+    );
+  };
+  await visit(folder);
+}
+
+/** Of links, what they are themselves. */
+export async function entriesOf(files: RemoteFiles, folder: string): Promise<RemoteFileEntry[]> {
+  const directory = await files.openDirectory(folder);
+  try {
+    const entries: RemoteFileEntry[] = [];
+    for (let page = await files.readDirectory(directory); page; page = await files.readDirectory(directory)) {
+      entries.push(...page.filter(({ filename }) => !/^\.{0,2}$|\//.test(filename)));
+    }
+    return entries;
+  } finally {
+    await files.close(directory);
+  }
+}

@@ -1,0 +1,53 @@
+import { open } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
+import type { RemoteFiles } from '../sftp/remote_files';
+import { SftpTransferError } from './errors';
+import { isRewritten, type NodeMetadata } from './tree_stamp';
+
+/** Of a file's beginning and of its end. */
+const PIECE_BYTES = 32 * 1024;
+
+type ReadPiece = (position: number, length: number) => Promise<Buffer>;
+
+/**
+ * Looks at a file that is about to be sent, and gives the last look at it, which fails when it was rewritten meanwhile.
+ * One that only got longer, such as a log, has arrived as it was at first.
+ */
+export async function watchSource(
+  look: () => Promise<NodeMetadata>,
+  read: ReadPiece,
+  size: number,
+): Promise<() => Promise<void>> {
+  const [before, ends] = await Promise.all([look(), readEnds(read, size)]);
+  return async () => {
+    // A server tells the time in seconds, in which much can happen.
+    const [now, endsNow] = await Promise.all([look(), readEnds(read, size)]);
+    if (isRewritten(before, now) || !endsNow.equals(ends)) {
+      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
+    }
+  };
+}
+
+/** The first and the last piece of so many bytes: by them two files of the same length are told from each other. */
+export async function readEnds(read: ReadPiece, size: number): Promise<Buffer> {
+  const length = Math.min(PIECE_BYTES, size);
+  if (length === 0) return Buffer.alloc(0);
+  return Buffer.concat(await Promise.all([read(0, length), read(size - length, length)]));
+}
+
+export const localPieces =
+  (path: string): ReadPiece =>
+  async (position, length) => {
+    const file = await open(systemPath(path));
+    try {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position);
+      return buffer.subarray(0, bytesRead);
+    } finally {
+      await file.close();
+    }
+  };
+
+export const remotePieces =
+  (files: RemoteFiles, path: string): ReadPiece =>
+  (position, length) =>
+    files.withFile(path, 'read', (file) => files.read(file, position, length));
