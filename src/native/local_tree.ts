@@ -1,10 +1,10 @@
 import { lstatSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { SftpTransferError } from '../class/transfer/errors';
-import { transferText } from '../class/transfer/requests';
 import {
+  checkedName,
+  checkedPath,
   localMetadata,
-  MAX_NAME_LENGTH,
   MOST_LEVELS,
   refuseUnsafe,
   TreeStamp,
@@ -32,7 +32,7 @@ export async function stampTree({ root, use }: TreeRequest, { tell }: Progress<n
     if (level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
     for (const { name } of entriesIn(folder)) {
       if (isBesideName(name)) continue;
-      const path = transferText(join(folder, transferText(name, MAX_NAME_LENGTH)));
+      const path = checkedPath(join(folder, checkedName(name)));
       const found = lstatSync(systemPath(path), { throwIfNoEntry: false });
       // Somebody was quicker.
       if (!found) continue;

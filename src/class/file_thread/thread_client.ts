@@ -32,6 +32,7 @@ export type PlainRequest =
   | 'chown'
   | 'realpath'
   | 'readlink'
+  | 'symlink'
   | 'mkdir'
   | 'rmdir'
   | 'opendir'

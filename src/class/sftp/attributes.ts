@@ -1,11 +1,16 @@
 /** Who owns a remote file, and who may do what with it. */
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
 import { CommandFailure } from '../ssh/command';
 import type { OnServer, OpenServer } from './open_server';
+import type { RemoteFiles } from './remote_files';
 import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
 import { type RemoteStats, timeText } from './remote_stats';
+import { eachInTree, isNotRun } from './trees';
+
+const SPECIAL_BITS = 0o7000;
 
 export async function readAttributes(onServer: OnServer, path: string): Promise<RemoteAttributes> {
   requirePath(path, '文件路径不能为空');
@@ -54,7 +59,7 @@ async function ask(server: OpenServer, command: string, failure: string): Promis
   try {
     return await server.run(command);
   } catch (error) {
-    if (error instanceof CommandFailure) return '';
+    if (error instanceof CommandFailure || isNotRun(error)) return '';
     throw new Refusal(failure);
   }
 }
@@ -88,15 +93,61 @@ export async function changePermissions(
     if (!(await files.find(path))) throw new Refusal('文件或文件夹不存在');
     const target = await files.realPath(path);
     refuseRoot(target);
-    const change = (program: string, value: string, all = recursive) =>
-      server.run([program, ...(all ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
     const owned = await files.stat(target);
-    // It also takes special bits away, which the mode then brings back.
-    if (owned.uid !== uid || owned.gid !== gid) await change('chown', `${uid}:${gid}`);
-    if (recursive) await change('chmod', rightsChange(mode));
-    // A directory keeps its special bits unless the mode has five digits.
-    await change('chmod', mode.length === 4 ? `0${mode}` : mode, false);
+    try {
+      await changeByCommands(server, target, owned, { mode, uid, gid }, recursive);
+    } catch (error) {
+      if (!isNotRun(error)) throw error;
+      await changeByRequests(files, target, owned, { mode, uid, gid }, recursive);
+    }
   });
+}
+
+interface Permissions {
+  /** Three or four octal digits. */
+  mode: string;
+  uid: number;
+  gid: number;
+}
+
+async function changeByCommands(
+  server: OpenServer,
+  target: string,
+  owned: RemoteStats,
+  { mode, uid, gid }: Permissions,
+  recursive: boolean,
+): Promise<void> {
+  const change = (program: string, value: string, all = recursive) =>
+    server.run([program, ...(all ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
+  // It also takes special bits away, which the mode then brings back.
+  if (owned.uid !== uid || owned.gid !== gid) await change('chown', `${uid}:${gid}`);
+  if (recursive) await change('chmod', rightsChange(mode));
+  // A directory keeps its special bits unless the mode has five digits.
+  await change('chmod', mode.length === 4 ? `0${mode}` : mode, false);
+}
+
+/** The same for a login that may run no commands. */
+async function changeByRequests(
+  files: RemoteFiles,
+  target: string,
+  owned: RemoteStats,
+  { mode, uid, gid }: Permissions,
+  recursive: boolean,
+): Promise<void> {
+  const isOther = owned.uid !== uid || owned.gid !== gid;
+  const rights = Number.parseInt(mode, 8);
+  const change = async (path: string, newRights: number) => {
+    if (isOther) await files.setOwner(path, uid, gid);
+    await files.setRights(path, newRights);
+  };
+  if (recursive) {
+    await eachInTree(files, target, async ({ attrs }, path) => {
+      if (!attrs.isSymbolicLink())
+        await change(path, (attrs.mode & SPECIAL_BITS) | (rights & ORDINARY_RIGHTS));
+    });
+  }
+  const kept = mode.length === 3 && owned.isDirectory() ? owned.mode & SPECIAL_BITS : 0;
+  await change(target, kept | rights);
 }
 
 /**

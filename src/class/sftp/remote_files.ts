@@ -84,6 +84,11 @@ export class RemoteFiles {
     return this.ask('readlink', path);
   }
 
+  /** Fails when the path is taken. */
+  makeLink(text: string, path: string): Promise<void> {
+    return this.ask('symlink', text, path);
+  }
+
   openDirectory(path: string): Promise<Buffer> {
     return this.ask('opendir', path);
   }

@@ -6,9 +6,8 @@ import { refuseUnsafe } from './tree_stamp';
 /** Bounds what is remembered of an archive: every name of it. */
 const MOST_INDEX_BYTES = 64 * 1024 * 1024;
 const MAX_PATH_LENGTH = 8192;
+const MAX_NAME_BYTES = 255;
 const TYPES = ['File', 'Directory', 'SymbolicLink', 'Link'] as const;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
-const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
 
 /** As tar names it; "Link" is a second name of a file. */
 type MemberType = (typeof TYPES)[number];
@@ -88,15 +87,14 @@ export class ArchiveIndex {
   private checkPath(path: string): void {
     const { filename, localNames, platform } = this.rules;
     const segments = path.split('/');
-    if (segments[0] !== filename || path.length > MAX_PATH_LENGTH || CONTROL_CHARACTER.test(path))
-      refuseUnsafe();
+    if (segments[0] !== filename || path.length > MAX_PATH_LENGTH) refuseUnsafe();
     if (segments.some((name) => name === '' || name === '.' || name === '..')) refuseUnsafe();
     if (localNames && !segments.every((name) => isLocalName(name, platform))) refuseUnsafe();
   }
 
   private checkLinkText(text: string): void {
     const { localNames, platform } = this.rules;
-    if (text === '' || text.length > MAX_PATH_LENGTH || CONTROL_CHARACTER.test(text)) refuseUnsafe();
+    if (text === '' || text.length > MAX_PATH_LENGTH) refuseUnsafe();
     if (localNames && platform === 'win32' && text.includes('\\')) refuseUnsafe();
   }
 
@@ -112,7 +110,9 @@ export class ArchiveIndex {
   }
 }
 
-function isLocalName(name: string, platform: string): boolean {
+/** What a person could not type, such as a line break, can still be the name of a file. */
+export function isLocalName(name: string, platform: string): boolean {
+  if (platform !== 'win32') return Buffer.byteLength(name) <= MAX_NAME_BYTES;
   try {
     requireLocalFileName(name, platform);
     return true;

@@ -8,6 +8,7 @@ import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
+import { fetchTree, listRemoteTree } from './fetch_tree';
 import { remoteMetadata } from './remote_tree';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 import { changedWhilePacked, SOME_CHANGED } from './tar_warnings';
@@ -45,6 +46,7 @@ export class SftpChunkDownloader extends SftpTransferExecution {
   private async fetchFolder(sourcePath: string, into: string): Promise<void> {
     const { filename } = this.task;
     await mkdir(systemPath(into), { mode: 0o700 });
+    if (!(await this.mayRunTar())) return this.fetchEachFile(sourcePath, join(into, filename));
     const archive = join(into, newBesideName());
     const changed = await this.packThere(sourcePath, (packed) => this.fetchFile(packed, archive));
     this.enter('extracting');
@@ -54,6 +56,13 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     for (const file of changed) {
       await this.requireLonger(posix.join(posix.dirname(sourcePath), file), join(into, file), file);
     }
+  }
+
+  private async fetchEachFile(sourcePath: string, localPath: string): Promise<void> {
+    const { files } = this;
+    const entries = await listRemoteTree(files, sourcePath, () => this.checkCanceled());
+    this.startMoving(entries.reduce((sum, { attrs }) => sum + (attrs.isFile() ? attrs.size : 0), 0));
+    await fetchTree(files, entries, localPath, (from, to) => this.fetchFile(from, to, false));
   }
 
   /** A file that changed while it was packed may only have become longer, such as a log. */
@@ -93,12 +102,11 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     );
   }
 
-  private async fetchFile(remotePath: string, localPath: string): Promise<void> {
+  private async fetchFile(remotePath: string, localPath: string, isAll = true): Promise<void> {
     const { files } = this;
     await files.withFile(remotePath, 'read', async (from) => {
       const found = await files.statsOf(from);
       if (!found.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
-      this.update({ totalBytes: found.size });
       const size = found.size || (await this.measure(from));
       const look = async () => remoteMetadata(await files.lstat(remotePath));
       const read = (position: number, length: number) => files.read(from, position, length);
@@ -106,7 +114,7 @@ export class SftpChunkDownloader extends SftpTransferExecution {
       // It is waited for at the end.
       watching.catch(() => {});
       await this.withLocalFile(localPath, 'wx', async ({ id }) => {
-        this.startMoving();
+        if (isAll) this.startMoving(size);
         await this.moveBytes(0, size, (offset, length, limits) =>
           this.client.call('download', [from, id, offset, length], limits),
         );
@@ -123,10 +131,7 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     for (let size = 0; ; ) {
       const part = await this.files.read(file, size, PART_BYTES);
       this.checkCanceled();
-      if (part.length === 0) {
-        this.update({ totalBytes: size });
-        return size;
-      }
+      if (part.length === 0) return size;
       size += part.length;
     }
   }

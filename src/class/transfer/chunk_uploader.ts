@@ -13,6 +13,7 @@ import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { mergeFolder } from './merge_folder';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { listLocalTree, sendTree } from './send_tree';
 import { localMetadata } from './tree_stamp';
 import { localPieces, watchSource } from './watch_source';
 
@@ -25,7 +26,8 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const source = await lstat(systemPath(sourcePath));
     const isFolder = await this.isFolder(source, this.files.stat(targetPath));
     await this.checkTarget();
-    if (isFolder) await this.sendFolder(sourcePath, targetPath);
+    if (isFolder && (await this.mayRunTar())) await this.sendFolder(sourcePath, targetPath);
+    else if (isFolder) await this.sendEachFile(sourcePath, targetPath);
     else await this.sendFile(sourcePath, targetPath, (source.mode & OWNER_MAY_RUN) !== 0);
   }
 
@@ -44,14 +46,13 @@ export class SftpChunkUploader extends SftpTransferExecution {
     });
   }
 
-  private contentOf(file: OpenLocalFile): Content {
+  private contentOf(file: OpenLocalFile, isAll = true): Content {
     if (!file.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     const { id, size } = file;
-    this.update({ totalBytes: size });
     return {
       size,
       send: async (to, start, end) => {
-        if (end === size) this.startMoving();
+        if (isAll && end === size) this.startMoving(size);
         await this.moveBytes(start, end, (offset, length, limits) =>
           this.client.call('upload', [id, to, offset, length], limits),
         );
@@ -68,6 +69,20 @@ export class SftpChunkUploader extends SftpTransferExecution {
       const changed = await nativeHelper.change('packFolder', { folder: sourcePath, archive }, call);
       if (changed !== null) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED', {}, changed);
       await this.unpackThere(archive, targetPath);
+    });
+  }
+
+  private async sendEachFile(sourcePath: string, targetPath: string): Promise<void> {
+    const { files, order } = this;
+    const { session, allowOverwrite: overwrite } = order;
+    const nodes = await listLocalTree(sourcePath);
+    this.startMoving(nodes.reduce((sum, { found }) => sum + (found.isFile() ? found.size : 0), 0));
+    await sendTree(nodes, {
+      files,
+      server: session,
+      path: overwrite ? await files.realPath(targetPath) : targetPath,
+      overwrite,
+      withContent: (path, put) => this.withLocalFile(path, 'r', (file) => put(this.contentOf(file, false))),
     });
   }
 

@@ -5,10 +5,10 @@ import type { RemoteFileEntry, RemoteStats } from '../sftp/remote_stats';
 import { openTransferDirectory, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
-import { transferText } from './requests';
 import {
+  checkedName,
+  checkedPath,
   contentOf,
-  MAX_NAME_LENGTH,
   MOST_LEVELS,
   type NodeMetadata,
   refuseUnsafe,
@@ -92,7 +92,7 @@ export async function walkRemoteTree(
       const visit = async ({ filename, attrs }: RemoteFileEntry) => {
         if (isBesideName(filename)) return;
         const inner = {
-          path: transferText(posix.join(path, filename)),
+          path: checkedPath(posix.join(path, filename)),
           inTree: posix.join(inTree, filename),
         };
         await see({ ...inner, attrs });
@@ -149,6 +149,6 @@ export async function* readRemoteDirectory(
 }
 
 function checkName(entry: RemoteFileEntry): RemoteFileEntry {
-  if (transferText(entry.filename, MAX_NAME_LENGTH).includes('/')) refuseUnsafe();
+  if (checkedName(entry.filename).includes('/')) refuseUnsafe();
   return entry;
 }

@@ -1,7 +1,9 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import {
+  appendFileSync,
   chmodSync,
+  existsSync,
   linkSync,
   mkdirSync,
   mkdtempSync,
@@ -106,6 +108,7 @@ function makeDifficultFolder(name: string): string {
   const write = (path: string, text: string) => writeFileSync(join(folder, path), text, { mode: 0o640 });
   write('@at', 'at');
   write('空 文件', '');
+  write('two\nlines', 'text');
   write('back\\slash "quoted"', 'text');
   // Of an older system; the two differ in bytes that are no UTF-8.
   for (const byte of ['\udcd0', '\udcd1']) {
@@ -140,6 +143,29 @@ test.each(["-it's 中文 $(reboot) ", '@folder'])(
     expect([readdirSync(remote), readdirSync(back)]).toEqual([[name], [name]]);
   },
 );
+
+test('a login that may run no commands sends and fetches folders, too, file by file', async () => {
+  const closed = await startSshServer({ config: ['ForceCommand internal-sftp'] });
+  const through = { session: await openFileSession(closed) };
+  const folder = makeDifficultFolder('folder');
+  const there = join(closed.home, 'folder');
+  expect(await transfer('upload', folder, there, through)).toEqual(DONE);
+  expect(contentOf(there)).toBe(contentOf(folder));
+  writeFileSync(join(folder, '@at'), 'changed');
+  mkdirSync(join(folder, 'new'));
+  chmodSync(join(there, '-rf'), 0o711);
+  expect(await transfer('upload', folder, there, through)).toEqual(DONE);
+  expect(statSync(join(there, '-rf')).mode & 0o777).toBe(0o711);
+  chmodSync(join(there, '-rf'), statSync(join(folder, '-rf')).mode);
+  expect(contentOf(there)).toBe(contentOf(folder));
+  mkdirSync(join(local, 'back'));
+  expect(await transfer('download', there, join(local, 'back/folder'), through)).toEqual(DONE);
+  chmodSync(join(local, 'back/folder'), 0o700);
+  expect(contentOf(join(local, 'back/folder'))).toBe(contentOf(folder));
+  expect(readdirSync(closed.home).filter((name) => name.startsWith('.kv'))).toEqual([]);
+  through.session.disconnect();
+  await closed.stop();
+});
 
 test.each([0, 9 * 1024 * 1024 + 1])(
   'a file of %i bytes goes up and comes back, and its end is final',
@@ -381,32 +407,64 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
   line.close();
 });
 
-/** Somebody writes to a file all the time while it is sent, alone or in its folder. */
-const MORE = 'while :; do sleep 0.01; head -c 1000000 /dev/urandom >>"$0"; done';
-const ANEW = 'while :; do head -c 20000000 /dev/urandom | dd of="$0" conv=notrunc bs=64k; done';
+const OLD = randomBytes(5_000_000);
+const CHANGES: [what: string, change: (file: string) => void, errorCode: string | null][] = [
+  ['gets longer', (file) => appendFileSync(file, 'more'), null],
+  ['is rewritten', (file) => writeFileSync(file, randomBytes(OLD.length)), 'SFTP_TRANSFER_SOURCE_CHANGED'],
+  ['gets shorter', (file) => truncateSync(file, 1000), 'SFTP_TRANSFER_SOURCE_CHANGED'],
+];
 
-test.each<[TransferDirection, 'file' | 'folder']>([
-  ['upload', 'file'],
-  ['upload', 'folder'],
-  ['download', 'file'],
-  ['download', 'folder'],
-])('%s: a log that grows in a %s arrives as it was; what is rewritten is named', async (direction, kind) => {
-  const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
-  const [source, target] = [join(from, 'source'), join(to, 'source')];
-  if (kind === 'folder') mkdirSync(source);
-  const name = kind === 'folder' ? '日志 "1"' : '';
-  const file = join(source, name);
-  const old = randomBytes(20_000_000);
-  for (const script of [MORE, ANEW]) {
-    writeFileSync(file, old);
-    const writer = spawn('sh', ['-c', script, file], { stdio: 'ignore', detached: true });
-    await until(() => expect(readFileSync(file).equals(old)).toBe(false));
-    const { run } = await order(direction, source, target, { checkTarget: async () => {} });
-    await run.start();
-    process.kill(-(writer.pid ?? 0), 'SIGKILL');
-    if (script === MORE) expect(endOf(run)).toEqual(DONE);
-    else expect(endOf(run)).toMatchObject({ errorCode: 'SFTP_TRANSFER_SOURCE_CHANGED' });
-    if (script === ANEW && kind === 'folder') expect(run.task.failedFile).toBe(`source/${name}`);
-    expect(readFileSync(join(target, name)).subarray(0, old.length).equals(old)).toBe(true);
+test.each<TransferDirection>(['upload', 'download'])(
+  '%s: a log that grows meanwhile arrives as it was, and a file that is rewritten replaces nothing',
+  async (direction) => {
+    const line = await startSlowLine(server.port, 5_000_000);
+    const far = await openFileSession(server, line.port);
+    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+    const [source, target] = [join(from, 'source'), join(to, 'source')];
+    for (const [what, change, errorCode] of CHANGES) {
+      writeFileSync(source, OLD);
+      let isChanged = false;
+      const report = ({ completedBytes = 0 }: TransferReport) => {
+        if (isChanged || completedBytes === 0) return;
+        isChanged = true;
+        change(source);
+      };
+      rmSync(target, { force: true });
+      const { run } = await order(direction, source, target, {
+        session: far,
+        report,
+        checkTarget: async () => {},
+      });
+      await run.start();
+      expect({ what, errorCode: run.task.errorCode }).toEqual({ what, errorCode });
+      expect(existsSync(target) && readFileSync(target).equals(OLD)).toBe(errorCode === null);
+    }
+    far.disconnect();
+    line.close();
+  },
+);
+
+test('what changes in a folder while its server packs it is treated the same, and named', async () => {
+  const [source, at] = [join(remote, 'source'), (name: string) => join(server.home, name)];
+  mkdirSync(source);
+  mkdirSync(at('tools'));
+  const file = join(source, '日志 "1"');
+  // The archiver stands still in the middle of the file.
+  const gzip = '#!/bin/sh\ntouch ~/begun; until [ -e ~/go ]; do sleep 0.01; done; exec /bin/gzip "$@"\n';
+  writeFileSync(at('tools/gzip'), gzip, { mode: 0o755 });
+  writeFileSync(at('.bashrc'), `PATH=${at('tools')}:$PATH`);
+  for (const [what, change, errorCode] of CHANGES) {
+    writeFileSync(file, OLD);
+    const { run } = await order('download', source, join(local, what));
+    const ended = run.start();
+    await until(() => expect(existsSync(at('begun'))).toBe(true));
+    change(file);
+    writeFileSync(at('go'), '');
+    await ended;
+    const failedFile = errorCode === null ? undefined : 'source/日志 "1"';
+    expect({ what, ...run.task }).toMatchObject({ what, errorCode, ...(failedFile && { failedFile }) });
+    for (const name of ['begun', 'go']) rmSync(at(name));
   }
+  rmSync(at('.bashrc'));
+  expect(readdirSync(local)).toEqual(['gets longer']);
 });

@@ -3,6 +3,7 @@ import type { FileClient } from '../file_thread/connection';
 import type { CallLimits } from '../file_thread/thread';
 import type { OpenLocalFile } from '../file_thread/thread_client';
 import type { RemoteFiles } from '../sftp/remote_files';
+import { isNotRun } from '../sftp/trees';
 import { type CommandResult, runCommand } from '../ssh/command';
 import { filesInTime } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
@@ -175,9 +176,19 @@ export abstract class SftpTransferExecution implements TransferExecution {
   }
 
   /** All bytes of the transfer begin to move, perhaps a second time on another way. */
-  protected startMoving(): void {
+  protected startMoving(totalBytes: number): void {
     this.completedBytes = 0;
-    this.enter('transferring');
+    this.update({ phase: 'transferring', completedBytes: 0, totalBytes });
+  }
+
+  /** Packing and unpacking is much faster than moving each file for itself. */
+  protected async mayRunTar(): Promise<boolean> {
+    try {
+      return (await this.runThere('command -v tar && command -v gzip')).exitCode === 0;
+    } catch (error) {
+      if (isNotRun(error)) return false;
+      throw error;
+    }
   }
 
   /** Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
@@ -222,7 +233,11 @@ export abstract class SftpTransferExecution implements TransferExecution {
   }
 
   private progress(bytes: number): void {
-    this.completedBytes += bytes;
+    // What was refused on one way is sent once more on the next.
+    this.completedBytes = Math.min(
+      this.completedBytes + bytes,
+      this.task.totalBytes ?? Number.POSITIVE_INFINITY,
+    );
     const now = performance.now();
     const elapsed = now - this.lastReport.at;
     if (elapsed < REPORT_EVERY_MS) return;
@@ -268,7 +283,8 @@ export abstract class SftpTransferExecution implements TransferExecution {
 
   private finish(errorCode: TransferErrorCode | null, phase: TransferPhase = 'finished'): void {
     const state = errorCode ? (END_STATES[errorCode] ?? 'failed') : 'completed';
-    const { completedBytes } = this;
+    // In a folder that is in use, files are longer or shorter than they were when they were listed.
+    const completedBytes = errorCode ? this.completedBytes : (this.task.totalBytes ?? this.completedBytes);
     const endedAt = Date.now();
     try {
       this.update({ state, phase, endedAt, termId: null, completedBytes, bytesPerSecond: 0, errorCode });

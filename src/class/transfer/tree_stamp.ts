@@ -7,7 +7,23 @@ export type TreeUse = 'source' | 'target';
 
 /** The root and so many levels, less one, below it. */
 export const MOST_LEVELS = 128;
-export const MAX_NAME_LENGTH = 256;
+const MAX_NAME_LENGTH = 256;
+const MAX_PATH_LENGTH = 8192;
+
+/** Of a name or a path in a folder. A line break in one is no reason to refuse the whole folder. */
+export function checkedName(name: string): string {
+  return checkedLength(name, MAX_NAME_LENGTH);
+}
+
+export function checkedPath(path: string): string {
+  return checkedLength(path, MAX_PATH_LENGTH);
+}
+
+function checkedLength(text: string, maximum: number): string {
+  const isPossible = text !== '' && text.length <= maximum && !text.includes('\0');
+  if (!isPossible) throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+  return text;
+}
 
 export interface NodeMetadata {
   mode: number;

@@ -1,0 +1,59 @@
+import { chmod, mkdir, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import pLimit from 'p-limit';
+import { systemPath } from '../../common/byte_names';
+import type { RemoteFiles } from '../sftp/remote_files';
+import { isLocalName } from './archive_index';
+import type { AssertCurrent } from './execution';
+import { askInTime, createSftpTransferScanBudget, type TreeEntry, walkRemoteTree } from './remote_tree';
+import { refuseUnsafe } from './tree_stamp';
+
+/** Each waits for several answers, and holds a file open here. */
+const FILES_AT_ONCE = 8;
+/** Whatever the server says, nobody else may write here. */
+const RIGHTS = 0o755;
+
+/** A folder comes before what is in it. */
+export async function listRemoteTree(
+  files: RemoteFiles,
+  root: string,
+  assertCurrent: AssertCurrent,
+): Promise<TreeEntry[]> {
+  const budget = createSftpTransferScanBudget();
+  const entries: TreeEntry[] = [];
+  await walkRemoteTree(files, root, askInTime(budget, assertCurrent), budget, (entry) => {
+    if (!entry.inTree.split('/').every((name) => isLocalName(name, process.platform))) refuseUnsafe();
+    entries.push(entry);
+  });
+  return entries;
+}
+
+/** Fetches a folder file by file into one that is new here, for servers that pack no archive. */
+export async function fetchTree(
+  files: RemoteFiles,
+  entries: TreeEntry[],
+  target: string,
+  fetchFile: (remotePath: string, localPath: string) => Promise<void>,
+): Promise<void> {
+  const pathOf = ({ inTree }: TreeEntry) => join(target, inTree);
+  await mkdir(systemPath(target), { mode: 0o700 });
+  for (const entry of entries.filter(({ attrs }) => attrs.isDirectory()))
+    await mkdir(systemPath(pathOf(entry)));
+  const inTurn = pLimit(FILES_AT_ONCE);
+  const fetch = async (entry: TreeEntry) => {
+    await fetchFile(entry.path, pathOf(entry));
+    await chmod(systemPath(pathOf(entry)), entry.attrs.mode & RIGHTS);
+  };
+  try {
+    const all = entries.filter(({ attrs }) => attrs.isFile());
+    await Promise.all(all.map((entry) => inTurn(() => fetch(entry))));
+  } finally {
+    inTurn.clearQueue();
+  }
+  // Last, so that nothing is written through one.
+  for (const entry of entries) {
+    if (entry.attrs.isFile() || entry.attrs.isDirectory()) continue;
+    if (!entry.attrs.isSymbolicLink()) refuseUnsafe();
+    await symlink(systemPath(await files.readLink(entry.path)), systemPath(pathOf(entry)));
+  }
+}

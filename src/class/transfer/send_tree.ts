@@ -1,0 +1,103 @@
+import type { Stats } from 'node:fs';
+import { lstat, readdir, readlink } from 'node:fs/promises';
+import { join, posix } from 'node:path';
+import pLimit from 'p-limit';
+import { systemPath, textOfPath } from '../../common/byte_names';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import type { OpenServer } from '../sftp/open_server';
+import { type Content, putFile, sendNew } from '../sftp/put_file';
+import type { RemoteFiles } from '../sftp/remote_files';
+import { besidePath } from '../sftp/take_place';
+import { removeTree } from '../sftp/trees';
+import { withCopyBeside } from '../storage/files_beside';
+import { SftpTransferError } from './errors';
+import { kindOf } from './node_kind';
+
+/** Each waits for several answers, and holds a file open here. */
+const FILES_AT_ONCE = 8;
+
+interface LocalNode {
+  path: string;
+  /** From the top of the tree on, which is the empty text. */
+  inTree: string;
+  found: Stats;
+}
+
+/** A folder comes before what is in it. */
+export async function listLocalTree(root: string): Promise<LocalNode[]> {
+  const nodes: LocalNode[] = [];
+  const visit = async (path: string, inTree: string): Promise<void> => {
+    const found = await lstat(systemPath(path));
+    nodes.push({ path, inTree, found });
+    if (!found.isDirectory()) return;
+    for (const name of await readdir(systemPath(path), { encoding: 'buffer' })) {
+      const text = textOfPath(name);
+      await visit(join(path, text), posix.join(inTree, text));
+    }
+  };
+  await visit(root, '');
+  return nodes;
+}
+
+export interface TreeTarget {
+  files: RemoteFiles;
+  server: OpenServer;
+  path: string;
+  /** A folder stands there, and the person has agreed to merge into it. */
+  overwrite: boolean;
+  /** Opens a file of this machine for `put`. */
+  withContent(path: string, put: (content: Content) => Promise<unknown>): Promise<unknown>;
+}
+
+/** Sends a folder file by file, for servers that unpack no archive. */
+export async function sendTree(nodes: LocalNode[], target: TreeTarget): Promise<void> {
+  if (target.overwrite) return sendInto(nodes, target, target.path);
+  const { files, server, path } = target;
+  const beside = besidePath(posix.dirname(path));
+  await withCopyBeside(
+    server.place,
+    beside,
+    () => removeTree(files, server, beside),
+    async () => {
+      await sendInto(nodes, target, beside);
+      await files.rename(beside, path);
+    },
+  );
+}
+
+async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): Promise<void> {
+  const { files, server, overwrite, withContent } = target;
+  const inTurn = pLimit(FILES_AT_ONCE);
+  const pathOf = ({ inTree }: LocalNode) => posix.join(root, inTree);
+  const ofKind = (kind: 'directory' | 'file' | 'other') =>
+    nodes.filter(({ found }) => kindOf(found) === kind);
+
+  for (const node of ofKind('directory')) {
+    const present = overwrite ? await files.findItself(pathOf(node)) : null;
+    if (!present) await files.makeDirectory(pathOf(node), node.found.mode & ORDINARY_RIGHTS);
+    else if (!present.isDirectory())
+      throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH', {}, node.inTree);
+  }
+  const sendFile = (node: LocalNode) =>
+    withContent(node.path, (content) => {
+      const rights = node.found.mode & ORDINARY_RIGHTS;
+      if (!overwrite) return sendNew(files, pathOf(node), content, rights);
+      return putFile(files, server, pathOf(node), content, {
+        overwrite,
+        isExecutable: (rights & 0o100) !== 0,
+      });
+    });
+  try {
+    await Promise.all(ofKind('file').map((node) => inTurn(() => sendFile(node))));
+  } finally {
+    inTurn.clearQueue();
+  }
+  // Last, so that nothing is written through one.
+  for (const node of ofKind('other')) {
+    if (!node.found.isSymbolicLink())
+      throw new SftpTransferError('SFTP_TRANSFER_ARCHIVE_UNSAFE', {}, node.inTree);
+    const text = textOfPath(await readlink(systemPath(node.path), 'buffer'));
+    if (overwrite) await files.removeIfThere(pathOf(node));
+    await files.makeLink(text, pathOf(node));
+  }
+}

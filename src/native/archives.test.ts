@@ -1,0 +1,40 @@
+import { execFileSync } from 'node:child_process';
+import fs, {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { archiveOperations } from './archives';
+
+const OLD = 'old'.repeat(1000);
+
+/** Somebody writes to a file between the library's look at it and the end of its reading. */
+test.each<[string, change: (file: string) => void, rewritten: string | null]>([
+  ['gets longer', (file) => appendFileSync(file, 'more'), null],
+  ['is rewritten', (file) => writeFileSync(file, 'new'.repeat(1000)), 'folder/file'],
+  ['gets shorter', (file) => truncateSync(file, 0), 'folder/file'],
+])('a file that %s while its folder is packed', async (_, change, rewritten) => {
+  const home = mkdtempSync(join(tmpdir(), 'kv-pack-'));
+  const [folder, archive] = [join(home, 'folder'), join(home, 'archive')];
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'file'), OLD);
+  const { readSync } = fs;
+  const read = vi.spyOn(fs, 'readSync').mockImplementationOnce((...request) => {
+    change(join(folder, 'file'));
+    return readSync(...(request as Parameters<typeof readSync>));
+  });
+  expect(await archiveOperations.packFolder({ folder, archive })).toBe(rewritten);
+  read.mockRestore();
+  if (rewritten === null) {
+    execFileSync('tar', ['-xzf', archive, '-C', home]);
+    expect(readFileSync(join(folder, 'file'), 'utf8')).toBe(OLD);
+  }
+  rmSync(home, { recursive: true });
+});
