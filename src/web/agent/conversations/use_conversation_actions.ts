@@ -1,0 +1,76 @@
+import type { AgentConversationDTO } from '../../../types/agent_contract';
+import { t } from '../../locales';
+import { useAgentSession } from '../../stores/agent_session/agent_session';
+import type { BulkCounts } from '../../stores/agent_session/conversations';
+import { confirmDialog } from '../../widgets/confirm_dialog';
+import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+
+/** What can be done with conversations as a whole. Each says how it went. */
+export function useConversationActions() {
+  const session = useAgentSession();
+
+  function reportFailure(otherwise: string): void {
+    showErrorToast(session.state.error?.message || otherwise);
+    // Said here, it needn't stand beside the conversation, too.
+    session.state.error = undefined;
+  }
+
+  async function archive(conversation: AgentConversationDTO): Promise<void> {
+    if (!session.canArchive(conversation)) showErrorToast(t('aiAgentPanel.archiveConversationBlocked'));
+    else if (await session.updateConversation(conversation.id, { archived: 1 }))
+      showSuccessToast(t('aiAgentPanel.archiveConversationSuccess'));
+    else reportFailure(t('aiAgentPanel.archiveConversationFailed'));
+  }
+
+  async function restore({ id }: AgentConversationDTO): Promise<void> {
+    if (await session.restoreConversation(id)) showSuccessToast(t('aiAgentPanel.restoreConversationSuccess'));
+    else reportFailure(t('aiAgentPanel.restoreConversationFailed'));
+  }
+
+  async function remove(conversation: AgentConversationDTO): Promise<void> {
+    if (!session.canDelete(conversation)) {
+      showErrorToast(t('aiAgentPanel.deleteConversationBlocked'));
+      return;
+    }
+    const { id, title } = conversation;
+    const txt = t('aiAgentPanel.deleteConversationConfirm', { title });
+    if (!(await isConfirmed(t('aiAgentPanel.deleteConversationTitle'), txt, t('global.handel2')))) return;
+    const deleted = await session.deleteConversation(id);
+    if (!deleted) return reportFailure(t('aiAgentPanel.deleteConversationFailed'));
+    const { runs, events } = deleted;
+    showSuccessToast(t('aiAgentPanel.deleteConversationSuccess', { runs, events }));
+  }
+
+  async function archiveAll(ids: readonly string[]): Promise<boolean> {
+    const txt = t('aiAgentPanel.bulkArchiveConfirm', { count: ids.length });
+    const isWanted = await isConfirmed(t('aiAgentPanel.bulkArchiveTitle'), txt);
+    return isWanted && reportCounts(await session.bulkArchive(ids));
+  }
+
+  const restoreAll = async (ids: readonly string[]) => reportCounts(await session.bulkRestore(ids));
+
+  async function removeAll(ids: readonly string[]): Promise<boolean> {
+    const txt = t('aiAgentPanel.bulkDeleteConfirm', { count: ids.length });
+    const isWanted = await isConfirmed(t('aiAgentPanel.bulkDeleteTitle'), txt, t('global.handel2'));
+    return isWanted && reportCounts(await session.bulkDelete(ids));
+  }
+
+  /** False when nothing was tried. */
+  function reportCounts(counts: BulkCounts | undefined): boolean {
+    if (!counts) return false;
+    const { done, failed, skipped } = counts;
+    const result = t('aiAgentPanel.bulkResult', { done, failed, skipped });
+    if (skipped > 0) showErrorToast(`${result} ${t('aiAgentPanel.bulkResultSkippedHint')}`);
+    else if (failed > 0) showErrorToast(result);
+    else showSuccessToast(result);
+    return true;
+  }
+
+  return { archive, restore, remove, archiveAll, restoreAll, removeAll };
+}
+
+/** With the label of what deletes, if it does. */
+function isConfirmed(title: string, txt: string, deletes?: string): Promise<boolean> {
+  const question = deletes ? { title, txt, okText: deletes, danger: true } : { title, txt };
+  return confirmDialog(question).catch(() => false);
+}
