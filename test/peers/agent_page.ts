@@ -5,12 +5,18 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { vi } from 'vitest';
 import { EVENT_BRIDGES } from '../../src/bridge/events';
+import { toAgentConversationDTO, toAgentRunDTO } from '../../src/class/agent/contract/records';
+import { storeRun } from '../../src/class/agent/runs/new_run';
+import { agentRuns, agentStore } from '../../src/class/agent/runs/runs';
+import { parseTaskRequest } from '../../src/class/agent/runs/task_request';
+import { addHost, deleteHost } from '../../src/class/hosts/hosts';
 import { common } from '../../src/common/common';
 import { MainWindow } from '../../src/core/main_window';
+import type { AgentTerminalStatus } from '../../src/rules/agent_run_states';
 import { Agent } from '../../src/services/agent';
 import { AiProvider } from '../../src/services/ai';
 import { Settings } from '../../src/services/settings';
-import type { AgentEventDTO } from '../../src/types/agent_contract';
+import type { AgentEventDTO, AgentStartResult } from '../../src/types/agent_contract';
 import type { ServiceResult } from '../../src/types/service_result';
 import { useAgentSession } from '../../src/web/stores/agent_session/agent_session';
 import { useSettingsStore } from '../../src/web/stores/settings';
@@ -18,7 +24,7 @@ import { openHandles } from './handles';
 import { ModelService } from './model_service';
 import { PageDocument } from './page_document';
 
-type Answer = ServiceResult<unknown>;
+export type Answer = ServiceResult<unknown>;
 type Detour = (carryOut: () => Promise<Answer>, ...args: never[]) => Answer | Promise<Answer>;
 
 /** The address of its model stands in a provider that is in use. */
@@ -94,6 +100,20 @@ export async function openAgentPage() {
   return {
     wire,
     model,
+    store: agentStore(),
+    /** As an earlier start of the program has left it. */
+    storeRun(task: string, conversationId = '', end?: AgentTerminalStatus): AgentStartResult {
+      const request = parseTaskRequest({ message: task, conversationId });
+      const facts = { boundTargets: [], permissionMode: 'confirm' as const, modelId: '' };
+      const { run, conversation } = storeRun(request, facts);
+      if (end) agentStore().finish(run.id, end, `${task}: done`);
+      return {
+        contractVersion: 2,
+        run: toAgentRunDTO(run),
+        conversation: toAgentConversationDTO(conversation),
+      };
+    },
+    hosts: { add: addHost, delete: deleteHost },
     /** As after a reload of the page. */
     async open() {
       listeners.clear();
@@ -103,7 +123,10 @@ export async function openAgentPage() {
       await session.bootstrap();
       return session;
     },
-    close() {
+    async close() {
+      const runs = agentRuns();
+      for (const id of runs.live) runs.stop(id, 'The test is over.');
+      await runs.settled(runs.live);
       common.windowControl = null;
       document.close();
       model.close();

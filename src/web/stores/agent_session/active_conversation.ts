@@ -6,8 +6,8 @@ import type { AgentState } from './state';
 /** The conversation on screen, and how its runs stand. */
 export function useActiveConversation(state: AgentState) {
   const activeConversation = computed(() =>
-    [...state.conversations, ...state.archivedConversations].find(
-      ({ id }) => id === state.activeConversationId,
+    [...state.conversations, ...state.archivedConversations, state.unlistedConversation].find(
+      (conversation) => conversation?.id === state.activeConversationId,
     ),
   );
   /** It is only read. */

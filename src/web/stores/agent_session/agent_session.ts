@@ -63,7 +63,7 @@ export const useAgentSession = defineStore('agentSession', () => {
       providers.refreshProvider(),
       resources.refreshAvailableResources(),
       calls.attempt(async () => {
-        await conversations.readConversations(false);
+        await conversations.reloadConversations();
         for (const run of dataOf(await read(() => agent.list(RUNS_AT_FIRST))).items) runs.upsertRun(run);
         return true;
       }),
@@ -120,19 +120,19 @@ export const useAgentSession = defineStore('agentSession', () => {
     state.panelOpen = false;
   }
 
-  /** Opens the panel on the run's conversation, with what it waits for in sight. */
+  /** Shows what a run waits for, whatever conversation is open. */
   async function revealApproval(runId: string): Promise<void> {
-    const run = state.runsById.get(runId);
-    if (!run) return;
-    state.panelOpen = true;
-    if (run.conversationId !== state.activeConversationId)
-      await conversations.selectConversation(run.conversationId);
+    const id = state.runsById.get(runId)?.conversationId;
+    if (!id) return;
+    if (id !== state.activeConversationId) await conversations.selectConversation(id);
+    if (!active.activeConversation.value)
+      await calls.attempt(async () => {
+        state.unlistedConversation = dataOf(await read(() => agent.conversation(id)));
+      });
     state.panelView = 'conversation';
     state.revealedRunId = runId;
   }
 
-  const { upsertConversation, reloadConversations, readConversations, showConversation, ...listed } =
-    conversations;
   return {
     state,
     panelWidth,
@@ -148,6 +148,6 @@ export const useAgentSession = defineStore('agentSession', () => {
     ...permissions,
     ...resources,
     ...tasks,
-    ...listed,
+    ...conversations,
   };
 });

@@ -2,12 +2,13 @@ import type { AgentConversationDTO, AgentRunDTO } from '../../../types/agent_con
 import { useNewestAnswer } from '../../use_newest_answer';
 import type { ActiveConversation } from './active_conversation';
 import { type AgentCalls, dataOf, read } from './calls';
+import { useConversationLists } from './conversation_lists';
 import { isBlocking, isLocalTarget } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
-/** How many more conversations, or runs of one, a list reads when it is scrolled to its end. */
-const AT_ONCE = 100;
+/** How many runs a conversation opens with, and how many more come when it is scrolled to its beginning. */
+const RUNS_AT_ONCE = 100;
 
 export interface BulkCounts {
   done: number;
@@ -29,76 +30,19 @@ interface Parts {
   detachStart: () => void;
 }
 
-/** The conversations: read on, opened, named, put away and deleted. */
+/** The conversations: opened, named, put away and deleted. */
 export function useAgentConversations(state: AgentState, { calls, runs, active, detachStart }: Parts) {
   const { agent } = window;
+  const { removeFromLists, ...lists } = useConversationLists(state, calls);
+  const { upsertConversation } = lists;
   const newestRuns = useNewestAnswer();
-
-  /** One answer at a time: a list asks for more on every step of its scrolling. */
   let isReadingOn = false;
-
-  async function readOn(work: () => Promise<void>): Promise<void> {
-    if (isReadingOn) return;
-    isReadingOn = true;
-    await calls.attempt(work);
-    isReadingOn = false;
-  }
-
-  /** The first ones, or those that come after `known`. */
-  async function readConversations(archived: boolean, known: readonly AgentConversationDTO[] = []) {
-    const { items } = dataOf(await read(() => agent.conversations(AT_ONCE, archived, known.length)));
-    const hasMore = items.length === AT_ONCE;
-    const conversations = merge(known, items);
-    Object.assign(
-      state,
-      archived
-        ? { archivedConversations: conversations, hasMoreArchived: hasMore, archivedLoaded: true }
-        : { conversations, hasMoreConversations: hasMore },
-    );
-  }
-
-  /** The next older ones of the list, once it is scrolled to its end. */
-  async function readMoreConversations(archived: boolean): Promise<void> {
-    if (!(archived ? state.hasMoreArchived : state.hasMoreConversations)) return;
-    await readOn(() =>
-      readConversations(archived, archived ? state.archivedConversations : state.conversations),
-    );
-  }
-
-  /** Again, as far as they have been read before. */
-  async function reloadConversations(): Promise<void> {
-    await readConversations(false);
-    if (state.archivedLoaded) await readConversations(true);
-  }
-
-  async function showArchivedView(): Promise<void> {
-    state.panelView = 'archived';
-    if (!state.available || state.loadingArchived || state.archivedLoaded) return;
-    state.loadingArchived = true;
-    state.error = undefined;
-    await calls.attempt(() => readConversations(true));
-    state.loadingArchived = false;
-  }
-
-  /** Puts a conversation where it belongs now. */
-  function upsertConversation(conversation: AgentConversationDTO): void {
-    const isArchived = conversation.archived === 1;
-    removeFromLists(conversation.id);
-    if (!isArchived) state.conversations = merge([conversation], state.conversations);
-    else if (state.archivedLoaded)
-      state.archivedConversations = merge([conversation], state.archivedConversations);
-  }
-
-  function removeFromLists(id: string): void {
-    state.conversations = state.conversations.filter((one) => one.id !== id);
-    state.archivedConversations = state.archivedConversations.filter((one) => one.id !== id);
-  }
 
   async function selectConversation(id: string): Promise<void> {
     if (!id) return;
     showConversation(id);
     state.loadingConversationId = id;
-    const answer = await newestRuns.ask(read(() => agent.conversationRuns(id, AT_ONCE)));
+    const answer = await newestRuns.ask(read(() => agent.conversationRuns(id, RUNS_AT_ONCE)));
     if (!answer) return;
     state.loadingConversationId = '';
     await calls.attempt(async () => {
@@ -129,18 +73,21 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
     const known = state.runsByConversation.get(conversationId) ?? [];
     const older = items.map(({ id }) => id).filter((id) => !known.includes(id));
     state.runsByConversation.set(conversationId, [...older, ...known]);
-    if (items.length === AT_ONCE) state.conversationsWithOlderRuns.add(conversationId);
+    if (items.length === RUNS_AT_ONCE) state.conversationsWithOlderRuns.add(conversationId);
     else state.conversationsWithOlderRuns.delete(conversationId);
   }
 
-  /** The next older runs of the active conversation, once it is scrolled to its beginning. */
+  /** The next older runs of the active conversation. It may ask on every step of its scrolling. */
   async function readOlderRuns(): Promise<void> {
     const id = state.activeConversationId;
-    if (!state.conversationsWithOlderRuns.has(id)) return;
-    await readOn(async () => {
-      const known = state.runsByConversation.get(id)?.length ?? 0;
-      keepRuns(id, dataOf(await read(() => agent.conversationRuns(id, AT_ONCE, known))).items);
+    if (!state.conversationsWithOlderRuns.has(id) || isReadingOn) return;
+    isReadingOn = true;
+    const known = state.runsByConversation.get(id)?.length ?? 0;
+    await calls.attempt(async () => {
+      const { items } = dataOf(await read(() => agent.conversationRuns(id, RUNS_AT_ONCE, known)));
+      if (state.runsByConversation.has(id)) keepRuns(id, items);
     });
+    isReadingOn = false;
   }
 
   /** The next task begins one. Nothing happens while a task of the active one is still to go on. */
@@ -150,12 +97,13 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
 
   /** True on success; otherwise `state.error` says why. */
   async function updateConversation(id: string, changes: ConversationChanges): Promise<boolean> {
+    const { archived } = changes;
     const work = async () => {
       upsertConversation(dataOf(await agent.updateConversation(id, changes)));
-      if (changes.archived === 1) leave(id);
+      if (archived === 1) leave(id);
       return true;
     };
-    const { archived } = changes;
+    state.error = undefined;
     if (archived === undefined) return (await calls.attempt(work)) === true;
     const mark = archived === 1 ? 'archivingConversationId' : 'restoringConversationId';
     return (await calls.attemptOnce(mark, id, work)) === true;
@@ -202,10 +150,8 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
     state.bulkPending = true;
     const counts: BulkCounts = { done: 0, failed: 0, skipped: 0 };
     for (const id of ids) {
-      const conversation = [...state.conversations, ...state.archivedConversations].find(
-        (one) => one.id === id,
-      );
-      if (!conversation || !mayChange(conversation)) counts.skipped += 1;
+      const listed = [...state.conversations, ...state.archivedConversations].find((one) => one.id === id);
+      if (!listed || !mayChange(listed)) counts.skipped += 1;
       else if (await change(id)) counts.done += 1;
       else counts.failed += 1;
     }
@@ -219,13 +165,8 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
   const bulkDelete = (ids: readonly string[]) => runBulk(ids, canDelete, deleteConversation);
 
   return {
-    readConversations,
-    readMoreConversations,
-    reloadConversations,
-    showArchivedView,
-    upsertConversation,
+    ...lists,
     selectConversation,
-    showConversation,
     readOlderRuns,
     newConversation,
     updateConversation,
@@ -238,16 +179,3 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
     bulkDelete,
   };
 }
-
-/** Pinned ones first, then the latest; the records of `newer` hold. */
-function merge(older: readonly AgentConversationDTO[], newer: readonly AgentConversationDTO[]) {
-  const byId = new Map([...older, ...newer].map((conversation) => [conversation.id, conversation]));
-  return [...byId.values()].sort(
-    (one, other) =>
-      other.pinned - one.pinned ||
-      compare(other.lastMessageAt, one.lastMessageAt) ||
-      compare(other.updatedAt, one.updatedAt),
-  );
-}
-
-const compare = (one: string, other: string) => Number(one > other) - Number(one < other);

@@ -51,11 +51,10 @@ export function newAgentState() {
 
     /** In the order in which they are shown. */
     conversations: [] as AgentConversationDTO[],
-    /** Older ones than those read by now exist. */
-    hasMoreConversations: false,
+    /** There may be older ones than those read by now. */
+    hasMoreConversations: true,
     archivedConversations: [] as AgentConversationDTO[],
-    hasMoreArchived: false,
-    archivedLoaded: false,
+    hasMoreArchived: true,
     loadingArchived: false,
     restoringConversationId: '',
     archivingConversationId: '',
@@ -72,6 +71,8 @@ export function newAgentState() {
     eventsByRun: shallowReactive(new Map<string, AgentEventDTO[]>()),
 
     activeConversationId: '',
+    /** The active one where it stands in neither list, since it is older than what is read of them. */
+    unlistedConversation: undefined as AgentConversationDTO | undefined,
     loadingConversationId: '',
     /** The text not sent yet of each conversation; the empty id stands for the new one. */
     drafts: shallowReactive(new Map<string, string>()),

@@ -91,20 +91,16 @@ export function useAgentTasks(
 
   async function startRemotely(task: AgentTask): Promise<AgentStartResult | undefined> {
     const sentAt = dayjs().format('YYYY-MM-DD HH:mm:ss');
+    const known = new Set(state.runsById.keys());
     const answer = await agent.start(task);
     if (!isLost(answer)) return dataOf(answer);
-    const started = await findStarted(task, sentAt);
+    const started = await findStarted(({ id, createdAt }) => !known.has(id) && createdAt >= sentAt);
     if (!started) state.error = { message: t('aiAgentPanel.requestFailed') };
     return started;
   }
 
   /** A task whose answer is lost may run all the same, and must not be sent once more. */
-  async function findStarted(
-    { conversationId }: AgentTask,
-    sentAt: string,
-  ): Promise<AgentStartResult | undefined> {
-    const isSent = (run: AgentRunDTO) =>
-      run.createdAt >= sentAt && (conversationId ? run.conversationId === conversationId : !run.parentRunId);
+  async function findStarted(isSent: (run: AgentRunDTO) => boolean): Promise<AgentStartResult | undefined> {
     const look = async () => dataOf(await read(() => agent.list(10))).items.find(isSent);
     let run = await look();
     if (!run) {
