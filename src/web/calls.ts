@@ -22,6 +22,18 @@ export async function reportOutcome(
   return result.ok;
 }
 
+/** In milliseconds. Who waits for a server is told when it takes longer than that. */
+const LONG_WORK = 5000;
+
+/** For work on a server, which may take any time, or never end. `onLate` is called when the person is told so. */
+export async function whileServerWorks<T>(work: Promise<T>, onLate = () => {}): Promise<T> {
+  const timer = setTimeout(() => {
+    showErrorToast(t('global.serverStillWorks'));
+    onLate();
+  }, LONG_WORK);
+  return work.finally(() => clearTimeout(timer));
+}
+
 /** Does the same to many things, one after the other, and says what became of each. */
 export async function callEach<T>(
   items: readonly T[],

@@ -65,6 +65,29 @@ describe('a text', () => {
     }
   });
 
+  test('can be typed on while it is saved, and what has come since is unsaved until the next save', async () => {
+    await put('/a.txt', '');
+    await edit('/a.txt');
+    await onServer((server) => {
+      const write = server.writeFile;
+      server.writeFile = async (...text) => {
+        server.writeFile = write;
+        await new Promise((done) => addEventListener('goes on', done, { once: true }));
+        return write(...text);
+      };
+    });
+    await page.keyboard.type('one');
+    await press('Control+s');
+    await page.keyboard.type(' two');
+    await page.evaluate(() => dispatchEvent(new Event('goes on')));
+    await expect.poll(() => textOf('/a.txt')).toBe('one');
+    expect(await marks()).toBe(1);
+    await page.keyboard.type(' three');
+    await press('Control+s');
+    await expect.poll(() => textOf('/a.txt')).toBe('one two three');
+    await expect.poll(marks).toBe(0);
+  });
+
   test('shows every underscore', async () => {
     await put('/a.conf', '____\n\n\n');
     await edit('/a.conf');

@@ -94,6 +94,26 @@ test('a file that another program has changed is not written over', async () => 
   expect(await notice('文件已被外部修改').count()).toBe(0);
 });
 
+test('what is typed while a text is on the way into its file stays, and goes there next', async () => {
+  await program.page.evaluate(() => {
+    const { localFile } = window;
+    const { saveText } = localFile;
+    localFile.saveText = async (...request) => {
+      localFile.saveText = saveText;
+      await new Promise((done) => addEventListener('goes on', done, { once: true }));
+      return saveText(...request);
+    };
+  });
+  await type('one ');
+  await press('Control+s');
+  await type('two ');
+  await program.page.evaluate(() => dispatchEvent(new Event('goes on')));
+  await expect.poll(() => read('site.conf')).toBe('one theirs\n');
+  await type('three ');
+  await press('Control+s');
+  await expect.poll(() => read('site.conf')).toBe('one two three theirs\n');
+});
+
 test('a file with mixed line ends is only shown', async () => {
   await open('mixed.txt');
   await type('lost');

@@ -127,7 +127,8 @@ test('a question resolves on yes, and every other answer is a refusal', async ()
   ];
   for (const answer of answers) {
     await page.click('#question');
-    await page.locator('.confirm-dialog .el-button--primary:focus').waitFor();
+    // Whoever still types says no.
+    await page.locator('.confirm-dialog button:has-text("取消"):focus').waitFor();
     // Beside the dialog nothing closes it.
     await page.mouse.click(5, 5);
     await answer();

@@ -8,6 +8,8 @@ export interface EditorDocument {
   /** Differs from what is saved. */
   dirty: boolean;
   loading: boolean;
+  /** It is on the way to its file, and can be typed on. */
+  saving?: boolean;
   readOnly: boolean;
   /** Could not be loaded; the tab offers to try again. */
   failed?: boolean;

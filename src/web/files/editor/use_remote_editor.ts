@@ -1,6 +1,6 @@
 import { reactive, ref, watch } from 'vue';
+import { whileServerWorks } from '../../calls';
 import { t } from '../../locales';
-import { whileServerWorks } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import type { EditorDocument } from './editor_document';
@@ -15,6 +15,8 @@ class RemoteDocument implements EditorDocument {
   hasCrLf = false;
   loading = false;
   saving = false;
+  /** The person has asked for it once more meanwhile. */
+  isSavedAgain = false;
   /** The server doesn't answer, and the person may give up the save with its text. */
   isOverdue = false;
   failed = false;
@@ -30,7 +32,7 @@ class RemoteDocument implements EditorDocument {
   }
 
   get readOnly(): boolean {
-    return this.saving || this.isProtected || this.isLeaving;
+    return this.isProtected || this.isLeaving;
   }
 }
 
@@ -91,26 +93,35 @@ export function useRemoteEditor(
     void load(document);
   }
 
-  async function save(path: string): Promise<void> {
-    const document = find(path);
-    if (!document || document.readOnly || document.loading || document.failed) return;
+  async function write(document: RemoteDocument): Promise<void> {
     const session = sessionId();
-    const { content } = document;
+    const { content, path } = document;
     const text = document.hasCrLf ? content.replaceAll('\n', '\r\n') : content;
-    document.saving = true;
     document.saved = null;
-    const result = await whileServerWorks(
-      () => texts.write(session, path, text),
-      () => {
-        document.isOverdue = true;
-      },
-    );
-    document.saving = false;
+    const result = await whileServerWorks(texts.write(session, path, text), () => {
+      document.isOverdue = true;
+    });
     document.isOverdue = false;
     if (result.ok) document.saved = content;
     if (session !== sessionId() || find(path) !== document) return;
     if (result.ok) showSuccessToast(t('global.suMessage'));
     else showErrorToast(result.error || t('editor.saveFailed'));
+  }
+
+  /** What is typed meanwhile is for the next time. */
+  async function save(path: string): Promise<void> {
+    const document = find(path);
+    if (!document || document.readOnly || document.loading || document.failed) return;
+    if (document.saving) {
+      document.isSavedAgain = true;
+      return;
+    }
+    document.saving = true;
+    do {
+      document.isSavedAgain = false;
+      await write(document);
+    } while (document.isSavedAgain && document.dirty && find(path) === document);
+    document.saving = false;
   }
 
   /** Many servers have a file of the same path, and the one that is asked about may not be on screen. */

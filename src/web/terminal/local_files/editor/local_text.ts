@@ -21,6 +21,8 @@ class LocalDocument implements EditorDocument {
   reading = '';
   /** Something is being done with the file. */
   isBusy = false;
+  /** Its text is on the way into the file, and can be typed on. */
+  isSaving = false;
   /** It is about to be closed, and the person has been asked. */
   isLeaving = false;
   /** The code of what went wrong last. */
@@ -55,7 +57,8 @@ class LocalDocument implements EditorDocument {
 
   /** A stored text that nobody has decided on would be lost to what is typed. */
   get readOnly(): boolean {
-    return !this.isFree || !this.session || this.session.readOnly || this.session.recovery !== null;
+    const isHeld = !this.isFree && !this.isSaving;
+    return isHeld || !this.session || this.session.readOnly || this.session.recovery !== null;
   }
 }
 
@@ -205,7 +208,7 @@ export function openLocalText(path: string) {
     discardDrafts,
 
     edit(text: string): void {
-      if (!document.isFree || text === document.content) return;
+      if (document.readOnly || text === document.content) return;
       document.content = text;
       clearTimeout(timer);
       if (document.dirty) timer = setTimeout(storeDraft, DRAFT_AFTER);
@@ -217,7 +220,10 @@ export function openLocalText(path: string) {
       const { session } = document;
       if (!document.isFree || !session || session.recovery || (session.readOnly && !isNew)) return false;
       clearTimeout(timer);
-      return whileBusy(() => write(isNew));
+      document.isSaving = true;
+      return whileBusy(() => write(isNew)).finally(() => {
+        document.isSaving = false;
+      });
     },
 
     /** Takes over what was typed before the program ended. */
