@@ -337,7 +337,6 @@ export default {
   approval: {
     targetPath: 'Target path',
     commandReason: 'Why a command is needed',
-    localTarget: 'Local folder',
     impact: 'Impact',
     parameterSummary: 'Parameter summary',
     allowOnce: 'Allow once',
@@ -355,8 +354,8 @@ export default {
     commandImpact:
       'Runs in the given directory with the rights of the current system account. It may affect files outside the folder, processes, or the network. Check the full command; stopping or timing out does not undo it.',
     commandPreview: 'Command to run',
-    showContent: 'Show content to write',
-    hideContent: 'Hide content',
+    contentPreview: 'Content to write',
+    changePreview: 'Changes to make',
     previewExpired:
       'This approval preview has expired, so approval is unavailable. Deny this request and ask Agent to generate a new request with parameters you can review.',
     localAuditHint:

@@ -313,7 +313,6 @@ export default {
   approval: {
     targetPath: '目标路径',
     commandReason: '使用命令的原因',
-    localTarget: '本机文件夹',
     impact: '操作影响',
     parameterSummary: '参数摘要',
     allowOnce: '允许一次',
@@ -328,8 +327,8 @@ export default {
     commandImpact:
       '在指定目录以当前系统账户权限运行，可能影响文件夹外的文件、进程或网络。请核对完整命令；停止或超时不代表已经回滚。',
     commandPreview: '本次执行的命令',
-    showContent: '查看本次写入内容',
-    hideContent: '收起写入内容',
+    contentPreview: '本次写入的内容',
+    changePreview: '本次修改',
     previewExpired: '本次操作的确认预览已失效，无法批准。请拒绝后重新请求，让 Agent 重新生成并核对参数。',
     localAuditHint: '审计只保留参数和结果摘要，不保存文件正文、完整命令或命令输出；预览仅用于本次确认。',
     localOnce: '仅允许当前调用；后续调用仍按任务权限与后端声明的范围判断。',

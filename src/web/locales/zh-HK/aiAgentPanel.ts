@@ -314,7 +314,6 @@ export default {
   approval: {
     targetPath: '目標路徑',
     commandReason: '使用命令的原因',
-    localTarget: '本機資料夾',
     impact: '操作影響',
     parameterSummary: '參數摘要',
     allowOnce: '允許一次',
@@ -329,8 +328,8 @@ export default {
     commandImpact:
       '在指定目錄以目前系統帳戶權限執行，可能影響資料夾外的檔案、程序或網絡。請核對完整命令；停止或逾時不代表已經回滾。',
     commandPreview: '本次執行的命令',
-    showContent: '檢視本次寫入內容',
-    hideContent: '收起寫入內容',
+    contentPreview: '本次寫入的內容',
+    changePreview: '本次修改',
     previewExpired: '本次操作的確認預覽已失效，無法批准。請拒絕後重新請求，讓 Agent 重新生成並核對參數。',
     localAuditHint: '審計只保留參數和結果摘要，不儲存檔案正文、完整命令或命令輸出；預覽僅用於本次確認。',
     localOnce: '僅允許目前呼叫；後續呼叫仍按任務權限與後端宣告的範圍判斷。',

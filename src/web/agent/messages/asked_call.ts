@@ -1,0 +1,153 @@
+import type { AgentApprovalDTO } from '../../../types/agent_contract';
+import { t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
+import { isLocalTarget } from '../../stores/agent_session/run_phase';
+import { resourceLabel } from '../resource_label';
+import { isRef, recordOf, textOf } from './run_steps';
+
+/** One place in a file that a call changes. */
+export interface Replacement {
+  /** What stays, what goes and what comes, each with its sign ahead of every line. */
+  parts: { kind: 'same' | 'removed' | 'added'; text: string }[];
+  /** At how many places. */
+  count: number;
+}
+
+/** A call that waits for the person, with all that it will do. */
+export interface AskedCall {
+  isLocal: boolean;
+  /** The machine, by its name. */
+  target: string;
+  path: string;
+  /** Why no other tool would do. */
+  reason: string;
+  /** What the call means on this machine. */
+  impact: string;
+  command: string | undefined;
+  /** The whole new text of a file. */
+  content: string | undefined;
+  replacements: Replacement[];
+  /** What else was given to the tool, as JSON; empty for nothing. */
+  parameters: string;
+  /** All of it is known. What was lost with the program's last end can't be agreed to. */
+  isWhole: boolean;
+}
+
+/** On this machine only a summary of a call is kept, so these come with the preview. */
+const LOCAL_TOOLS: Record<string, { impact?: TextPath; needs?: 'command' | 'content' | 'path' }> = {
+  local_command_exec: { impact: 'aiAgentPanel.approval.commandImpact', needs: 'command' },
+  local_file_write_atomic: { impact: 'aiAgentPanel.approval.writeImpact', needs: 'content' },
+  local_file_rollback: { impact: 'aiAgentPanel.approval.rollbackImpact', needs: 'path' },
+  local_file_delete: { impact: 'aiAgentPanel.approval.deleteImpact' },
+  native_file_create: { needs: 'content' },
+};
+
+/** Of the summary, what the preview doesn't show anyway. */
+const SUMMARY = [
+  'path',
+  'cwd',
+  'expectedSha256',
+  'changeId',
+  'mode',
+  'timeoutMs',
+  'maxOutputChars',
+  'offset',
+  'limit',
+  'query',
+  'maxDepth',
+  'maxMatches',
+];
+
+export function readAskedCall(approval: AgentApprovalDTO): AskedCall {
+  const { targetRef } = approval;
+  const isLocal = targetRef !== null && isLocalTarget(targetRef);
+  const target = targetRef ? resourceLabel(targetRef) : '';
+  return { isLocal, target, ...(isLocal ? readLocal(approval) : readRemote(approval)) };
+}
+
+type CallDetails = Omit<AskedCall, 'isLocal' | 'target'>;
+
+function readRemote({ arguments: args }: AgentApprovalDTO): CallDetails {
+  const { texts, others } = takeTexts(args);
+  const { targetRef: _, operations, ...rest } = others;
+  const replacements = readReplacements(operations);
+  return {
+    ...texts,
+    impact: '',
+    replacements: replacements ?? [],
+    parameters: asJson(replacements ? rest : { ...rest, operations }),
+    isWhole: true,
+  };
+}
+
+function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO): CallDetails {
+  const { impact, needs } = LOCAL_TOOLS[toolName] ?? {};
+  const { texts, others } = takeTexts(recordOf(localPreview));
+  // What is restored stands in the record of the change, whatever the model says.
+  const path = toolName === 'local_file_rollback' ? texts.path : textOf(args.path ?? args.cwd);
+  const kept = Object.entries(args).filter(([name, value]) => value !== path && SUMMARY.includes(name));
+  return {
+    ...texts,
+    path,
+    impact: impact ? t(impact) : '',
+    replacements: [],
+    parameters: asJson({ ...Object.fromEntries(kept), ...others }),
+    isWhole: needs
+      ? Boolean(needs === 'path' ? path : texts[needs] !== undefined)
+      : !impact || !!localPreview,
+  };
+}
+
+/** What people read as a text of its own, and all else. */
+function takeTexts({ path, command, content, missingCapability, ...others }: Record<string, unknown>) {
+  const left = Object.entries({ path, command, content, missingCapability }).filter(
+    ([, value]) => value !== undefined && typeof value !== 'string',
+  );
+  return {
+    texts: {
+      path: textOf(path),
+      reason: textOf(missingCapability),
+      command: typeof command === 'string' ? command : undefined,
+      content: typeof content === 'string' ? content : undefined,
+    },
+    others: { ...Object.fromEntries(left), ...others },
+  };
+}
+
+/** Other machines in it stand there by their names. */
+function asJson(args: Record<string, unknown>): string {
+  const json = JSON.stringify(args, (_, value) => (isRef(value) ? resourceLabel(value) : value), 2);
+  return json === '{}' ? '' : json;
+}
+
+/** Undefined for what isn't a list of them. */
+function readReplacements(operations: unknown): Replacement[] | undefined {
+  if (!Array.isArray(operations)) return undefined;
+  const read = operations.map(recordOf).map(({ find, replace, expectedCount = 1 }) => {
+    const isRead =
+      typeof find === 'string' && typeof replace === 'string' && typeof expectedCount === 'number';
+    return isRead ? { parts: compareTexts(find, replace), count: expectedCount } : undefined;
+  });
+  return read.every((one) => one !== undefined) ? read : undefined;
+}
+
+function compareTexts(before: string, after: string): Replacement['parts'] {
+  const [old, fresh] = [linesOf(before), linesOf(after)];
+  const shorter = Math.min(old.length, fresh.length);
+  let start = 0;
+  while (start < shorter && old[start] === fresh[start]) start++;
+  let end = 0;
+  while (end < shorter - start && old.at(-1 - end) === fresh.at(-1 - end)) end++;
+  const part = (kind: 'same' | 'removed' | 'added', sign: string, lines: string[]) => ({
+    kind,
+    text: lines.map((line) => `${sign} ${line}`).join('\n'),
+  });
+  return [
+    part('same', ' ', old.slice(0, start)),
+    part('removed', '-', old.slice(start, old.length - end)),
+    part('added', '+', fresh.slice(start, fresh.length - end)),
+    part('same', ' ', old.slice(old.length - end)),
+  ].filter(({ text }) => text !== '');
+}
+
+const linesOf = (text: string) => (text === '' ? [] : text.split('\n'));

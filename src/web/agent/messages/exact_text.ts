@@ -1,0 +1,25 @@
+/** Of a text, either a part that reads as it is, or a sign that nobody would see, so many times in a row. */
+export type ExactPart = string | { sign: string; count: number };
+
+/**
+ * What has no ink of its own, or turns the text around it: blanks that aren't the usual one, all that controls or
+ * joins, letters that stay empty. Only the space, the tab and the end of a line mean what they look like.
+ */
+const UNSEEN = /(?![\n\t ])([\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800])\1*/gu;
+
+/** For whoever has to know what a text does, and not what it looks like. */
+export function exactParts(text: string): ExactPart[] {
+  const parts: ExactPart[] = [];
+  let end = 0;
+  for (const { 0: run, 1: sign = '', index } of text.matchAll(UNSEEN)) {
+    if (index > end) parts.push(text.slice(end, index));
+    const code = sign.codePointAt(0) ?? 0;
+    parts.push({
+      sign: `U+${code.toString(16).toUpperCase().padStart(4, '0')}`,
+      count: run.length / sign.length,
+    });
+    end = index + run.length;
+  }
+  if (end < text.length) parts.push(text.slice(end));
+  return parts;
+}

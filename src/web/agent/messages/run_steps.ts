@@ -1,0 +1,239 @@
+import { hasExactKeys, isPlainRecord } from '../../../rules/records';
+import type { AgentEventDTO, AgentRunDTO, AgentToolCallDTO } from '../../../types/agent_contract';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
+import { resourceLabel } from '../resource_label';
+
+/** How a step stands, by which it has its sign and its colour. */
+export type StepTone = 'active' | 'done' | 'error' | 'warning' | 'stopped';
+
+export interface RunStep {
+  tone: StepTone;
+  text: string;
+  /** How often it has come in a row. */
+  count: number;
+}
+
+/** A run with what is known of it. Where old events were cleared, its stored calls still tell of them. */
+export interface RunRecords {
+  run: AgentRunDTO;
+  /** In order. */
+  events: readonly AgentEventDTO[];
+  toolCalls: readonly AgentToolCallDTO[];
+}
+
+const END_TONES: Partial<Record<AgentRunDTO['state'], StepTone>> = {
+  completed: 'done',
+  failed: 'error',
+  cancelled: 'stopped',
+  interrupted: 'warning',
+};
+
+export const runTone = ({ state }: AgentRunDTO): StepTone => END_TONES[state] ?? 'active';
+
+export const isFinished = (run: AgentRunDTO) => runTone(run) !== 'active';
+
+/** What the tool said of its end counts more than that it gave a result. */
+export function resultTone(result: unknown): StepTone {
+  const { ok, data } = recordOf(result);
+  const { status } = recordOf(data);
+  if (status === 'unknown' || status === 'rollback_unknown') return 'warning';
+  if (status === 'cancelled') return 'stopped';
+  if (ok === false || status === 'failed' || status === 'timed_out' || status === 'rollback_failed')
+    return 'error';
+  return ok === true ? 'done' : 'warning';
+}
+
+/** How many calls have certainly done what they were meant to. */
+export function countCompleted({ events, toolCalls }: RunRecords): number {
+  const completed = new Set<string>();
+  for (const { id, type, payload } of events) {
+    const { callId, result } = recordOf(payload);
+    if (type === 'tool_call_completed' && resultTone(result) === 'done') completed.add(textOf(callId) || id);
+  }
+  for (const { callId, status, output } of toolCalls)
+    if (status === 'completed' && resultTone(output) === 'done') completed.add(callId);
+  return completed.size;
+}
+
+const STATE_TEXTS: Record<AgentRunDTO['state'], TextPath> = {
+  created: 'aiAgentPanel.progress.preparing',
+  preparing: 'aiAgentPanel.progress.preparing',
+  planning: 'aiAgentPanel.progress.planning',
+  model_call: 'aiAgentPanel.progress.modelThinking',
+  tool_validating: 'aiAgentPanel.progress.toolValidating',
+  waiting_approval: 'aiAgentPanel.progress.waitingApproval',
+  tool_running: 'aiAgentPanel.progress.toolExecuting',
+  observing: 'aiAgentPanel.progress.observing',
+  reviewing: 'aiAgentPanel.progress.reviewing',
+  completed: 'aiAgentPanel.progress.completed',
+  failed: 'aiAgentPanel.progress.failed',
+  cancelled: 'aiAgentPanel.progress.cancelled',
+  interrupted: 'aiAgentPanel.progress.interrupted',
+};
+
+/** What the run is doing, or how it has ended. */
+export function currentStep(records: RunRecords): string {
+  const { run, events } = records;
+  const latest = (type: AgentEventDTO['type']) => events.findLast((event) => event.type === type);
+  if (run.state === 'tool_running') {
+    const call = latest('tool_call_started');
+    if (call) return t('aiAgentPanel.progress.toolRunning', { tool: nameTool(call, findTargets(records)) });
+  }
+  if (run.state === 'model_call') {
+    const call = latest('model_call_started');
+    const iteration = numberOf(recordOf(call?.payload).iteration) || run.iterations || 1;
+    if (call) return t('aiAgentPanel.progress.modelCalling', { iteration });
+  }
+  return t(STATE_TEXTS[run.state] ?? 'aiAgentPanel.progress.processing');
+}
+
+/** All that has happened, and while the run goes on what it does now. */
+export function listSteps(records: RunRecords): RunStep[] {
+  const targets = findTargets(records);
+  const seen = new Set<string>();
+  const steps: RunStep[] = [];
+  const add = (tone: StepTone, text: string) => {
+    const last = steps.at(-1);
+    if (last?.text === text && last.tone === tone) last.count += 1;
+    else steps.push({ tone, text, count: 1 });
+  };
+  for (const event of records.events) {
+    if (seen.has(event.id)) continue;
+    seen.add(event.id);
+    if (event.type === 'plan_generated') for (const text of planSteps(event)) add('done', text);
+    const text = stepText(event, targets);
+    if (text) add(stepTone(event), text);
+  }
+  if (!isFinished(records.run)) add('active', currentStep(records));
+  return steps;
+}
+
+function planSteps({ payload }: AgentEventDTO): string[] {
+  const { steps } = recordOf(recordOf(payload).plan);
+  const titles = (Array.isArray(steps) ? steps : []).map((step) => textOf(recordOf(step).title).trim());
+  const shown = titles
+    .filter(Boolean)
+    .map((title, at) => t('aiAgentPanel.progress.planStep', { step: at + 1, title }));
+  return shown.length > 0 ? shown : [t('aiAgentPanel.progress.planReady')];
+}
+
+/** Steps that say no more than their kind. */
+const PLAIN_STEPS: Partial<Record<AgentEventDTO['type'], TextPath>> = {
+  run_created: 'aiAgentPanel.progress.created',
+  plan_started: 'aiAgentPanel.progress.planning',
+  plan_failed: 'aiAgentPanel.progress.planFailed',
+  memory_retrieval_failed: 'aiAgentPanel.progress.memorySkipped',
+  context_prepared: 'aiAgentPanel.progress.contextReady',
+  review_started: 'aiAgentPanel.progress.reviewing',
+  review_completed: 'aiAgentPanel.progress.reviewCompleted',
+  review_failed: 'aiAgentPanel.progress.reviewSkipped',
+  run_completed: 'aiAgentPanel.progress.completed',
+  run_failed: 'aiAgentPanel.progress.failed',
+  run_cancelled: 'aiAgentPanel.progress.cancelled',
+  run_interrupted: 'aiAgentPanel.progress.interrupted',
+};
+
+const TOOL_RESULTS = {
+  active: 'aiAgentPanel.progress.toolUnknown',
+  warning: 'aiAgentPanel.progress.toolUnknown',
+  done: 'aiAgentPanel.progress.toolCompleted',
+  error: 'aiAgentPanel.progress.toolFailed',
+  stopped: 'aiAgentPanel.progress.toolCancelled',
+} as const;
+
+/** Undefined for what people needn't hear of. */
+function stepText(event: AgentEventDTO, targets: Targets): string | undefined {
+  const payload = recordOf(event.payload);
+  const plain = PLAIN_STEPS[event.type];
+  if (plain) return t(plain);
+  const tool = () => ({ tool: nameTool(event, targets) });
+  switch (event.type) {
+    case 'memory_retrieved': {
+      const count = numberOf(payload.count);
+      return count > 0
+        ? t('aiAgentPanel.progress.memoryReadyCount', { count })
+        : t('aiAgentPanel.progress.memoryMissed');
+    }
+    case 'model_call_completed':
+      return t('aiAgentPanel.progress.modelCompleted', { iteration: numberOf(payload.iteration) || 1 });
+    case 'approval_granted':
+      return t('aiAgentPanel.progress.approvalGranted', tool());
+    case 'approval_denied':
+      return t('aiAgentPanel.progress.approvalDenied', tool());
+    case 'tool_call_rejected':
+      return t('aiAgentPanel.progress.toolRejected', tool());
+    case 'tool_call_completed':
+      return t(TOOL_RESULTS[resultTone(payload.result)], tool());
+    default:
+      return undefined;
+  }
+}
+
+const FAILED = new Set<AgentEventDTO['type']>([
+  'plan_failed',
+  'run_failed',
+  'tool_call_rejected',
+  'approval_denied',
+]);
+
+function stepTone({ type, payload }: AgentEventDTO): StepTone {
+  if (type === 'tool_call_completed') return resultTone(recordOf(payload).result);
+  if (type === 'run_cancelled') return 'stopped';
+  if (type === 'run_interrupted') return 'warning';
+  return FAILED.has(type) ? 'error' : 'done';
+}
+
+/** What the model had said last, beside its calls of tools. */
+export function lastContent(events: readonly AgentEventDTO[]): string {
+  const said = events.findLast(
+    ({ type, payload }) => type === 'model_call_completed' && textOf(recordOf(payload).content).trim() !== '',
+  );
+  return textOf(recordOf(said?.payload).content);
+}
+
+/** By the ids of the calls; empty for a run that can act on one resource only. */
+type Targets = ReadonlyMap<string, unknown>;
+
+function findTargets({ run, events, toolCalls }: RunRecords): Targets {
+  if (run.boundTargets.length < 2) return new Map();
+  const asked = events.flatMap(({ type, payload }) => {
+    const calls = type === 'model_call_completed' ? recordOf(payload).toolCalls : undefined;
+    return (Array.isArray(calls) ? calls : []).map((call): [string, unknown] => {
+      const { id, arguments: written } = recordOf(call);
+      return [textOf(id), targetIn(textOf(written))];
+    });
+  });
+  return new Map([...asked, ...toolCalls.map(({ callId, targetRef }) => [callId, targetRef] as const)]);
+}
+
+function targetIn(written: string): unknown {
+  try {
+    return recordOf(JSON.parse(written)).targetRef;
+  } catch {
+    // A model can write anything; the tool then says so itself.
+    return undefined;
+  }
+}
+
+/** With its machine where there are several. */
+function nameTool({ payload }: AgentEventDTO, targets: Targets): string {
+  const { toolName, callId } = recordOf(payload);
+  const name = textOf(toolName) || t('aiAgentPanel.progress.operation');
+  const target = targets.get(textOf(callId));
+  return isRef(target) ? `${name} · ${resourceLabel(target)}` : name;
+}
+
+export function isRef(value: unknown): value is AgentResourceRef {
+  return (
+    hasExactKeys(value, ['kind', 'connectionId']) ||
+    hasExactKeys(value, ['kind', 'deviceId', 'environmentId'])
+  );
+}
+
+/** Empty for whatever isn't one. */
+export const recordOf = (value: unknown): Record<string, unknown> => (isPlainRecord(value) ? value : {});
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+const numberOf = (value: unknown): number =>
+  typeof value === 'number' && Number.isFinite(value) ? value : 0;

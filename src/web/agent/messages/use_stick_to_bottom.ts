@@ -1,0 +1,52 @@
+import { useEventListener, useResizeObserver } from '@vueuse/core';
+import { type Ref, watch } from 'vue';
+
+/** In pixels. Whoever is as near to the end as that still looks at it. */
+const NEAR = 24;
+
+/** Keeps the end of what is scrolled in sight while it grows, until the person scrolls up. */
+export function useStickToBottom(
+  scroller: Readonly<Ref<HTMLElement | null>>,
+  content: Readonly<Ref<HTMLElement | null>>,
+) {
+  let isPinned = true;
+  let lastTop = 0;
+
+  useEventListener(
+    scroller,
+    'scroll',
+    () => {
+      if (!scroller.value) return;
+      const { scrollTop, scrollHeight, clientHeight } = scroller.value;
+      if (scrollHeight - scrollTop - clientHeight <= NEAR) isPinned = true;
+      // What has grown meanwhile takes the end away without anybody scrolling.
+      else if (scrollTop < lastTop) isPinned = false;
+      lastTop = scrollTop;
+    },
+    { passive: true },
+  );
+  useResizeObserver([scroller, content], () => {
+    if (isPinned) toEnd();
+  });
+  // Another content begins at its end.
+  watch(content, stick);
+
+  function toEnd(): void {
+    if (!scroller.value) return;
+    scroller.value.scrollTop = scroller.value.scrollHeight;
+    lastTop = scroller.value.scrollTop;
+  }
+
+  function stick(): void {
+    isPinned = true;
+    toEnd();
+  }
+
+  return {
+    stick,
+    /** Leaves the place to whoever scrolls there now. */
+    release: () => {
+      isPinned = false;
+    },
+  };
+}
