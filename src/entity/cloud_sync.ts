@@ -13,6 +13,8 @@ export const CloudSync = sqliteTable(
     /** Holds passwords and private keys of hosts, also long after sending. */
     value: encryptedText('value').notNull().default(''),
     synced: integer('synced').notNull().default(0),
+    /** Whose change it is, once another account has been signed in; empty for the account of now. */
+    account: text('account').notNull().default(''),
     seq: integer('seq'),
   },
   (table) => [index('cloud_sync_seq').on(table.seq), index('cloud_sync_ext_id').on(table.extId)],

@@ -176,8 +176,8 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await program.page.getByText('gr***@example.com').last().waitFor();
   };
   try {
-    await addHosts(office, 'night', 6);
     for (const program of [office, laptop]) await openAccount(program);
+    await addHosts(office, 'night', 6);
     const portrait = office.page.locator('.settings-modal').getByAltText('Kelvo账号');
     await until(async () =>
       expect(await portrait.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(PORTRAIT_WIDTH),

@@ -44,7 +44,7 @@ export class CloudService {
   /** So many changes it hands out in one answer. */
   changesAtOnce = Number.POSITIVE_INFINITY;
   /** Decides over each request before it is answered. */
-  fault: (path: string, body: Body) => Fault | undefined = () => undefined;
+  fault: (path: string, body: Body) => Fault | undefined | Promise<Fault | undefined> = () => undefined;
   private readonly changes = new Map<string, Change[]>();
   private readonly tokens = new Map<string, string>();
   private readonly refreshTokens = new Map<string, string>();
@@ -81,7 +81,7 @@ export class CloudService {
     const body: Body = JSON.parse((await text(request)) || '{}');
     this.requests.push(path);
     if (path === '/portrait') return void response.setHeader('Content-Type', 'image/svg+xml').end(PORTRAIT);
-    const fault = this.fault(path, body);
+    const fault = await this.fault(path, body);
     if (fault === 'silent') return;
     if (fault === 'cut') return void request.socket.destroy();
     if (fault === 'unauthorized') return void response.writeHead(401).end();

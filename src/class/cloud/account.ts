@@ -7,6 +7,7 @@ import { Aes } from '../aes';
 import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
 import { loadPicture } from './picture';
+import { leaveQueueTo } from './queue';
 import { CloudCode, type CloudReply, isUnauthorized, requestCloud } from './request';
 
 interface TokenPair {
@@ -26,9 +27,7 @@ export class CloudAccount {
   private tokens = NO_TOKENS;
   private renewal: Promise<boolean> | undefined;
   /** By their codes, each of which serves once. */
-  private readonly lookedUp = new Map<string, TokenPair>();
-  /** Of the account that is signed in, once somebody has asked. */
-  private name: { session: number; text: string } | undefined;
+  private readonly lookedUp = new Map<string, { tokens: TokenPair; name: string }>();
 
   constructor(private readonly store: JsonStore) {}
 
@@ -38,16 +37,23 @@ export class CloudAccount {
     const headers = { Authorization: `Bearer ${tokens.token}` };
     const user = await requestCloud<CloudUser>({ path: '/api/getUserInfo', headers });
     if (user.code !== CloudCode.success) throw new Refusal(user.message);
-    this.lookedUp.set(code, tokens);
+    this.lookedUp.set(code, { tokens, name: nameOf(user.data) });
     return user.data;
   }
 
   async login(code: string): Promise<void> {
-    const tokens = this.lookedUp.get(code) ?? (await exchange(code));
+    if (!this.lookedUp.has(code)) await this.lookUp(code);
+    const found = this.lookedUp.get(code);
+    if (!found) return;
     this.lookedUp.delete(code);
     if (this.hasTokens()) this.logout();
     this.session += 1;
-    this.keep(tokens);
+    const history = new SyncHistory(this.store);
+    if (history.owner && history.owner !== found.name) leaveQueueTo(history.owner);
+    history.owner = found.name;
+    // From now on, what is saved here is known to this one, and to no later one.
+    history.account ??= found.name;
+    this.keep(found.tokens);
   }
 
   logout(): void {
@@ -81,13 +87,9 @@ export class CloudAccount {
 
   /** Tells one account from another, and nothing about the person. */
   async identify(): Promise<string> {
-    const { session } = this;
-    if (this.name?.session !== session) {
-      const user = await this.read<CloudUser | null>('/api/getUserInfo');
-      const text = JSON.stringify([user?.phone, user?.mail]);
-      this.name = { session, text: createHash('sha256').update(text).digest('hex').slice(0, 32) };
-    }
-    return this.name.text;
+    const history = new SyncHistory(this.store);
+    history.owner ??= nameOf(await this.read<CloudUser | null>('/api/getUserInfo'));
+    return history.owner;
   }
 
   /** The person's picture, for a page that loads nothing from elsewhere itself; empty when there is none. */
@@ -123,7 +125,9 @@ export class CloudAccount {
    */
   async request<T>(path: string, body?: object): Promise<CloudReply<T>> {
     let token = '';
+    const requireSameAccount = this.holdSession();
     const send = () => {
+      requireSameAccount();
       token = this.tokens.token;
       return requestCloud<T>({ path, body, headers: { Authorization: `Bearer ${token}` } });
     };
@@ -179,6 +183,11 @@ export class CloudAccount {
   private readToken(key: string): string {
     return Aes.decrypt(this.store.get(key)) ?? '';
   }
+}
+
+function nameOf(user: CloudUser | null): string {
+  const text = JSON.stringify([user?.phone, user?.mail]);
+  return createHash('sha256').update(text).digest('hex').slice(0, 32);
 }
 
 async function exchange(code: string): Promise<TokenPair> {

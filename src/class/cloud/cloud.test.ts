@@ -197,6 +197,40 @@ test('after a change of accounts the new one gets its updates, and edits of old 
   expect(office.commands()).toContain('x=signed out');
 });
 
+test('what has not been sent goes to the account that it was made for, and to no other', async () => {
+  const office = newInstallation();
+  const sent = (account: string) =>
+    service.changesOf(account).map(({ ExtId, Action }) => `${Action} ${ExtId}`);
+  office.save('before', '1');
+  await office.signIn('ada');
+  office.save('a', 'a password');
+  office.signOut();
+  office.save('b', 'signed out');
+  await office.signIn('bob');
+  expect((await office.push()).at(-1)).toMatchObject({ status: SyncStatus.none });
+  office.save('a', "bob's");
+  office.save('c', '1');
+  await office.push();
+  expect(sent('bob')).toEqual(['insert a', 'update a', 'insert c']);
+  expect(JSON.stringify(service.changesOf('bob'))).not.toContain('a password');
+
+  await office.signIn('ada');
+  await office.push();
+  expect(sent('ada')).toEqual(['insert before', 'insert a', 'insert b']);
+
+  // Somebody else signs in while a request waits for its answer, which says that its token has expired.
+  office.save('d', '1');
+  service.fault = async (path) => {
+    if (path !== '/cloud/sync/push') return undefined;
+    service.fault = () => undefined;
+    service.expireTokens();
+    await office.signIn('bob');
+    return undefined;
+  };
+  await office.push();
+  expect(sent('bob')).not.toContain('insert d');
+});
+
 test('an answer that takes long is waited for as long as it goes on arriving', async () => {
   let answer: ServerResponse | undefined;
   const server = createServer((_request, response) => {

@@ -2,6 +2,8 @@ import type { JsonStore } from '../storage/json_store';
 
 const POSITION = 'cloud.sync.lastServerSeq';
 const ACCOUNT = 'cloud.sync.account';
+/** The account that is signed in, or was last. */
+const OWNER = 'cloud.sync.owner';
 /** How far the history of each account had been taken over when it was signed out. */
 const SEEN = 'cloud.sync.seen';
 /** The tables that the version which took the history over knew. */
@@ -56,6 +58,15 @@ export class SyncHistory {
 
   set account(account: string) {
     this.store.set(ACCOUNT, account);
+  }
+
+  /** Whose changes are made here now; undefined until somebody has signed in. */
+  get owner(): string | undefined {
+    return this.store.get(OWNER, this.account);
+  }
+
+  set owner(account: string) {
+    this.store.set(OWNER, account);
   }
 
   private seenKey(): string {

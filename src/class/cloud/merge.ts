@@ -3,7 +3,7 @@ import { requireHandle } from '../../common/common';
 import { tellFailure } from '../../common/errors';
 import { CloudSync } from '../../entity/cloud_sync';
 import { type Change, type CloudChange, findOwn, forgetFailed, noteFailed, takeFailed } from './changes';
-import { addQueue, isPending, queuedActions, queuedChanges } from './queue';
+import { addQueue, isWaiting, queuedActions, queuedChanges } from './queue';
 import { restoreChange } from './restore';
 import { findRecord, type SyncedRecord } from './synced_records';
 
@@ -135,7 +135,7 @@ function saveOutsideGroups({ table, value }: SyncedRecord): void {
 }
 
 const waitingFor = ({ TableName, ExtId }: Change) =>
-  and(eq(CloudSync.tableName, TableName), eq(CloudSync.extId, ExtId), isPending);
+  and(eq(CloudSync.tableName, TableName), eq(CloudSync.extId, ExtId), isWaiting());
 
 /** What has been done to the record here and not been sent yet. */
 function waitingActions(change: Change): string[] {

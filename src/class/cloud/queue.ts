@@ -1,18 +1,34 @@
-import { and, asc, eq, gt, like, max, notExists } from 'drizzle-orm';
-import { alias } from 'drizzle-orm/sqlite-core';
+import { and, asc, eq, gt, inArray, like, max, notExists } from 'drizzle-orm';
+import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
+import { SyncHistory } from './history';
 import type { SyncedTable } from './synced_records';
 
 export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
 export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;
 
-/** Waits to be sent. */
-export const isPending = eq(CloudSync.synced, SyncState.Pending);
+/** Waits to be sent to the account of now. What waits for another one is as if it weren't there. */
+export function isWaiting({ synced, account }: Record<'synced' | 'account', SQLiteColumn> = CloudSync) {
+  const { owner = '' } = new SyncHistory(requireHandle('store'));
+  return and(eq(synced, SyncState.Pending), inArray(account, ['', owner]));
+}
+
+/**
+ * Another account is about to be signed in. What the one before has not been sent may hold passwords, and waits for
+ * that one.
+ */
+export function leaveQueueTo(account: string): void {
+  requireHandle('dataSource')
+    .update(CloudSync)
+    .set({ account })
+    .where(and(eq(CloudSync.synced, SyncState.Pending), eq(CloudSync.account, '')))
+    .run();
+}
 
 export type QueuedChange = typeof CloudSync.$inferSelect;
 
@@ -43,7 +59,7 @@ export function queueChange<T extends { id: string }>(
 ): void {
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
-    const sameRecord = and(eq(CloudSync.extId, value.id), isPending);
+    const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting());
     const replaced = and(sameRecord, eq(CloudSync.action, action), notExists(laterGroupDeletion(tx)));
     tx.delete(CloudSync)
       .where(action === 'delete' ? sameRecord : replaced)
@@ -75,7 +91,7 @@ function laterGroupDeletion(tx: Transaction) {
     .where(
       and(
         gt(later.seq, CloudSync.seq),
-        eq(later.synced, SyncState.Pending),
+        isWaiting(later),
         eq(later.action, 'delete'),
         like(later.tableName, '%_group'),
       ),
@@ -92,7 +108,7 @@ export function queuedActions(tx: Transaction, id: string): string[] {
   const queued = tx
     .select({ action: CloudSync.action })
     .from(CloudSync)
-    .where(and(eq(CloudSync.extId, id), isPending));
+    .where(and(eq(CloudSync.extId, id), isWaiting()));
   return queued.all().map(({ action }) => action);
 }
 
@@ -100,7 +116,7 @@ export function queuedChanges(): QueuedChange[] {
   return requireHandle('dataSource')
     .select()
     .from(CloudSync)
-    .where(isPending)
+    .where(isWaiting())
     .orderBy(asc(CloudSync.seq))
     .all();
 }

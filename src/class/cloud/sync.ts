@@ -206,6 +206,7 @@ export class RecordSync {
   }
 
   private async request<T>(path: string, body: object): Promise<CloudReply<T>> {
+    this.requireSameAccount();
     const reply = await this.account.request<T>(path, body);
     if (reply.code === CloudCode.success) this.requireSameAccount();
     return reply;
