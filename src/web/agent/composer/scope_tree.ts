@@ -13,7 +13,9 @@ export interface ScopeNode {
   /** Missing for a group. */
   ref?: AgentResourceRef;
   children?: ScopeNode[];
-  /** It can't be chosen now. */
+  /** A task can't be given it now. */
+  unavailable?: boolean;
+  /** Nor can it be ticked. */
   disabled?: boolean;
   tickable?: boolean;
 }
@@ -45,7 +47,8 @@ function resourceNode(
   detail: string,
   isAvailable: IsAvailable,
 ): ScopeNode {
-  return { key: agentResourceRefKey(ref), title, detail, ref, disabled: !isAvailable(ref) };
+  const unavailable = !isAvailable(ref);
+  return { key: agentResourceRefKey(ref), title, detail, ref, unavailable, disabled: unavailable };
 }
 
 /**

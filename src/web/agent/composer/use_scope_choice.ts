@@ -7,7 +7,8 @@ import { useHostsStore } from '../../stores/hosts';
 import { useSavedFtpStore } from '../../stores/saved_ftp';
 import { useNewestAnswer } from '../../use_newest_answer';
 import { treeNodes } from '../../widgets/tree_walk';
-import { ftpNodes, hostNodes, type ScopeNode } from './scope_tree';
+import { ftpNodes, hostNodes, type ScopeNode, searchScope } from './scope_tree';
+import { useLocalScope } from './use_local_scope';
 
 /** What the next task could act on, and what of it the person has ticked so far. */
 export function useScopeChoice() {
@@ -24,7 +25,9 @@ export function useScopeChoice() {
   );
   const isAvailable = (one: AgentResourceRef) => availableKeys.value.has(agentResourceRefKey(one));
 
-  const tree = computed((): ScopeNode[] => [
+  const local = useLocalScope((key) => ticked.value.has(key));
+
+  const servers = computed((): ScopeNode[] => [
     {
       key: 'section:terminal',
       title: t('aiAgentPanel.scope.sshServers'),
@@ -36,7 +39,9 @@ export function useScopeChoice() {
       children: ftpNodes(ftp.tree, isAvailable),
     },
   ]);
-  const resources = computed(() => treeNodes(tree.value).filter(({ ref: resource }) => resource));
+  const resources = computed(() =>
+    treeNodes([...local.section.value, ...servers.value]).filter(({ ref: resource }) => resource),
+  );
   const chosen = computed(() =>
     resources.value.filter(({ key, disabled }) => !disabled && ticked.value.has(key)),
   );
@@ -44,19 +49,25 @@ export function useScopeChoice() {
   /** Begins with what the next task would act on as it is. */
   async function begin(): Promise<void> {
     ticked.value = new Set(session.state.requestedRefs.map(agentResourceRefKey));
-    await read();
+    await Promise.all([read(), local.readTools()]);
   }
 
   async function read(): Promise<void> {
     failure.value = undefined;
     const answers = Promise.all([hosts.reload(), ftp.reload(), session.refreshAvailableResources()]);
-    const [servers, sites, areCurrent] = (await reading.ask(answers)) ?? [];
+    const [hostList, siteList, areCurrent] = (await reading.ask(answers)) ?? [];
     if (areCurrent === false) failure.value = 'resources';
-    else if (servers?.ok === false || sites?.ok === false) failure.value = 'lists';
+    else if (hostList?.ok === false || siteList?.ok === false) failure.value = 'lists';
   }
 
+  const query = ref('');
+  const found = computed(() => [...local.section.value, ...searchScope(servers.value, query.value)]);
+
   return {
-    tree,
+    query,
+    /** What there is of it on screen. */
+    found,
+    hasResources: computed(() => resources.value.length > 0),
     chosen,
     /** Of the ticked rows. */
     chosenKeys: computed({
@@ -65,7 +76,7 @@ export function useScopeChoice() {
         ticked.value = keys ?? new Set();
       },
     }),
-    unavailable: computed(() => resources.value.filter(({ disabled }) => disabled)),
+    unavailable: computed(() => resources.value.filter(({ unavailable }) => unavailable)),
     isReading: reading.isWaiting,
     failure,
     begin,
