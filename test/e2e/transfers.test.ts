@@ -1,9 +1,10 @@
 /** What becomes of a transfer when the page or the program goes away under it. */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { chmodSync, mkdtempSync, readdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TransferTaskDto } from '../../src/class/transfer/types';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
@@ -91,4 +92,28 @@ test('a program that is killed, or quits, knows at the next start what it left u
   await upload(termId);
   await until(async () => expect(await task()).toMatchObject({ state: 'completed' }));
   execFileSync('cmp', [local, remote]);
+});
+
+test('a file that was set aside stays where its name is taken, and is shown until somebody has read of it', async () => {
+  const [aside, name] = [join(home, '.kv-aside'), join(home, 'config')];
+  for (const path of [aside, name]) writeFileSync(path, path);
+  const restart = async (between = () => {}) => {
+    await program.stop();
+    between();
+    program = await startProgram({ home });
+  };
+  // As a run leaves it that was killed between two renames.
+  await restart(() => {
+    const database = new Sqlite(join(program.dataDir, 'db/transfers.db'));
+    const record = JSON.stringify({ kind: 'original', path: aside, name });
+    database.prepare('INSERT INTO files_beside VALUES (?, ?, ?)').run('1', 'local', record);
+    database.close();
+  });
+  const notice = () => program.page.getByRole('region', { name: '中断时移开的文件仍保留着' });
+  await notice().getByText(aside).waitFor();
+  await notice().getByRole('button', { name: '知道了' }).click();
+  await notice().waitFor({ state: 'detached' });
+  await restart();
+  expect(await program.page.evaluate(() => window.keptFiles.list())).toEqual({ ok: true, data: [] });
+  expect([aside, name].map((path) => readFileSync(path, 'utf8'))).toEqual([aside, name]);
 });

@@ -2,6 +2,8 @@ import { CodedError } from '../../common/errors';
 
 const FAILURES = {
   FILE_EXISTS: '目标文件已存在',
+  /** A folder or a device has the name. */
+  NO_FILE: '目标路径不是普通文件',
   /** The copy beside the old file arrived with another size. */
   FILE_NOT_STORED: '服务器未能完整保存文件，原文件未更改',
   FILE_NO_SPACE: '服务器磁盘空间不足',

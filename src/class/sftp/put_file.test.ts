@@ -3,12 +3,14 @@ import { randomBytes } from 'node:crypto';
 import {
   chmodSync,
   chownSync,
+  existsSync,
   linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -19,6 +21,8 @@ import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser, ownUser } from '../../../test/peers/own_users';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+import { keptFiles } from '../storage/files_beside';
 import { contentOf, type PutOptions, putFile } from './put_file';
 import type { SftpSession } from './session';
 
@@ -151,3 +155,41 @@ describe.runIf(canMount())('a full disk', () => {
     rmSync(path);
   });
 });
+
+test.runIf(canHaveOwnUser).each(['is brought to its end', 'leaves alone what somebody has written since'])(
+  'a copy that a crash of the server has cut off %s',
+  async (what) => {
+    const crashing = await startSshServer();
+    const at = (name: string) => join(crashing.home, name);
+    mkdirSync(at('tools'));
+    const half = `#!/bin/sh\n/bin/dd "$@" count=3; touch ~/half; sleep 99\n`;
+    writeFileSync(at('tools/dd'), half, { mode: 0o755 });
+    writeFileSync(at('.bashrc'), `PATH=${at('tools')}:$PATH`);
+    const path = join(folder, 'file');
+    const [old, next] = [randomBytes(SMALL * 10), randomBytes(SMALL * 10)];
+    writeFileSync(path, old);
+    chmodSync(path, 0o666);
+    const session = await openFileSession(crashing);
+    const ended = expect(put(session, path, next)).rejects.toThrow();
+    await until(() => expect(existsSync(at('half'))).toBe(true));
+    await crashing.stop();
+    await ended;
+    const isOurs = what === 'is brought to its end';
+    if (!isOurs) {
+      writeFileSync(path, 'theirs');
+      utimesSync(path, Date.now() / 1000 + 100, Date.now() / 1000 + 100);
+    }
+
+    const restarted = await startSshServer({ port: crashing.port });
+    const again = await openFileSession(restarted);
+    const beside = () => readdirSync(folder).filter((name) => name.startsWith('.'));
+    if (isOurs) await until(() => expect(beside()).toEqual([]));
+    else
+      await until(() =>
+        expect(keptFiles()).toMatchObject([{ name: path, path: join(folder, beside()[0] ?? '') }]),
+      );
+    expect(readFileSync(path).equals(isOurs ? next : Buffer.from('theirs'))).toBe(true);
+    again.disconnect();
+    await restarted.stop();
+  },
+);

@@ -70,6 +70,7 @@ export async function putFile(
 ): Promise<boolean> {
   const { target, old } = await findTarget(files, path);
   if (old && !options.overwrite) throw new PutError('FILE_EXISTS');
+  if (old && !old.isFile()) throw new PutError('NO_FILE');
   const putting = new Putting(files, server, target, content, options);
   await (old ? putting.replace(old) : putting.create());
   return old !== null;

@@ -11,7 +11,7 @@ import { SftpTransferError } from './errors';
 import { fetchTree, listRemoteTree } from './fetch_tree';
 import { remoteMetadata } from './remote_tree';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
-import { changedWhilePacked, SOME_CHANGED } from './tar_warnings';
+import { changedWhilePacked, SOME_CHANGED, tarFailure } from './tar_warnings';
 import { localPieces, readEnds, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more of such a file at once. */
@@ -93,9 +93,7 @@ export class SftpChunkDownloader extends SftpTransferExecution {
         const pack = buildSftpArchiveCommand(packed, sourcePath, escapePath);
         const { exitCode, stderr } = await this.runThere(`LC_ALL=C ${pack}`);
         const changed = exitCode === SOME_CHANGED ? changedWhilePacked(stderr) : [];
-        if (!changed || (exitCode !== 0 && exitCode !== SOME_CHANGED)) {
-          throw new SftpTransferError('SFTP_TRANSFER_FAILED');
-        }
+        if (!changed || (exitCode !== 0 && exitCode !== SOME_CHANGED)) throw tarFailure(stderr);
         await fetch(packed);
         return changed;
       },

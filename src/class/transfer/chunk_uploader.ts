@@ -14,6 +14,7 @@ import { SftpTransferError } from './errors';
 import { mergeFolder } from './merge_folder';
 import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
 import { listLocalTree, sendTree } from './send_tree';
+import { tarFailure } from './tar_warnings';
 import { localMetadata } from './tree_stamp';
 import { localPieces, watchSource } from './watch_source';
 
@@ -99,8 +100,9 @@ export class SftpChunkUploader extends SftpTransferExecution {
       await this.withLocalFile(archive, 'r', (file) => sendNew(files, packed, this.contentOf(file), 0o600));
       await this.checkpoint();
       this.enter('extracting');
-      const { exitCode } = await this.runThere(buildSftpExtractCommand(packed, beside, escapePath));
-      if (exitCode !== 0) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+      const unpack = buildSftpExtractCommand(packed, beside, escapePath);
+      const { exitCode, stderr } = await this.runThere(`LC_ALL=C ${unpack}`);
+      if (exitCode !== 0) throw tarFailure(stderr);
       await this.checkTarget();
       const arrived = posix.join(beside, task.filename);
       if (allowOverwrite) await mergeFolder(files, session, arrived, target, () => this.checkCanceled());

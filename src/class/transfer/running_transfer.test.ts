@@ -321,6 +321,16 @@ test.each<TransferDirection>(['upload', 'download'])(
   },
 );
 
+test('a file in a folder that may not be read is named', async () => {
+  mkdirSync(join(remote, 'folder'));
+  writeFileSync(join(remote, 'folder/geheim ä'), '', { mode: 0o000 });
+  const { run } = await order('download', join(remote, 'folder'), join(local, 'folder'));
+  await run.start();
+  const failedFile = 'folder/geheim ä';
+  expect(run.task).toMatchObject({ errorCode: 'SFTP_TRANSFER_PERMISSION', failedFile });
+  expect(readdirSync(local)).toEqual([]);
+});
+
 test('canceled before its turn, a transfer ends without opening anything', async () => {
   writeFileSync(join(local, 'file'), 'text');
   const { run, reports } = await order('upload', join(local, 'file'), join(remote, 'file'));

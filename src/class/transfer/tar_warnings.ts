@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { SftpTransferError } from './errors';
 
 /** The server's `tar` has packed everything, and some of it changed under its hands. */
 export const SOME_CHANGED = 1;
@@ -20,6 +21,17 @@ export function changedWhilePacked(complaints: string): string[] | null {
     else if (!HARMLESS.test(line)) return null;
   }
   return changed;
+}
+
+const REFUSED = /^[^:]*tar: (.*): Cannot \w+: Permission denied$/m;
+const FULL = /No space left on device|quota exceeded/i;
+
+/** Why the server's `tar` has given up, as far as it can be told. */
+export function tarFailure(complaints: string): SftpTransferError {
+  if (FULL.test(complaints)) return new SftpTransferError('SFTP_TRANSFER_NO_SPACE');
+  const refused = REFUSED.exec(complaints)?.[1];
+  if (refused === undefined) return new SftpTransferError('SFTP_TRANSFER_FAILED');
+  return new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, posix.normalize(unquoted(refused)));
 }
 
 /** What isn't a plain character stands there as its bytes in octal digits. */

@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -13,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
@@ -39,8 +41,6 @@ let remote: string;
 beforeAll(async () => {
   handles = openHandles();
   server = await startSshServer();
-  const [hostKey = ''] = server.hostKeys;
-  knownHosts().add(server, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
   const host = { ...accessByKey(server), id: HOST_ID, name: `Long\tname ${'x'.repeat(300)}` };
   insertRow(requireHandle('dataSource'), Terminal, host);
   session = await open(`terminal:${HOST_ID}`);
@@ -57,8 +57,10 @@ beforeEach(async () => {
   return () => rmSync(local, { recursive: true });
 });
 
-async function open(connectionKey?: string): Promise<SftpSession> {
-  const opened = await sftpSessions().open(accessByKey(server), connectionKey);
+async function open(connectionKey?: string, to = server): Promise<SftpSession> {
+  const [hostKey = ''] = to.hostKeys;
+  knownHosts().add(to, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  const opened = await sftpSessions().open(accessByKey(to), connectionKey);
   await until(() => expect(opened.files).toBeDefined());
   return opened;
 }
@@ -239,6 +241,33 @@ test('a lost line leaves an end that nobody can confirm; giving it up frees its 
   expect(await download()).toBe('ok');
   await until(() => expect(tasks()).toMatchObject([{ state: 'unknown' }, { state: 'completed' }]));
 });
+
+test.runIf(canMount())(
+  'where a server has no room for both, only a retry writes over the old file',
+  async () => {
+    const disk = smallDisk('8m');
+    // It sees the disks that were there when it started.
+    const full = await startSshServer();
+    const { id } = await open(undefined, full);
+    const [mine, theirs] = [join(local, 'file'), join(disk.path, 'file')];
+    writeFileSync(mine, 'new '.repeat(1_500_000));
+    writeFileSync(theirs, 'old '.repeat(1_500_000));
+    chmodSync(theirs, 0o666);
+    const { token } = await transfers().batches.checkUpload(id, disk.path, [mine]);
+    await transfers().batches.upload(id, disk.path, [mine], 0, { token, allowOverwrite: true });
+    const [task] = (await ended()) as [TransferTaskDto];
+    expect(task).toMatchObject({ state: 'failed', errorCode: 'SFTP_TRANSFER_NO_ROOM_BESIDE' });
+    expect(readFileSync(theirs, 'utf8')).toMatch(/^old/);
+    const question = await transfers().control.prepareRetry(task);
+    expect(question).toMatchObject({ conflict: true, risksOld: true });
+    await transfers().control.retry({ ...task, token: question.token, allowOverwrite: true });
+    expect(await ended()).toMatchObject([{ state: 'completed' }]);
+    expect(readFileSync(theirs).equals(readFileSync(mine))).toBe(true);
+    await sftpSessions().close(id);
+    await full.stop();
+    disk.end();
+  },
+);
 
 test('a saved host that is pointed elsewhere keeps its history and loses its connection', async () => {
   const key = { connectionKey: session.connectionKey };
