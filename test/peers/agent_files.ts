@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,6 +32,13 @@ export class ServerFiles {
     const folder = mkdtempSync(join(server.home, 'files-'));
     const files = new ServerFiles(server, saveServer(server), folder, commands);
     files.own(folder, 0o755);
+    return files;
+  }
+
+  /** Each of its commands can do less than those of other systems. */
+  static async startSmall(): Promise<ServerFiles> {
+    const files = await ServerFiles.start({}, '');
+    execFileSync('busybox', ['--install', '-s', files.commands]);
     return files;
   }
 

@@ -30,6 +30,7 @@ export async function callTool(
     runId,
     toolCallId: 'call',
     ...(targetRef && { targetRef }),
+    ...(targetRef?.kind === 'terminal' && { terminalId: targetRef.connectionId }),
     boundTargets,
     requiredCapabilities: tool.requiredCapabilities ?? [],
     platformCapabilities: [],

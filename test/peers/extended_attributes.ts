@@ -22,3 +22,23 @@ export function attributesOf(path: string): [name: string, value: string][] {
     return [name, bytes.toString('utf8', 0, length)];
   });
 }
+
+/** Also lets the user with the number 99 read and write, as the system stores it. */
+export function addToAccessList(path: string): void {
+  const nobody = 0xffff_ffff;
+  const entries = [
+    [1, 6, nobody],
+    [2, 6, 99],
+    [4, 4, nobody],
+    [16, 6, nobody],
+    [32, 4, nobody],
+  ];
+  const list = Buffer.alloc(4 + entries.length * 8);
+  list.writeUInt32LE(2);
+  for (const [at, [tag = 0, rights = 0, id = 0]] of entries.entries()) {
+    list.writeUInt16LE(tag, 4 + at * 8);
+    list.writeUInt16LE(rights, 6 + at * 8);
+    list.writeUInt32LE(id, 8 + at * 8);
+  }
+  setAttribute(path, 'system.posix_acl_access', list);
+}

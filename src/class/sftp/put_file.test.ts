@@ -16,7 +16,7 @@ import {
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
-import { attributesOf, setAttribute } from '../../../test/peers/extended_attributes';
+import { addToAccessList, attributesOf } from '../../../test/peers/extended_attributes';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser, ownUser } from '../../../test/peers/own_users';
@@ -58,26 +58,6 @@ const factsOf = (path: string) => {
   const { mode, uid, gid, nlink } = statSync(path);
   return { mode, uid, gid, nlink, attributes: attributesOf(path) };
 };
-
-/** Also lets the user with the number 99 read and write, as the system stores it. */
-function addToAccessList(path: string): void {
-  const nobody = 0xffff_ffff;
-  const entries = [
-    [1, 6, nobody],
-    [2, 6, 99],
-    [4, 4, nobody],
-    [16, 6, nobody],
-    [32, 4, nobody],
-  ];
-  const list = Buffer.alloc(4 + entries.length * 8);
-  list.writeUInt32LE(2);
-  for (const [at, [tag = 0, rights = 0, id = 0]] of entries.entries()) {
-    list.writeUInt16LE(tag, 4 + at * 8);
-    list.writeUInt16LE(rights, 6 + at * 8);
-    list.writeUInt32LE(id, 8 + at * 8);
-  }
-  setAttribute(path, 'system.posix_acl_access', list);
-}
 
 const OWNER = ownUser.id;
 const OTHER = 54_321;

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
 import { AgentEventStore } from '../records/event_store';
+import { AgentFileChangeStore } from '../records/file_changes';
 import { interruptLeftRuns } from './recovery';
 
 let handles: Handles;
@@ -43,6 +44,25 @@ test('a run that was under way is interrupted, and one that waits for the person
     state: 'interrupted',
     payload: '{"reason":"应用退出时运行尚未完成"}',
   });
+});
+
+test('a write on a server that was under way can be taken back', async () => {
+  const changes = new AgentFileChangeStore();
+  const texts = {
+    path: '/a',
+    backupPath: '/b',
+    expectedSha256: '1',
+    appliedSha256: '2',
+    validator: 'none',
+  } as const;
+  const [left, ours] = [newRun(), newRun()];
+  for (const runId of [left, ours]) {
+    store.transition(runId, 'tool_running');
+    await changes.create({ runId, terminalId: 'server' }, { id: runId, ...texts });
+  }
+  recover(ours);
+  expect(changes.getForRollback(left, 'server').status).toBe('unknown');
+  expect(() => changes.getForRollback(ours, 'server')).toThrow('preparing');
 });
 
 test('nobody knows what became of the work on this machine, whatever end its run has', () => {

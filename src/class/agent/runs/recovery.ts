@@ -5,6 +5,7 @@ import { AgentRun } from '../../../entity/agent_conversation';
 import { parseLocalExecutionSnapshots, parseLocalSessionStates } from '../policy/local_sessions';
 import { agentDatabase, withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import { AgentFileChangeStore } from '../records/file_changes';
 import { agentRuns, agentStore } from './runs';
 
 const REASON = '应用退出时运行尚未完成';
@@ -31,6 +32,7 @@ export function interruptLeftRuns(store: AgentEventStore, isOurs: (runId: string
 }
 
 function interruptLeftRun(store: AgentEventStore, run: AgentRunRow): boolean {
+  new AgentFileChangeStore().loseWrites(run.id);
   if (run.localExecutions) closeLocalWork(store, run);
   else if (isWaitingForNobody(store, run)) store.settleLocalToolCalls(run.id);
   else return false;

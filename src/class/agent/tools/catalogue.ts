@@ -5,7 +5,9 @@ import { fileSearchTool, fileTailTool } from './file_excerpts';
 import { fileChecksumTool, fileCountTool } from './file_figures';
 import { fileFindTool } from './file_find';
 import { fileReadTool } from './file_read';
+import { fileRollbackTool } from './file_rollback';
 import { fileStatTool } from './file_stat';
+import { fileWriteAtomicTool } from './file_write';
 import { AgentToolRegistry } from './registry';
 import { systemSnapshotTool } from './system_snapshot';
 import { terminalContextTool, terminalExecTool } from './terminal';
@@ -22,6 +24,8 @@ const TOOLS = [
   fileSearchTool,
   fileCountTool,
   fileChecksumTool,
+  fileWriteAtomicTool,
+  fileRollbackTool,
   fileFindTool,
   sshCommandLookupTool,
   terminalExecTool,

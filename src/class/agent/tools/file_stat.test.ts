@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { symlinkSync, truncateSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -20,16 +19,9 @@ afterAll(() => handles.close());
 const ODD_NAME = '-it\'s "odd" \\\' $(id) 名 *';
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
-/** Each of its commands can do less than those of other systems. */
-async function startBusyBox(): Promise<ServerFiles> {
-  const files = await ServerFiles.start({}, '');
-  execFileSync('busybox', ['--install', '-s', files.commands]);
-  return files;
-}
-
 describe.each([
   ['a usual server', () => ServerFiles.start()],
-  ['one with BusyBox', startBusyBox],
+  ['one with BusyBox', () => ServerFiles.startSmall()],
 ])('on %s', (_, start) => {
   let files: ServerFiles;
   beforeAll(async () => {

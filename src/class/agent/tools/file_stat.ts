@@ -1,7 +1,7 @@
 import { Refusal } from '../../../common/errors';
 import { validateFilePath } from './arguments';
 import { aboutPath, DIGEST } from './server_file';
-import { giveUp } from './server_script';
+import { fieldsOf, giveUp } from './server_script';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 /** Larger files have `file_checksum`, which may take its time. */
@@ -56,9 +56,7 @@ esac
 printf '%s\\nhash_status=%s\\nsha256=%s\\n' "$stats" "$hash_status" "$sha256"`;
 
 export function parseStatOutput(stdout: string) {
-  const fields: Record<string, string | undefined> = Object.fromEntries(
-    [...stdout.matchAll(/^([^=\n]+)=(.*)$/gm)].map(([, name, value]) => [name, value]),
-  );
+  const fields = fieldsOf(stdout);
   const { type, mode, permissions, sha256 } = fields;
   if (!type || !mode || !permissions) throw new Refusal('无法解析远程文件元数据');
   const figure = (name: string, min = 0) => {

@@ -23,3 +23,10 @@ export function filtered(command: string, filter: string): string {
 } >&5 || echo $? >&4; } 4>&1); } 5>&1
 case $ends in 0 | 141) ;; *) exit "\${ends##*[!0-9]}" ;; esac`;
 }
+
+/** Lines such as `size=12` in the output of a script. */
+export function fieldsOf(stdout: string): Record<string, string | undefined> {
+  return Object.fromEntries(
+    [...stdout.matchAll(/^([^=\n]+)=(.*)$/gm)].map(([, name, value]) => [name, value]),
+  );
+}

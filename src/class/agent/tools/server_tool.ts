@@ -43,13 +43,14 @@ export async function executeAgentCommand(
  * Why a script has failed; undefined when it hasn't. `find` and `du` end with 1 when there were places that they
  * couldn't enter: where a part will do, what they have printed counts.
  */
-export function failureOf(
-  { exitCode, signal, stdout, stderr }: AgentCommandResult,
-  { partWillDo = false } = {},
-): string | undefined {
-  if (exitCode === 0 || (partWillDo && exitCode === 1 && stdout !== '')) return undefined;
-  return stderr || `命令退出码：${exitCode ?? signal}`;
+export function failureOf(execution: AgentCommandResult, { partWillDo = false } = {}): string | undefined {
+  const { exitCode, stdout } = execution;
+  const isDone = exitCode === 0 || (partWillDo && exitCode === 1 && stdout !== '');
+  return isDone ? undefined : complaintOf(execution);
 }
+
+export const complaintOf = ({ exitCode, signal, stderr }: AgentCommandResult): string =>
+  stderr || `命令退出码：${exitCode ?? signal}`;
 
 /** What a tool gives that only reads: a failure with all that the server has said, or what `read` finds in the output. */
 export function answerOf(

@@ -1,0 +1,100 @@
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { buildAtomicFileRollbackCommand, buildAtomicFileWriteCommand } from './file_write_script';
+
+const OLD = 'old\n';
+const NEW = 'new\n';
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+const { PATH = '' } = process.env;
+
+let folder: string;
+let commands: string;
+let path: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-cut-'));
+  commands = join(folder, 'commands');
+  mkdirSync(commands);
+  mkdirSync(join(folder, 'files'));
+  path = join(folder, 'files/text');
+  for (const name of ['ln', 'mv', 'rm', 'dd', 'cp', 'chown', 'chmod', 'stat', 'sha256sum', 'base64', 'ls'])
+    writeFileSync(join(commands, name), CUT, { mode: 0o755 });
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** Stands for a command, and ends all that belongs to the script before or after it when its turn has come. */
+const CUT = `#!/bin/sh
+PATH=$OWN_PATH
+echo >>"$STEPS"
+step=$(($(wc -l <"$STEPS")))
+[ $step = "$BEFORE" ] && kill -s $END -- -$GROUP
+"\${0##*/}" "$@"
+code=$?
+[ $step = "$AFTER" ] && kill -s $END -- -$GROUP
+exit $code
+`;
+
+const stepsDone = () => readFileSync(join(folder, 'steps'), 'utf8').length;
+
+/** Gives the exit code, once nothing of the script runs any more. */
+async function run(
+  command: string,
+  cut: { after?: number; by?: NodeJS.Signals } = {},
+): Promise<number | null> {
+  writeFileSync(join(folder, 'steps'), '');
+  const env = { PATH: `${commands}:${PATH}`, OWN_PATH: PATH, STEPS: join(folder, 'steps') };
+  const shell = spawn('sh', {
+    detached: true,
+    env: { ...env, AFTER: String(cut.after), END: cut.by?.slice(3) },
+  });
+  shell.stdin.end(`export GROUP=$$\n(\n${command}\n)\n`);
+  shell.stdout.resume();
+  shell.stderr.resume();
+  return new Promise((ended) => shell.once('close', ended));
+}
+
+const look = () => ({
+  text: readFileSync(path, 'utf8'),
+  mode: statSync(path).mode & 0o777,
+  beside: readdirSync(join(folder, 'files')).length - 1,
+});
+
+test.each(['SIGKILL', 'SIGTERM'] as const)(
+  'cut off by %s at any moment, a file is whole and can be taken back',
+  async (by) => {
+    const whole = { mode: 0o640, text: expect.stringMatching(/^(old|new)\n$/) };
+    for (let after = 1, isCut = true; isCut; after += 1) {
+      writeFileSync(path, OLD);
+      chmodSync(path, 0o640);
+      const write = buildAtomicFileWriteCommand(path, sha256(OLD), NEW, 'none', `${after}`);
+      await run(write.command, { after, by });
+      isCut = stepsDone() >= after;
+      const found = look();
+      expect([after, found]).toMatchObject([after, whole]);
+      if (by === 'SIGTERM' && found.text === OLD) expect([after, found.beside]).toEqual([after, 0]);
+
+      const rollBack = buildAtomicFileRollbackCommand(
+        path,
+        write.backupPath,
+        write.appliedSha256,
+        sha256(OLD),
+      );
+      await run(rollBack, { after: after % 6, by });
+      expect([after, look()]).toMatchObject([after, whole]);
+      expect([after, await run(rollBack), look()]).toEqual([after, 0, { text: OLD, mode: 0o640, beside: 0 }]);
+    }
+  },
+  60_000,
+);
