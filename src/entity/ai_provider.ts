@@ -11,6 +11,7 @@ import type {
   AiProviderSource,
 } from '../types/ai_provider';
 import { baseColumns } from './base';
+import { encryptedText } from './encrypted';
 
 /** Saved AI providers. At most one is current. */
 export const AiProviderEntity = sqliteTable('ai_providers', {
@@ -25,11 +26,12 @@ export const AiProviderEntity = sqliteTable('ai_providers', {
   adapter: text('adapter').$type<AiAdapter>().notNull().default('openai_compatible'),
   endpointMode: text('endpoint_mode').$type<AiEndpointMode>().notNull().default('append_v1'),
   protocol: text('protocol').notNull().default('openai_compatible'),
-  baseUrl: text('base_url').notNull().default(''),
+  /** This and the other addresses may hold a login. */
+  baseUrl: encryptedText('base_url').notNull().default(''),
   /** 1 exactly when the chat address is given whole. */
   fullUrl: integer('full_url').notNull().default(0),
-  chatCompletionsUrl: text('chat_completions_url').notNull().default(''),
-  modelsUrl: text('models_url').notNull().default(''),
+  chatCompletionsUrl: encryptedText('chat_completions_url').notNull().default(''),
+  modelsUrl: encryptedText('models_url').notNull().default(''),
   /** Which of the vendor's own addresses was chosen; empty for the usual one. */
   endpointOptionId: text('endpoint_option_id').notNull().default(''),
   kind: text('kind').$type<AiProviderKind>().notNull().default('brand'),
@@ -53,9 +55,9 @@ export const AiProviderEntity = sqliteTable('ai_providers', {
   remark: text('remark').notNull().default(''),
   organization: text('organization').notNull().default(''),
   project: text('project').notNull().default(''),
-  /** JSON text, like `extraBody`. */
-  extraHeaders: text('extra_headers').notNull().default(''),
-  extraBody: text('extra_body').notNull().default(''),
+  /** JSON text, like `extraBody`; either may hold a key. */
+  extraHeaders: encryptedText('extra_headers').notNull().default(''),
+  extraBody: encryptedText('extra_body').notNull().default(''),
   /** 0 none, 1 through the saved proxy. */
   proxyType: integer('proxy_type').notNull().default(0),
   proxyId: text('proxy_id').notNull().default(''),

@@ -1,12 +1,14 @@
 import { sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
+import { encryptedText } from './encrypted';
 import { groupTable, positionTable } from './positions';
 
 /** Shell commands that are kept for reuse. */
 export const Command = sqliteTable('commands', {
   ...baseColumns,
   name: text('name').notNull().default(''),
-  value: text('value').notNull().default(''),
+  /** Many hold a password or a token. */
+  value: encryptedText('value').notNull().default(''),
   /** The empty text is the top level. */
   groupId: text('group_id'),
 });

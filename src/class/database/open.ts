@@ -3,6 +3,7 @@ import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3'
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { isDiskFull } from '../../common/errors';
 import { useWriteAheadLog } from './log';
+import { encryptOldValues } from './old_values';
 import { keepSchema } from './schema';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Sqlite.Database };
@@ -25,6 +26,7 @@ export function openDatabase(
   try {
     if (journal === 'write-ahead log') useWriteAheadLog(client);
     keepSchema(client, entities);
+    encryptOldValues(client, entities);
   } catch (error) {
     const copy = isDiskFull(error) ? client.serialize() : undefined;
     client.close();
