@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { identityOf } from '../../test/peers/native_identity';
 import { displace } from './displace';
+import type { HeldFolder } from './held_folder';
 import { requireContent } from './identity';
 import { PosixFolder } from './posix/folder';
 import * as systemCalls from './posix/system_calls';
@@ -38,14 +39,14 @@ test.each([
   const displaceFile = (lastMoment = () => {}) => {
     using held = PosixFolder.reach(folder);
     const expected = identityOf(at('file'));
-    const requireOld = (name: string) => requireContent(held.lstat(name), expected);
+    const requireOld = (place: HeldFolder, name: string) => requireContent(place.lstat(name), expected);
     if (!canLink) vi.spyOn(held, 'link').mockImplementation(refuse('EPERM'));
     vi.mocked(systemCalls.swapNames).mockImplementationOnce((...names) => {
       lastMoment();
       if (!canSwap) refuse('EINVAL')();
       systemCalls.swapNames(...names);
     });
-    return displace(held, { next: 'next', name: 'file', aside: 'aside', requireOld });
+    return displace({ work: held, next: 'next', aside: 'aside', folder: held, name: 'file', requireOld });
   };
   const theirs = () => {
     rmSync(at('file'));

@@ -5,6 +5,7 @@
  * An operation fails with one of the program's coded errors, or with the system's own, whose code (such as
  * "EEXIST") the caller reads. It makes synchronous calls: it has its process for itself.
  */
+import type { FileBeside } from '../types/file_beside';
 import type { LocalFileEntry, LocalFileWarning } from '../types/local_file';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/local_file_search';
@@ -165,9 +166,14 @@ export interface ChangingOperations {
   packFolder(request: PackRequest): Promise<string | null>;
   unpackArchive(request: UnpackRequest): Promise<void>;
   /** The one way to replace files of this machine by what has arrived beside them, see `native/put_in_place`. */
-  putInPlace(request: PutRequest): void;
+  putInPlace(request: PutRequest, progress: Progress<FileBeside[]>): Promise<void>;
   /** With all that is in it. */
   removeBeside(path: string): void;
+  /** False when the content has to stay beside its file. */
+  finishContent(
+    content: Extract<FileBeside, { kind: 'content' }>,
+    progress: Progress<null>,
+  ): Promise<boolean>;
 }
 
 export type NativeOperations = ReadingOperations & ChangingOperations;

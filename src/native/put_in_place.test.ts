@@ -9,14 +9,17 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { attributesOf, setAttribute } from '../../test/peers/extended_attributes';
+import type { FileBeside } from '../types/file_beside';
+import type { Progress } from './operations';
 import { copyExtendedAttributes } from './posix/extended_attributes';
-import { putInPlace } from './put_in_place';
+import { finishContent, putInPlace } from './put_in_place';
 
 let folder: string;
 let arrived: string;
@@ -27,13 +30,26 @@ beforeEach(() => {
   return () => rmSync(folder, { recursive: true });
 });
 
-const put = (overwrite = true) => putInPlace({ arrived, target, overwrite }, copyExtendedAttributes);
+/** What the program was told that lies beside, each time. */
+let told: FileBeside[][];
+const put = (overwrite = true, onNews = () => {}) => {
+  told = [];
+  const progress: Progress<FileBeside[]> = {
+    isDue: false,
+    canceled: new AbortController().signal,
+    async tell(files) {
+      told.push(files);
+      onNews();
+    },
+  };
+  return putInPlace({ arrived, target, overwrite }, copyExtendedAttributes, progress);
+};
 const isRoot = process.getuid?.() === 0;
 
 test.each([
   ['alone', () => {}],
   ['with a second name', () => linkSync(target, `${target}-2`)],
-])('a file %s gets new content, and keeps all else', (_, prepare) => {
+])('a file %s gets new content, and keeps all else', async (_, prepare) => {
   writeFileSync(target, 'a longer old text');
   setAttribute(target, 'user.note', Buffer.from('mine'));
   if (isRoot) chownSync(target, 54_321, 54_322);
@@ -45,12 +61,12 @@ test.each([
   };
   const before = facts();
   writeFileSync(arrived, 'new', { mode: 0o600 });
-  put();
+  await put();
   expect(facts()).toEqual(before);
   for (const name of readdirSync(folder)) expect(readFileSync(join(folder, name), 'utf8')).toBe('new');
 });
 
-test('a folder is merged file by file, and what is new moves whole', () => {
+test('a folder is merged file by file, and what is new moves whole', async () => {
   for (const at of [arrived, target]) {
     mkdirSync(join(at, 'both'), { recursive: true });
     writeFileSync(join(at, 'both/file'), at);
@@ -59,27 +75,53 @@ test('a folder is merged file by file, and what is new moves whole', () => {
   writeFileSync(join(target, 'both/theirs'), '');
   symlinkSync('nowhere', join(arrived, 'link'));
   symlinkSync('/', join(target, 'link'));
-  put();
+  await put();
   const found = readdirSync(target, { recursive: true }).sort();
   expect(found).toEqual(['both', 'both/file', 'both/theirs', 'link', 'new', 'new/inner']);
   expect(readFileSync(join(target, 'both/file'), 'utf8')).toBe(arrived);
 });
 
-test('nothing of a folder changes when one thing in it can not be replaced', () => {
+test('nothing of a folder changes when one thing in it can not be replaced', async () => {
   for (const at of [arrived, target]) {
     mkdirSync(at);
     writeFileSync(join(at, 'a'), at);
   }
   mkdirSync(join(arrived, 'b'));
   writeFileSync(join(target, 'b'), '');
-  expect(() => put()).toThrow('SFTP_TRANSFER_TYPE_MISMATCH');
+  await expect(put()).rejects.toThrow('SFTP_TRANSFER_TYPE_MISMATCH');
   expect(readFileSync(join(target, 'a'), 'utf8')).toBe(target);
 });
 
-test.each(['file', 'folder'])('without leave, what stands in the place of a %s stays', (kind) => {
+test.each(['file', 'folder'])('without leave, what stands in the place of a %s stays', async (kind) => {
   if (kind === 'folder') mkdirSync(arrived);
   else writeFileSync(arrived, 'new');
   writeFileSync(target, 'old');
-  expect(() => put(false)).toThrow('EEXIST');
+  await expect(put(false)).rejects.toThrow('EEXIST');
   expect(readFileSync(target, 'utf8')).toBe('old');
+});
+
+test('a file that was cut off while it got new content is brought to its end, unless somebody has changed it', async () => {
+  const progress = { isDue: false, canceled: new AbortController().signal, tell: async () => {} };
+  writeFileSync(arrived, 'new');
+  writeFileSync(target, 'old text');
+  linkSync(target, `${target}-2`);
+  /** The last moment before the old file changes. */
+  let content: FileBeside | undefined;
+  await put(true, () => {
+    [content] = told.at(-1) ?? [];
+  });
+  if (content?.kind !== 'content') throw new Error('It was not told.');
+  expect(readdirSync(folder).sort()).toEqual(['target', 'target-2']);
+
+  writeFileSync(content.path, 'new');
+  writeFileSync(target, 'ned text');
+  expect(await finishContent(content, progress)).toBe(true);
+  expect(readFileSync(target, 'utf8')).toBe('new');
+
+  writeFileSync(content.path, 'new');
+  writeFileSync(target, 'theirs');
+  const later = Date.now() / 1000 + 100;
+  utimesSync(target, later, later);
+  expect(await finishContent(content, progress)).toBe(false);
+  expect([readFileSync(target, 'utf8'), readFileSync(content.path, 'utf8')]).toEqual(['theirs', 'new']);
 });

@@ -1,24 +1,24 @@
 import {
   accessSync,
-  chmodSync,
-  chownSync,
   closeSync,
   constants,
-  ftruncateSync,
   linkSync,
   lstatSync,
   openSync,
-  readSync,
   renameSync,
   rmSync,
   type Stats,
   unlinkSync,
-  writeSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { SftpTransferError } from '../class/transfer/errors';
 import { systemPath } from '../common/byte_names';
+import type { FileBeside } from '../types/file_beside';
+import { BesideNotes } from './beside_notes';
 import { entriesIn } from './names';
+import { becomeLike, type CopyAttributes } from './node_facts';
+import type { Progress } from './operations';
+import { type Overwriting, writeInto, writeOver } from './write_over';
 
 export interface PutRequest {
   /** A file or folder that is whole, on the target's own disk. */
@@ -29,25 +29,29 @@ export interface PutRequest {
   overwrite: boolean;
 }
 
-/** Gives one open file exactly the attributes of another, where the system has such. */
-type CopyAttributes = (from: number, to: number) => void;
-
-const PIECE_BYTES = 1024 * 1024;
-const RIGHTS = 0o7777;
-
 /**
  * Gives what has arrived its name. A file that stands there is replaced whole or not at all, and keeps its owner, its
- * rights and its attributes; a folder is merged into, file by file.
+ * rights and its attributes; a folder is merged into, file by file. Tells what lies beside the files meanwhile.
  */
-export function putInPlace({ arrived, target, overwrite }: PutRequest, copyAttributes: CopyAttributes): void {
+export async function putInPlace(
+  { arrived, target, overwrite }: PutRequest,
+  copyAttributes: CopyAttributes,
+  progress: Progress<FileBeside[]>,
+): Promise<void> {
   const old = lookUp(target);
   if (old && !overwrite) throw taken();
   // All is looked at before anything changes.
   const steps = [...stepsOf(arrived, target, old)];
+  const beside: BesideNotes = new BesideNotes(() => progress.tell(beside.files));
   for (const step of steps) {
+    if (progress.isDue) await progress.tell(beside.files);
     if (!step.old) nameNew(step.arrived, step.target);
-    else if (step.old.isFile()) replaceFile(step.arrived, step.target, step.old, copyAttributes);
-    else renameSync(systemPath(step.arrived), systemPath(step.target));
+    else if (!step.old.isFile() || takesPlace(step, copyAttributes))
+      renameSync(systemPath(step.arrived), systemPath(step.target));
+    else
+      await writeInPlace(step, beside, async () => {
+        if (progress.isDue) await progress.tell(beside.files);
+      });
   }
 }
 
@@ -89,57 +93,30 @@ function nameNew(arrived: string, target: string): void {
   }
 }
 
-function replaceFile(arrived: string, target: string, old: Stats, copyAttributes: CopyAttributes): void {
-  // With a second name it is one file, whose other name is to show the new content, too.
-  if (old.nlink === 1 && becomesLike(arrived, target, old, copyAttributes)) {
-    renameSync(systemPath(arrived), systemPath(target));
-  } else {
-    copyInto(arrived, target);
-    rmSync(systemPath(arrived));
-  }
+/** With a second name it is one file, whose other name is to show the new content, too. */
+function takesPlace({ arrived, target, old }: Step, copyAttributes: CopyAttributes): boolean {
+  if (old?.nlink !== 1) return false;
+  using next = opened(arrived);
+  using present = opened(target);
+  return becomeLike(next.file, present.file, copyAttributes);
 }
 
-/** False where it may not have the same owner. The rights come last, since a change of hands takes special ones. */
-function becomesLike(arrived: string, target: string, old: Stats, copyAttributes: CopyAttributes): boolean {
-  const path = systemPath(arrived);
-  const { uid, gid } = lstatSync(path);
-  try {
-    if (uid !== old.uid || gid !== old.gid) chownSync(path, old.uid, old.gid);
-    using from = opened(target);
-    using to = opened(arrived);
-    copyAttributes(from.file, to.file);
-    chmodSync(path, old.mode & RIGHTS);
-    return true;
-  } catch (error) {
-    if (['EPERM', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) return false;
-    throw error;
-  }
-}
-
-/** Begins with what needs new room, so that a full disk costs nothing of the old content. */
-function copyInto(arrived: string, target: string): void {
+async function writeInPlace(
+  { arrived, target }: Step,
+  beside: BesideNotes,
+  breathe: () => Promise<void>,
+): Promise<void> {
   using from = opened(arrived);
   using to = opened(target, constants.O_RDWR);
-  const { size } = lstatSync(systemPath(arrived));
-  const { size: oldSize } = lstatSync(systemPath(target));
-  try {
-    copyPart(from.file, to.file, oldSize, size);
-  } catch (error) {
-    ftruncateSync(to.file, oldSize);
-    throw error;
-  }
-  copyPart(from.file, to.file, 0, Math.min(size, oldSize));
-  ftruncateSync(to.file, size);
-}
-
-function copyPart(from: number, to: number, start: number, end: number): void {
-  const piece = Buffer.allocUnsafe(PIECE_BYTES);
-  for (let at = start; at < end; ) {
-    const length = readSync(from, piece, 0, Math.min(PIECE_BYTES, end - at), at);
-    if (length === 0) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
-    for (let done = 0; done < length; ) done += writeSync(to, piece, done, length - done, at + done);
-    at += length;
-  }
+  const inFolder = (name: string) => systemPath(join(dirname(target), name));
+  const files: Overwriting = {
+    from: from.file,
+    to: to.file,
+    path: target,
+    putBeside: (name) => renameSync(systemPath(arrived), inFolder(name)),
+    remove: (name) => unlinkSync(inFolder(name)),
+  };
+  await writeOver(files, beside, breathe);
 }
 
 function opened(path: string, flags = constants.O_RDONLY): { file: number } & Disposable {
@@ -154,4 +131,28 @@ export const hasPath = (path: string): boolean => lookUp(path) !== null;
 /** What was left beside somebody's files, with all that is in it. */
 export function removeBeside(path: string): void {
   rmSync(systemPath(path), { recursive: true, force: true });
+}
+
+/** So much later than its content was put beside it, somebody else has changed a file that was cut off. */
+const LATEST_WRITE_MS = 60_000;
+
+/**
+ * Brings a file to its end that was cut off while it got new content. False when somebody else has changed it since:
+ * then the content stays beside it.
+ */
+export async function finishContent(
+  { path, into, size }: Extract<FileBeside, { kind: 'content' }>,
+  progress: Progress<null>,
+): Promise<boolean> {
+  const [content, target] = [lookUp(path), lookUp(into)];
+  if (!content) return true;
+  if (!target?.isFile() || content.size !== size) return false;
+  if (target.mtimeMs - content.ctimeMs > LATEST_WRITE_MS) return false;
+  using from = opened(path);
+  using to = opened(into, constants.O_RDWR);
+  await writeInto(from.file, to.file, async () => {
+    if (progress.isDue) await progress.tell(null);
+  });
+  unlinkSync(systemPath(path));
+  return true;
 }

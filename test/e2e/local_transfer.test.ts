@@ -89,9 +89,7 @@ test('killed hard at any moment, a copy leaves every name with its whole old or 
     program = await startProgram({ display, home: join(folder, 'home') });
     const [task] = await list();
     expect(task?.state).toBe('unknown');
-    const left = readdirSync(to).filter((name) => name.startsWith('.'));
-    expect(task?.partialFiles).toEqual(expect.arrayContaining(left.map((name) => join(to, name))));
-    for (const name of left) rmSync(join(to, name));
+    await expect.poll(() => readdirSync(to)).toHaveLength(files.length);
   }
 });
 
@@ -133,7 +131,6 @@ test('a question outlives its page, and the answer decides; a quit stops a copy 
   await program.page.evaluate(() => window.app.quit());
   await program.ended;
   program = await startProgram({ display, home: join(folder, 'home') });
-  const { partialFiles } = await newest('unknown');
-  const left = readdirSync(to).filter((name) => name !== 'file');
-  expect(partialFiles).toEqual(left.map((name) => join(to, name)));
+  expect(await newest('unknown')).toMatchObject({ partialFiles: [] });
+  await expect.poll(() => readdirSync(to)).toEqual(['file']);
 });

@@ -14,5 +14,6 @@ export function tidyHere(): Promise<void> {
     remove: (path) => inTurn(() => nativeHelper.change('removeBeside', path, call)),
     rename: (arrived, target) =>
       inTurn(() => nativeHelper.change('putInPlace', { arrived, target, overwrite: false }, call)),
+    finish: (content) => inTurn(() => nativeHelper.change('finishContent', content, call)),
   });
 }

@@ -53,10 +53,9 @@ test('what was copied is pasted as often as wanted, what was cut once, and a rep
 });
 
 test('the clipboard is its page’s alone, for half an hour, and keeps what a failed write would replace', async () => {
-  const entry = await write('copy', 'file');
-  symlinkSync('file', at('link'));
+  symlinkSync('nowhere', at('link'));
+  const entry = await write('copy', 'file', 'link');
   await expect(write('copy', 'missing')).rejects.toThrow('LOCAL_FILE_NOT_FOUND');
-  await expect(write('copy', 'link')).rejects.toThrow('LOCAL_TRANSFER_LINK_UNSUPPORTED');
   expect(await clipboard.read(page)).toEqual(entry);
   expect(await clipboard.read(new AbortController().signal)).toBeNull();
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 31 * 60_000);

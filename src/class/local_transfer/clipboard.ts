@@ -50,7 +50,7 @@ export class LocalTransferClipboard {
     const operation = oneOf(['copy', 'move'], fields.operation);
     const paths = parseLocalTransferSourcePaths(fields.paths, this.dependencies.platform);
     return this.inTurn(caller, async () => {
-      await requireFilesAndFolders(paths, caller);
+      await requireCopyable(paths, caller);
       const entry: LocalTransferClipboardEntry = { kind: 'internal', operation, paths, token: randomUUID() };
       this.held = { entry, owner: caller, expiresAt: Date.now() + LIFETIME_MS };
       return entry;
@@ -97,7 +97,7 @@ export class LocalTransferClipboard {
     const entry = this.entryOf(caller);
     if (entry?.token !== token) throw new LocalTransferError('LOCAL_TRANSFER_CLIPBOARD_EXPIRED');
     const { operation, paths } = entry;
-    await requireFilesAndFolders(paths, caller);
+    await requireCopyable(paths, caller);
     if (!this.entryOf(caller)) throw new LocalTransferError('LOCAL_TRANSFER_CLIPBOARD_EXPIRED');
     const task = await this.dependencies.enqueue({ operation, paths, targetPath, conflictPolicy }, caller);
     // What was cut can be put down once.
@@ -130,15 +130,15 @@ function forgetOldest(pastes: Map<string, PasteResult>): void {
 }
 
 /** On a network drive that has gone the look never ends. */
-async function requireFilesAndFolders(paths: string[], caller: AbortSignal): Promise<void> {
+async function requireCopyable(paths: string[], caller: AbortSignal): Promise<void> {
   await withDeadline(caller, LOOK_MS, async (signal) => {
     for (const path of paths) {
       signal.throwIfAborted();
       const info = await lstat(systemPath(path)).catch((error) => {
         throw new LocalTransferError(localTransferErrorCode(error));
       });
-      if (info.isSymbolicLink()) throw new LocalTransferError('LOCAL_TRANSFER_LINK_UNSUPPORTED');
-      if (!info.isFile() && !info.isDirectory()) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
+      const isOrdinary = info.isFile() || info.isDirectory() || info.isSymbolicLink();
+      if (!isOrdinary) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
     }
   });
 }

@@ -1,26 +1,37 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  chownSync,
   linkSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
+import { type Handles, openHandles } from '../../../test/peers/handles';
 import type {
   LocalTransferAnswer,
   LocalTransferQuestion,
   TransferRequest,
 } from '../../native/transfer/messages';
-import type { LocalTransferItem, LocalTransferProgress } from '../../types/local_transfer';
+import type { LocalTransferProgress } from '../../types/local_transfer';
 import { executeLocalTransfer } from './execution';
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterAll(() => handles.close());
 
 let folder = '';
 /** On another volume. */
@@ -97,20 +108,34 @@ test('files and folders are copied with their rights, and merged into what is th
   expect(modeOf('to/from/closed')).toBe(0o750);
 });
 
-test.each(['here', 'on another volume'])('what is moved %s is gone from its place', async (where) => {
-  mkdirSync(at('from/sub'));
-  writeFileSync(at('from/sub/file'), 'text');
-  const before = tree(at('from'));
-  const { ino } = lstatSync(at('from/sub/file'));
-  const targetPath = where === 'here' ? at('to') : away;
-  const end = await run({ operation: 'move', targetPath });
-  const progress = { completedFiles: 3, completedBytes: 4, partialFiles: [] };
-  expect(end).toMatchObject({ state: 'completed', progress });
-  expect(end.progress.items.every(({ status }) => status === 'completed')).toBe(true);
-  expect(tree(join(targetPath, 'from'))).toEqual(before);
-  expect(lstatSync(join(targetPath, 'from/sub/file')).ino === ino).toBe(where === 'here');
-  expect(readdirSync(folder)).toEqual(['to']);
-});
+test.each(['here', 'on another volume'])(
+  'what is moved %s is gone from its place, and is as it was',
+  async (where) => {
+    mkdirSync(at('from/sub'));
+    writeFileSync(at('from/sub/file'), 'text', { mode: 0o640 });
+    linkSync(at('from/sub/file'), at('from/second'));
+    symlinkSync('/nowhere', at('from/link'));
+    if (process.getuid?.() === 0) chownSync(at('from/sub/file'), 54_321, 54_322);
+    chmodSync(at('from/sub/file'), 0o4750);
+    for (const name of ['sub/file', 'sub']) utimesSync(at(`from/${name}`), 1e9, 1.1e9 + 0.123456);
+    const facts = (path: string) =>
+      ['sub', 'sub/file', 'second', 'link'].map((name) => {
+        const { mode, uid, gid, nlink, mtimeNs } = lstatSync(join(path, name), { bigint: true });
+        return { mode, uid, gid, nlink, mtimeNs };
+      });
+    const before = [tree(at('from')), facts(at('from')), readlinkSync(at('from/link'))];
+    const { ino } = lstatSync(at('from/sub/file'));
+    const targetPath = where === 'here' ? at('to') : away;
+    const end = await run({ operation: 'move', targetPath });
+    const progress = { completedFiles: 5, completedBytes: 8, partialFiles: [] };
+    expect(end).toMatchObject({ state: 'completed', progress });
+    expect(end.progress.items.every(({ status }) => status === 'completed')).toBe(true);
+    const moved = join(targetPath, 'from');
+    expect([tree(moved), facts(moved), readlinkSync(join(moved, 'link'))]).toEqual(before);
+    expect(lstatSync(join(moved, 'sub/file')).ino === ino).toBe(where === 'here');
+    expect(readdirSync(folder)).toEqual(['to']);
+  },
+);
 
 const BOTH = { 'a.txt': 'new', 'a (1).txt': 'new' };
 
@@ -133,6 +158,61 @@ test.each([
   },
 );
 
+test.each([
+  ['alone', () => {}],
+  ['with a second name', () => linkSync(at('to/file'), at('second'))],
+])('a file %s that is replaced keeps its rights', async (_, prepare) => {
+  writeFileSync(at('from/file'), 'new', { mode: 0o600 });
+  writeFileSync(at('to/file'), 'older');
+  if (process.getuid?.() === 0) chownSync(at('to/file'), 54_321, 54_322);
+  chmodSync(at('to/file'), 0o4751);
+  prepare();
+  const facts = () => {
+    const { mode, uid, gid, nlink } = lstatSync(at('to/file'));
+    return { mode, uid, gid, nlink };
+  };
+  const before = facts();
+  for (const operation of ['copy', 'move'] as const)
+    expect(
+      await run({ operation, conflictPolicy: 'overwrite', sourcePaths: [at('from/file')] }),
+    ).toMatchObject({
+      state: 'completed',
+      progress: { partialFiles: [] },
+    });
+  expect(facts()).toEqual(before);
+  expect([tree(at('to')), readdirSync(at('from'))]).toEqual([{ file: 'new' }, []]);
+  if (before.nlink > 1) expect(readFileSync(at('second'), 'utf8')).toBe('new');
+});
+
+test('of two files of one name that are moved together the first is not lost', async () => {
+  for (const name of ['one', 'two']) {
+    mkdirSync(at(name));
+    writeFileSync(at(`${name}/file`), name);
+  }
+  const sourcePaths = [at('one/file'), at('two/file')];
+  const end = await run({ operation: 'move', sourcePaths, conflictPolicy: 'overwrite' });
+  expect(end).toMatchObject({ state: 'failed', errorCode: 'LOCAL_TRANSFER_CONFLICT' });
+  expect([tree(at('to')), tree(at('two'))]).toEqual([{ file: 'one' }, { file: 'two' }]);
+});
+
+test('links are copied as links, over older ones too, also into a folder that a link leads to', async () => {
+  writeFileSync(at('from/file'), 'text');
+  symlinkSync('file', at('from/link'));
+  symlinkSync('/nowhere', at('from/dangling'));
+  symlinkSync('to', at('way'));
+  mkdirSync(at('to/from'));
+  symlinkSync(at('from/file'), at('to/from/link'));
+  for (const _time of [1, 2])
+    expect(await run({ targetPath: at('way'), conflictPolicy: 'overwrite' })).toMatchObject({
+      state: 'completed',
+    });
+  expect(['link', 'dangling'].map((name) => readlinkSync(at(`to/from/${name}`)))).toEqual([
+    'file',
+    '/nowhere',
+  ]);
+  expect(readdirSync(at('to/from'))).toHaveLength(3);
+});
+
 test('what is copied onto itself, or onto its other name, stays as it is', async () => {
   writeFileSync(at('from/file'), 'text');
   linkSync(at('from/file'), at('to/file'));
@@ -150,19 +230,24 @@ test('what is copied onto itself, or onto its other name, stays as it is', async
 
 test('one thing that can’t be copied keeps nothing else from it', async () => {
   writeFileSync(at('from/file'), 'text');
-  symlinkSync('file', at('from/link'));
+  execFileSync('mkfifo', [at('from/pipe')]);
   const sourcePaths = [at('missing'), at('from')];
-  const end = await run({ operation: 'move', sourcePaths });
+  const end = await run({ operation: 'move', sourcePaths, targetPath: away });
   expect(end).toMatchObject({ state: 'failed', errorCode: 'LOCAL_FILE_NOT_FOUND' });
   const results = end.progress.items.map(({ sourcePath, status, errorCode }) => [
     sourcePath,
     status,
     errorCode,
   ]);
-  expect(results).toContainEqual([at('from/link'), 'failed', 'LOCAL_TRANSFER_LINK_UNSUPPORTED']);
-  expect(end.progress).toMatchObject({ totalFiles: 4, completedFiles: 1, partialFiles: [at('to/from')] });
-  expect(tree(at('to/from'))).toEqual({ file: 'text' });
-  expect(readdirSync(at('from'))).toEqual(['link']);
+  expect(results).toContainEqual([at('from/pipe'), 'failed', 'LOCAL_TRANSFER_UNSUPPORTED']);
+  const partialFiles = [join(away, 'from')];
+  expect(end.progress).toMatchObject({ totalFiles: 4, completedFiles: 1, partialFiles });
+  expect(tree(join(away, 'from'))).toEqual({ file: 'text' });
+  expect(readdirSync(at('from'))).toEqual(['pipe']);
+
+  // On the same disk nothing is copied.
+  expect(await run({ operation: 'move' })).toMatchObject({ state: 'completed' });
+  expect(readdirSync(at('to/from'))).toEqual(['pipe']);
 });
 
 test('nothing is written for a request that is too large, or leads into itself by a link', async () => {
@@ -174,27 +259,24 @@ test('nothing is written for a request that is too large, or leads into itself b
   expect([readdirSync(at('to')), readdirSync(at('from/inside'))]).toEqual([[], []]);
 });
 
-/** Somebody else is at work in the moment after the copy of a file has got its first name. */
-test.each([
-  ['the target of an overwrite', 'to/file', 'LOCAL_TRANSFER_SOURCE_CHANGED'],
-  ['the file that is copied', 'from/file', 'LOCAL_TRANSFER_SOURCE_CHANGED'],
-])('a change to %s is kept', async (_, changed, errorCode) => {
+/** Calls it once all has been counted and a file is about to be copied. */
+function onceBegun(act: () => void): (progress: LocalTransferProgress) => void {
+  let reports = 0;
+  return ({ totalFiles }) => {
+    if (totalFiles !== null) reports += 1;
+    if (reports === 2) act();
+  };
+}
+
+test('a change to the target of an overwrite is kept', async () => {
   writeFileSync(at('from/file'), 'new');
   writeFileSync(at('to/file'), 'old');
-  let isChanged = false;
-  const onReport = ({ partialFiles }: LocalTransferProgress) => {
-    if (isChanged || partialFiles.length === 0) return;
-    isChanged = true;
-    writeFileSync(at(changed), 'somebody’s');
-  };
+  const onReport = onceBegun(() => writeFileSync(at('to/file'), 'somebody’s'));
   const sourcePaths = [at('from/file')];
-  const late = { onReport };
-  expect(await run({ sourcePaths, operation: 'move', conflictPolicy: 'overwrite' }, late)).toMatchObject({
-    state: 'failed',
-    errorCode,
-  });
-  const left = { 'from/file': 'new', 'to/file': 'old', [changed]: 'somebody’s' };
-  for (const [name, text] of Object.entries(left)) expect(readFileSync(at(name), 'utf8')).toBe(text);
+  expect(
+    await run({ sourcePaths, operation: 'move', conflictPolicy: 'overwrite' }, { onReport }),
+  ).toMatchObject({ errorCode: 'LOCAL_TRANSFER_SOURCE_CHANGED' });
+  expect([tree(at('from')), tree(at('to'))]).toEqual([{ file: 'new' }, { file: 'somebody’s' }]);
 });
 
 test('a file that is protected isn’t replaced, and one that came first keeps its name', async () => {
@@ -205,58 +287,43 @@ test('a file that is protected isn’t replaced, and one that came first keeps i
   expect(end).toMatchObject({ errorCode: 'LOCAL_FILE_PERMISSION_DENIED', progress: { partialFiles: [] } });
   rmSync(at('to/file'));
 
-  const onReport = ({ partialFiles }: LocalTransferProgress) => {
-    if (partialFiles.length > 0) writeFileSync(at('to/file'), 'first');
-  };
-  const late = await run({ sourcePaths }, { onReport });
-  expect(late).toMatchObject({
+  const onReport = onceBegun(() => writeFileSync(at('to/file'), 'first'));
+  expect(await run({ sourcePaths }, { onReport })).toMatchObject({
     errorCode: 'LOCAL_TRANSFER_CONFLICT',
-    progress: { items: [{ status: 'partial' }] },
+    progress: { items: [{ status: 'failed' }], partialFiles: [] },
   });
-  const [part = ''] = late.progress.partialFiles;
-  expect(tree(at('to'))).toEqual({ file: 'first', [basename(part)]: 'new' });
+  expect(tree(at('to'))).toEqual({ file: 'first' });
 });
 
 test('small files are written side by side, and each has its own fate', async () => {
   const names = Array.from({ length: 40 }, (_, index) => String(index + 10));
   for (const name of names) writeFileSync(at(`from/${name}`), name);
-  /** When many are about to be written. */
-  const during = (act: () => void) => {
-    let isDone = false;
-    return ({ partialFiles }: LocalTransferProgress) => {
-      if (!isDone && partialFiles.length > 10) act();
-      isDone ||= partialFiles.length > 10;
-    };
-  };
   const canceling = new AbortController();
-  const canceled = await run({}, { signal: canceling.signal, onReport: during(() => canceling.abort()) });
-  // Only the one whose turn it was.
-  const left = readdirSync(at('to/from')).filter((name) => !names.includes(name));
-  expect(left).toHaveLength(1);
-  expect(canceled).toMatchObject({
-    state: 'canceled',
-    progress: { partialFiles: [at('to/from'), at(`to/from/${left[0]}`)] },
-  });
+  const watch = { signal: canceling.signal, onReport: onceBegun(() => canceling.abort()) };
+  const canceled = await run({}, watch);
+  expect(canceled).toMatchObject({ state: 'canceled', progress: { partialFiles: [at('to/from')] } });
+  expect(readdirSync(at('to/from'))).toEqual([]);
+
   rmSync(at('to/from'), { recursive: true });
 
-  const onReport = during(() => {
-    writeFileSync(at('from/11'), 'changed');
+  const onReport = onceBegun(() => {
+    rmSync(at('from/11'));
+    writeFileSync(at('from/12'), 'newer');
     writeFileSync(at('to/from/13'), 'theirs');
   });
   const { progress, questions } = await run({}, { answer: 'skip', onReport });
-  const isBad = ({ errorCode }: LocalTransferItem) => errorCode !== null;
-  expect(progress.items.filter(isBad).map((item) => [basename(item.sourcePath), item.errorCode])).toEqual([
-    ['11', 'LOCAL_TRANSFER_SOURCE_CHANGED'],
-    ['from', 'LOCAL_TRANSFER_SOURCE_CHANGED'],
+  const bad = progress.items.filter(({ errorCode }) => errorCode);
+  expect(bad.map((item) => [basename(item.sourcePath), item.errorCode])).toEqual([
+    ['11', 'LOCAL_FILE_NOT_FOUND'],
+    ['from', 'LOCAL_FILE_NOT_FOUND'],
   ]);
   expect(questions).toMatchObject([{ targetPath: at('to/from/13') }]);
-  const copied = names.filter((name) => name !== '11');
-  const texts = copied.map((name) => [name, name === '13' ? 'theirs' : name]);
-  expect(tree(at('to/from'))).toEqual(Object.fromEntries(texts));
+  const texts = names.filter((name) => name !== '11').map((name) => [name, name]);
+  expect(tree(at('to/from'))).toEqual({ ...Object.fromEntries(texts), 12: 'newer', 13: 'theirs' });
   expect(progress.partialFiles).toEqual([at('to/from')]);
 });
 
-test('a cancel leaves the source, and the half copy where the task says', async () => {
+test('a cancel leaves the source, and nothing of the half copy', async () => {
   writeFileSync(at('from/file'), Buffer.alloc(64 * 1024 * 1024));
   const canceling = new AbortController();
   const onReport = ({ completedBytes }: LocalTransferProgress) => {
@@ -265,13 +332,8 @@ test('a cancel leaves the source, and the half copy where the task says', async 
   const sourcePaths = [at('from/file')];
   const watch = { onReport, signal: canceling.signal };
   const { state, progress } = await run({ sourcePaths, targetPath: away, operation: 'move' }, watch);
-  expect([state, progress.items[0]?.status, progress.partialFiles.length]).toEqual([
-    'canceled',
-    'partial',
-    1,
-  ]);
-  expect(lstatSync(progress.partialFiles[0] ?? '').size).toBe(progress.completedBytes);
-  expect(readdirSync(at('from'))).toEqual(['file']);
+  expect([state, progress.items[0]?.status, progress.partialFiles]).toEqual(['canceled', 'failed', []]);
+  expect([readdirSync(away), readdirSync(at('from'))]).toEqual([[], ['file']]);
 });
 
 test('a full disk keeps its older file', async ({ skip }) => {

@@ -8,6 +8,7 @@ import type {
 import type { LocalTransferProgress } from '../../types/local_transfer';
 import { requireLocalPlatform } from '../local/checks';
 import { nativeHelper } from '../process/native_helper';
+import { LyingBeside } from '../storage/files_beside';
 import { validateLocalTransferLocalPaths } from './paths';
 import { EMPTY_PROGRESS } from './state';
 import { endStateOf, localTransferErrorCode } from './transfer_error';
@@ -28,10 +29,12 @@ export interface LocalTransferOutcome extends TransferEnd {
 /** Runs in a process of the helper, which ends in order what it must not part, also when this program has gone. */
 export async function executeLocalTransfer(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
   const { request, signal, report, ask } = execution;
+  using lying = new LyingBeside();
   let progress = EMPTY_PROGRESS;
   const onNews = async (news: TransferNews) => {
     if ('question' in news) return ask(news.question).catch(() => null);
-    const { newItems, ...step } = news.step;
+    const { newItems, beside, ...step } = news.step;
+    lying.become(beside);
     progress = { ...step, items: [...progress.items, ...newItems] };
     report(progress);
     return null;

@@ -11,7 +11,7 @@ export async function revealLocalTransferPath(
   try {
     const named = normalizeLocalFilePath(input, process.platform);
     const path = join(await realpath(dirname(named)), basename(named));
-    if ((await lstat(path)).isSymbolicLink()) throw new LocalTransferError('LOCAL_TRANSFER_LINK_UNSUPPORTED');
+    await lstat(path);
     await show(path);
   } catch (error) {
     throw new LocalTransferError(localTransferErrorCode(error));

@@ -12,14 +12,22 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
 import { executeLocalTransfer } from './execution';
 
 const isRoot = process.getuid?.() === 0;
 const become = (user: string | number) => {
   if (isRoot) process.seteuid?.(user);
 };
-beforeAll(() => become('nobody'));
-afterAll(() => become(0));
+let handles: Handles;
+beforeAll(() => {
+  become('nobody');
+  handles = openHandles();
+});
+afterAll(() => {
+  handles.close();
+  become(0);
+});
 
 let folder = '';
 beforeEach(({ skip }) => {
@@ -54,16 +62,16 @@ const transfer = (operation: 'copy' | 'move', targetPath = at('to')) =>
   });
 
 test.each([
-  ['a file that may not be read', 'from/file', 0o000, 'copy', 'old'],
-  ['a folder that may not be written', 'to', 0o555, 'copy', 'old'],
-  ['an older file that is protected', 'to/file', 0o444, 'copy', 'old'],
-  ['a folder that may not lose the file', 'from', 0o555, 'move', 'text'],
-] as const)('an ordinary user is refused %s, and loses nothing', async (_, name, mode, operation, left) => {
+  ['a file that may not be read', 'from/file', 0o000, 'copy'],
+  ['a folder that may not be written', 'to', 0o555, 'copy'],
+  ['an older file that is protected', 'to/file', 0o444, 'copy'],
+  ['a folder that may not lose the file', 'from', 0o555, 'move'],
+] as const)('an ordinary user is refused %s, and loses nothing', async (_, name, mode, operation) => {
   chmodSync(at(name), mode);
   expect(await transfer(operation)).toMatchObject({ errorCode: 'LOCAL_FILE_PERMISSION_DENIED' });
   chmodSync(at('from/file'), 0o600);
   expect(readFileSync(at('from/file'), 'utf8')).toBe('text');
-  expect(readFileSync(at('to/file'), 'utf8')).toBe(left);
+  expect(readFileSync(at('to/file'), 'utf8')).toBe('old');
 });
 
 test('a folder below others that may be passed, but not read, takes files', async () => {

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
-import type { FileBeside, PlaceAccess } from './files_beside';
+import type { FileBeside } from '../../types/file_beside';
+import type { PlaceAccess } from './files_beside';
 
 let handles: Handles;
 beforeAll(() => {

@@ -15,6 +15,7 @@ import { eq } from 'drizzle-orm';
 import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { FileBesideEntity } from '../../entity/file_beside';
+import type { FileBeside } from '../../types/file_beside';
 import type { KeptFile } from '../../types/kept_file';
 import { emptyLogLater, transferDatabase } from '../database/transfers';
 
@@ -25,24 +26,6 @@ export const serverPlace = (protocol: 'ssh' | 'ftp', way: string, host: string, 
   JSON.stringify([host, port, user, protocol, way]);
 
 const hostOf = (place: string): string | null => (place === THIS_MACHINE ? null : JSON.parse(place)[0]);
-
-export type FileBeside = { path: string } & (
-  | {
-      /** Not whole, or needed no more: it is deleted, with all that is in it. */
-      kind: 'copy';
-    }
-  | {
-      /** Somebody's own, under another name for now: it gets back the one that it had. */
-      kind: 'original';
-      name: string;
-    }
-  | {
-      /** Whole, and being copied into the file `into`, which is half old and half new until that is done. */
-      kind: 'content';
-      into: string;
-      size: number;
-    }
-);
 
 /** What tidying up takes in a place. */
 export interface PlaceAccess {
@@ -184,6 +167,27 @@ const filesBeside = lazy(() => new FilesBeside());
 
 /** Belongs before the file is made. Fails only for an original, which then stays where it is. */
 export const noteBeside = (place: string, file: FileBeside): NotedFile => filesBeside().note(place, file);
+
+/** All that an operation of the helper has lying beside somebody's files, as it tells from time to time. */
+export class LyingBeside implements Disposable {
+  /** By their paths. */
+  private readonly noted = new Map<string, NotedFile>();
+
+  become(files: FileBeside[]): void {
+    for (const [path, noted] of this.noted) {
+      if (files.some((file) => file.path === path)) continue;
+      this.noted.delete(path);
+      noted.forget();
+    }
+    for (const file of files)
+      if (!this.noted.has(file.path)) this.noted.set(file.path, noteBeside(THIS_MACHINE, file));
+  }
+
+  /** What is still there has been left. */
+  [Symbol.dispose](): void {
+    for (const noted of this.noted.values()) noted[Symbol.dispose]();
+  }
+}
 
 /** For a copy that is needed only while `use` works with it. */
 export async function withCopyBeside<T>(

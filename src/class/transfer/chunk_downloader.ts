@@ -2,11 +2,12 @@ import { lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
+import type { FileBeside } from '../../types/file_beside';
 import { realPathOf } from '../local/real_path';
 import { nativeHelper } from '../process/native_helper';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
-import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
+import { LyingBeside, THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { fetchTree, listRemoteTree } from './fetch_tree';
 import { remoteMetadata } from './remote_tree';
@@ -38,9 +39,13 @@ export class SftpChunkDownloader extends SftpTransferExecution {
   }
 
   /** Never killed, since some files must be copied into the one that stands. */
-  private putInPlace(arrived: string, target: string): Promise<void> {
-    const call = { signal: new AbortController().signal, silenceMs: NO_SILENCE_LIMIT_MS };
-    return nativeHelper.change('putInPlace', { arrived, target, overwrite: this.order.allowOverwrite }, call);
+  private async putInPlace(arrived: string, target: string): Promise<void> {
+    using lying = new LyingBeside();
+    const onNews = (files: FileBeside[]) => lying.become(files);
+    const call = { signal: new AbortController().signal, silenceMs: NO_SILENCE_LIMIT_MS, onNews };
+    const { allowOverwrite: overwrite } = this.order;
+    await nativeHelper.change('putInPlace', { arrived, target, overwrite }, call);
+    lying.become([]);
   }
 
   private async fetchFolder(sourcePath: string, into: string): Promise<void> {

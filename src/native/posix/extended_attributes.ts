@@ -15,12 +15,21 @@ const MAX_BYTES = 64 * 1024;
 
 /** Gives one open file exactly the attributes of another. */
 export function copyExtendedAttributes(from: number, to: number): void {
+  for (const result of copyEach(from, to)) check(result);
+}
+
+/** As far as the other disk can hold them, and this user may set them. */
+export function keepExtendedAttributes(from: number, to: number): void {
+  for (const _result of copyEach(from, to));
+}
+
+function* copyEach(from: number, to: number): Generator<number> {
   const wanted = read(from);
   const present = read(to);
-  for (const name of present.keys()) if (!wanted.has(name)) check(remove(to, name));
+  for (const name of present.keys()) if (!wanted.has(name)) yield remove(to, name);
   for (const [name, value] of wanted) {
     // Some labels nobody may set, and both files have them from the folder.
-    if (!present.get(name)?.equals(value)) check(set(to, name, value, value.length, 0));
+    if (!present.get(name)?.equals(value)) yield set(to, name, value, value.length, 0);
   }
 }
 

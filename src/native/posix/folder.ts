@@ -1,22 +1,21 @@
-import {
-  type BigIntStats,
-  closeSync,
-  constants,
-  fchmodSync,
-  fstatSync,
-  fsyncSync,
-  linkSync,
-  lstatSync,
-  openSync,
-  unlinkSync,
-} from 'node:fs';
+import { type BigIntStats, constants, lchownSync, lstatSync, openSync, unlinkSync } from 'node:fs';
 import { posix } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { type FolderUse, type HeldFolder, isSupported } from '../held_folder';
 import { changed, isIdentity } from '../identity';
 import { type Names, openNames } from '../names';
+import { unlessRefused } from '../node_facts';
 import type { NodeIdentity, WorkingRoot } from '../operations';
-import { nameOpenFile, renameNoReplace, renameOver, standIn, swapNames } from './system_calls';
+import { PosixNode } from './node';
+import {
+  linkNames,
+  nameOpenFile,
+  renameNoReplace,
+  renameOver,
+  setTimesOf,
+  standIn,
+  swapNames,
+} from './system_calls';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
 const PATH_ONLY = process.platform === 'linux' ? 0x200000 : 0;
@@ -26,26 +25,8 @@ const FLAGS = { names: PATH_ONLY | constants.O_DIRECTORY, reading: constants.O_D
 /** What stands where a folder was, when it is opened as one. */
 const LINK_OR_FILE = ['ENOTDIR', 'ELOOP'];
 
-/** Something that is held open until its block ends. */
-export class HeldNode {
-  constructor(readonly descriptor: number) {}
-
-  get info(): BigIntStats {
-    return fstatSync(this.descriptor, { bigint: true });
-  }
-
-  /** Makes it durable, a folder with its names; it must not have been opened for names alone. */
-  sync(): void {
-    fsyncSync(this.descriptor);
-  }
-
-  [Symbol.dispose](): void {
-    closeSync(this.descriptor);
-  }
-}
-
 /** Held by its descriptor, and reached by standing in it. */
-export class PosixFolder extends HeldNode implements HeldFolder {
+export class PosixFolder extends PosixNode implements HeldFolder {
   /** Follows links on the way, so that the caller must compare what it got. */
   static at(path: string, use: FolderUse = 'names'): PosixFolder {
     return new PosixFolder(openSync(systemPath(path), FLAGS[use]));
@@ -118,29 +99,37 @@ export class PosixFolder extends HeldNode implements HeldFolder {
   }
 
   /** It doesn't wait for a pipe's other end. */
-  open(name: string): HeldNode {
-    return new HeldNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
+  open(name: string): PosixNode {
+    return new PosixNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
   }
 
-  create(name: string): HeldNode {
+  openToWrite(name: string): PosixNode {
+    return new PosixNode(this.#descriptorOf(name, constants.O_RDWR | constants.O_NONBLOCK));
+  }
+
+  create(name: string): PosixNode {
     const flags = constants.O_RDWR | constants.O_CREAT | constants.O_EXCL;
-    return new HeldNode(this.#descriptorOf(name, flags));
+    return new PosixNode(this.#descriptorOf(name, flags));
   }
 
   rename(name: string, newName: string, to: HeldFolder = this): void {
-    if (!(to instanceof PosixFolder)) throw new TypeError('A folder of another kind.');
-    if (isSupported(() => renameNoReplace(this.descriptor, name, to.descriptor, newName))) return;
+    const target = asPosix(to);
+    if (isSupported(() => renameNoReplace(this.descriptor, name, target.descriptor, newName))) return;
     // Network folders know no such condition: a look right before it is all that can be had there.
-    if (to.has(newName)) throw Object.assign(new Error('EEXIST'), { code: 'EEXIST' });
-    renameOver(this.descriptor, name, to.descriptor, newName);
+    if (target.has(newName)) throw Object.assign(new Error('EEXIST'), { code: 'EEXIST' });
+    renameOver(this.descriptor, name, target.descriptor, newName);
   }
 
-  renameOver(name: string, newName: string): void {
-    renameOver(this.descriptor, name, this.descriptor, newName);
+  renameOver(name: string, newName: string, to: HeldFolder = this): void {
+    renameOver(this.descriptor, name, asPosix(to).descriptor, newName);
   }
 
-  swap(name: string, other: string): void {
-    swapNames(this.descriptor, name, other);
+  link(name: string, newName: string, to: HeldFolder = this): void {
+    linkNames(this.descriptor, name, asPosix(to).descriptor, newName);
+  }
+
+  swap(name: string, other: string, to: HeldFolder = this): void {
+    swapNames(this.descriptor, name, asPosix(to).descriptor, other);
   }
 
   /** For an open file that has no name yet; the path is its descriptor's. */
@@ -148,26 +137,28 @@ export class PosixFolder extends HeldNode implements HeldFolder {
     nameOpenFile(path, this.descriptor, name);
   }
 
-  link(name: string, newName: string): void {
-    linkSync(this.pathTo(name), systemPath(newName));
-  }
-
   unlink(name: string): void {
     unlinkSync(this.pathTo(name));
+  }
+
+  keepLinkFacts(name: string, { uid, gid, atimeNs, mtimeNs }: BigIntStats): void {
+    unlessRefused(() => lchownSync(this.pathTo(name), Number(uid), Number(gid)));
+    unlessRefused(() => setTimesOf(this.descriptor, name, atimeNs, mtimeNs));
   }
 
   #descriptorOf(name: string, flags: number): number {
     return openSync(this.pathTo(name), flags | constants.O_NOFOLLOW, 0o600);
   }
 
-  setRights(rights: number): void {
-    fchmodSync(this.descriptor, rights);
-  }
-
   /** The whole process stands in one folder, so that nothing here may wait. */
   enter(): void {
     standIn(this.descriptor);
   }
+}
+
+function asPosix(folder: HeldFolder): PosixFolder {
+  if (!(folder instanceof PosixFolder)) throw new TypeError('A folder of another kind.');
+  return folder;
 }
 
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';

@@ -4,7 +4,7 @@ import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
-import { hasPath, putInPlace, removeBeside } from '../put_in_place';
+import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_place';
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
 import { copyExtendedAttributes } from './extended_attributes';
@@ -29,7 +29,8 @@ export const operations: NativeOperations = {
   stampTree,
   ...archiveOperations,
   hasPath,
-  putInPlace: (request) =>
-    putInPlace(request, process.platform === 'linux' ? copyExtendedAttributes : () => undefined),
+  putInPlace: (request, progress) =>
+    putInPlace(request, process.platform === 'linux' ? copyExtendedAttributes : () => undefined, progress),
   removeBeside,
+  finishContent,
 };

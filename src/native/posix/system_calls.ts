@@ -11,6 +11,10 @@ const fchdir = library.func('int fchdir(int folder)');
 const renameWithFlags = library.func(
   `int ${isLinux ? 'renameat2' : 'renameatx_np'}(int from, const char *name, int to, const char *newName, unsigned int flags)`,
 );
+const futimens = library.func('int futimens(int file, const uint8_t *times)');
+const utimensat = library.func(
+  'int utimensat(int folder, const char *name, const uint8_t *times, int flags)',
+);
 const renameat = library.func('int renameat(int from, const char *name, int to, const char *newName)');
 const faccessat = library.func('int faccessat(int folder, const char *name, int rights, int flags)');
 const linkat = library.func('int linkat(int from, const char *path, int to, const char *name, int flags)');
@@ -20,6 +24,8 @@ const SWAP = 2;
 /** Linux's AT_FDCWD and AT_SYMLINK_FOLLOW. */
 const FROM_HERE = -100;
 const FOLLOW_LINK = 0x400;
+/** AT_SYMLINK_NOFOLLOW. */
+const NOT_FOLLOW_LINK = isLinux ? 0x100 : 0x20;
 /** AT_EACCESS: as whom the process acts, not who has started it. */
 const AS_ACTING = isLinux ? 0x200 : 0x10;
 
@@ -37,15 +43,41 @@ export function renameOver(from: number, name: string, to: number, newName: stri
   check(renameat(from, ended(name), to, ended(newName)));
 }
 
+/** Refuses a name that is taken. */
+export function linkNames(from: number, name: string, to: number, newName: string): void {
+  check(linkat(from, ended(name), to, ended(newName), 0));
+}
+
 /** Refuses a name that is taken. The path is that of the file's descriptor. */
 export function nameOpenFile(path: string, to: number, name: string): void {
   check(linkat(FROM_HERE, path, to, ended(name), FOLLOW_LINK));
 }
 
 /** Both names hold a node at every moment. */
-export function swapNames(folder: number, name: string, other: string): void {
-  check(renameWithFlags(folder, ended(name), folder, ended(other), SWAP));
+export function swapNames(from: number, name: string, to: number, other: string): void {
+  check(renameWithFlags(from, ended(name), to, ended(other), SWAP));
 }
+
+/** To the nanosecond, which Node's own call doesn't keep. */
+export function setTimes(file: number, accessedNs: bigint, modifiedNs: bigint): void {
+  check(futimens(file, timesOf(accessedNs, modifiedNs)));
+}
+
+/** Of the node itself, when it is a link. */
+export function setTimesOf(folder: number, name: string, accessedNs: bigint, modifiedNs: bigint): void {
+  check(utimensat(folder, ended(name), timesOf(accessedNs, modifiedNs), NOT_FOLLOW_LINK));
+}
+
+const SECOND_NS = 1_000_000_000n;
+
+/** Each as its second, also one ahead of 1970, and what comes after that. */
+const timesOf = (...times: bigint[]) =>
+  new BigInt64Array(
+    times.flatMap((time) => {
+      const rest = ((time % SECOND_NS) + SECOND_NS) % SECOND_NS;
+      return [(time - rest) / SECOND_NS, rest];
+    }),
+  );
 
 /** Whether this user has the rights. Fails for what nobody may change, such as a file that is marked so. */
 export function isAllowed(folder: number, name: string, rights: number): boolean {

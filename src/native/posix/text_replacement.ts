@@ -98,11 +98,13 @@ class Replacement {
   #displace(next: Text): void {
     const old = this.#readOld();
     if (process.platform === 'linux') this.#copyAttributes(old, next);
-    const displaced = displace(this.#folder, {
+    const displaced = displace({
+      work: this.#folder,
       next: this.#temporary,
-      name: this.#target,
       aside: `${this.#temporary}.old`,
-      requireOld: (name) => this.#requireText(name, old),
+      folder: this.#folder,
+      name: this.#target,
+      requireOld: (_, name) => this.#requireText(name, old),
     });
     this.isCommitted = true;
     this.#folder.sync();

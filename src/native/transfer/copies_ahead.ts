@@ -1,10 +1,10 @@
 import { fsync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { promisify } from 'node:util';
-import type { HoldFolder } from '../held_folder';
-import { FileCopy } from './copy_file';
-import type { Ledger } from './ledger';
-import { lookUp, Place } from './place';
+import type { HeldFolder, HoldFolder } from '../held_folder';
+import { FileCopy } from './file_copy';
+import type { TransferRequest } from './messages';
+import { lookUp, Place, type Workplace } from './place';
 import type { FoundNode, SourceNode } from './scan';
 
 /** As many calls as the helper's threads make side by side. */
@@ -27,8 +27,8 @@ export class CopiesAhead implements Disposable {
     private readonly hold: HoldFolder,
     /** All that goes into the folder, in its order. */
     private readonly nodes: SourceNode[],
-    private readonly to: Place,
-    private readonly ledger: Ledger,
+    private readonly to: Workplace,
+    private readonly operation: TransferRequest['operation'],
   ) {}
 
   /** Null for a file that has to be copied now. */
@@ -46,6 +46,8 @@ export class CopiesAhead implements Disposable {
     for (const node of this.nodes.slice(start, start + AT_ONCE)) {
       const { found, errorCode } = node;
       if (!found?.info.isFile() || errorCode || lookUp(this.to, basename(node.path))) continue;
+      // One of its other names may be there when its turn comes.
+      if (this.operation === 'move' && found.info.nlink > 1n) continue;
       room -= Number(found.info.size);
       if (room < 0) break;
       files.push({ ...node, found });
@@ -55,39 +57,25 @@ export class CopiesAhead implements Disposable {
 
   async #write(files: FoundNode[]): Promise<void> {
     if (files.length < 2) return;
-    const parts = files.map((file) => ({ file, name: this.ledger.newName(this.to.path, 'part') }));
-    await this.ledger.tell();
-    await Promise.all(parts.map((part) => this.#writeOne(part)));
+    const work = await this.to.work();
+    await Promise.all(files.map((file) => this.#writeOne(file, work)));
   }
 
-  async #writeOne({ file, name }: { file: FoundNode; name: string }): Promise<void> {
+  async #writeOne(file: FoundNode, work: HeldFolder): Promise<void> {
     try {
       using from = Place.at(this.hold, dirname(file.path));
-      const copy = FileCopy.open(file, from, this.to, name);
+      const copy = FileCopy.open(file, from, work, this.to.newName());
       this.#copies.set(file.itemId, copy);
-      await copy.write(() => undefined);
+      await copy.write(this.operation, () => undefined);
       await flush(copy.part.descriptor);
     } catch {
       // It is copied again in its turn, which then tells what is wrong.
-      this.#discard(file.itemId, name);
-    }
-  }
-
-  /** Nothing of it stays, since nothing has been told of it. */
-  #discard(itemId: string, name: string): void {
-    const copy = this.#copies.get(itemId);
-    this.#copies.delete(itemId);
-    try {
-      if (copy && this.to.folder.lstat(name).ino === copy.part.info.ino) this.to.folder.unlink(name);
-      this.ledger.markWhole(join(this.to.path, name));
-    } catch {
-      // Then it stays known, as every other one that is left.
-    } finally {
-      copy?.[Symbol.dispose]();
+      this.#copies.get(file.itemId)?.[Symbol.dispose]();
+      this.#copies.delete(file.itemId);
     }
   }
 
   [Symbol.dispose](): void {
-    for (const [itemId, { partName }] of this.#copies) this.#discard(itemId, partName);
+    for (const copy of this.#copies.values()) copy[Symbol.dispose]();
   }
 }

@@ -39,7 +39,7 @@ export async function chooseDestination(
       : policy;
   ledger.requireWanted();
   if (answer === 'keep-both')
-    return { name: freeName(place, name, info.isFile()), existing: null, decision: answer };
+    return { name: freeName(place, name, !info.isDirectory()), existing: null, decision: answer };
   if (answer !== 'overwrite') return { name, existing, decision: answer };
   if (kind === 'type-mismatch') throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
   return { name, existing, decision: kind === 'directory' ? 'merge-directory' : answer };
@@ -48,13 +48,16 @@ export async function chooseDestination(
 /** A file that is protected keeps its content, also where its folder would let it be replaced. */
 export function requireReplaceable(place: Place, name: string, existing: BigIntStats): void {
   requireNode(place.folder.lstat(name), versionOf(existing));
+  if (existing.isSymbolicLink()) return;
   if (isWriteProtected(existing)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
   accessSync(place.folder.pathTo(name), constants.W_OK);
 }
 
 function conflictKind(source: BigIntStats, existing: BigIntStats) {
   if (source.isDirectory() && existing.isDirectory()) return 'directory';
-  return source.isFile() && existing.isFile() ? 'file' : 'type-mismatch';
+  const isSameKind =
+    (source.isFile() && existing.isFile()) || (source.isSymbolicLink() && existing.isSymbolicLink());
+  return isSameKind ? 'file' : 'type-mismatch';
 }
 
 /** "name (1).txt" and so on. It isn't reserved: who takes it meanwhile keeps it. */

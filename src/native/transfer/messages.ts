@@ -1,5 +1,6 @@
 /** What the program and the helper say to each other about a copy or a move of files and folders. */
 import type { LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
+import type { FileBeside } from '../../types/file_beside';
 import type {
   LocalTransferConflict,
   LocalTransferConflictPolicy,
@@ -22,6 +23,8 @@ export type LocalTransferAnswer = 'overwrite' | 'skip' | 'keep-both';
 /** How far it has come; of the items only those that are new. */
 export interface TransferStep extends Omit<LocalTransferProgress, 'items'> {
   newItems: LocalTransferItem[];
+  /** All that lies beside somebody's files now, or is about to. */
+  beside: FileBeside[];
 }
 
 /** Only a question has an answer; none means that the transfer is off. */

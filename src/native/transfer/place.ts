@@ -1,10 +1,13 @@
-import { type BigIntStats, lstatSync } from 'node:fs';
-import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import { type BigIntStats, lstatSync, mkdirSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
+import type { BesideNotes } from '../beside_notes';
 import type { FolderUse, HeldFolder, HoldFolder } from '../held_folder';
-import { changed, type NodeVersion, requireContent } from '../identity';
+import { changed, type NodeVersion } from '../identity';
+import { entriesIn } from '../names';
 
-/** A folder that a transfer reads from or writes to, held until its block ends. */
+/** A folder that a transfer looks at, held until its block ends. */
 export class Place implements Disposable {
   readonly info: BigIntStats;
 
@@ -24,6 +27,82 @@ export class Place implements Disposable {
   }
 }
 
+/**
+ * A folder in which a transfer changes names. What comes and what goes lies meanwhile in a private folder inside, which
+ * ends with it.
+ */
+export class Workplace extends Place {
+  #work: { name: string; folder: HeldFolder } | null = null;
+  #names = 0;
+  #isKept = false;
+
+  constructor(
+    private readonly hold: HoldFolder,
+    path: string,
+    use: FolderUse,
+    private readonly beside: BesideNotes,
+  ) {
+    super(path, hold(path, use));
+  }
+
+  async work(): Promise<HeldFolder> {
+    if (this.#work) return this.#work.folder;
+    const name = newBesideName();
+    const path = join(this.path, name);
+    await this.beside.note({ kind: 'copy', path });
+    try {
+      mkdirSync(this.folder.pathTo(name), 0o700);
+      this.#work = { name, folder: this.hold(path) };
+      return this.#work.folder;
+    } catch (error) {
+      this.beside.forget(path);
+      throw error;
+    }
+  }
+
+  /** Free in the private folder. */
+  newName(): string {
+    this.#names += 1;
+    return String(this.#names);
+  }
+
+  /** Something in the private folder is somebody's own, and had a name in this one. */
+  async keep(name: string, original: string): Promise<void> {
+    if (!this.#work) return;
+    this.#isKept = true;
+    const path = join(this.path, this.#work.name);
+    this.beside.forget(path);
+    await this.beside.note({
+      kind: 'original',
+      path: join(path, name),
+      name: join(this.path, original),
+    });
+  }
+
+  /** The private folder goes. */
+  close(): void {
+    if (!this.#work) return;
+    if (!this.#isKept) this.#remove(this.#work);
+    this.#work.folder[Symbol.dispose]();
+    this.#work = null;
+  }
+
+  override [Symbol.dispose](): void {
+    this.close();
+    super[Symbol.dispose]();
+  }
+
+  #remove({ name, folder }: { name: string; folder: HeldFolder }): void {
+    try {
+      for (const entry of entriesIn(String(folder.pathTo('.')))) folder.unlink(entry.name);
+      rmdirSync(this.folder.pathTo(name));
+      this.beside.forget(join(this.path, name));
+    } catch {
+      // The program knows of it, and removes it the next time that it starts.
+    }
+  }
+}
+
 /** Windows gives a volume one number by a path and another one by what is open, so neither counts. */
 const hasDevices = process.platform !== 'win32';
 
@@ -37,6 +116,9 @@ export function versionOf({ dev, ino, mode, size, mtimeNs, ctimeNs }: BigIntStat
     changedNs: String(ctimeNs),
   };
 }
+
+/** Tells each file of this machine from every other one. */
+export const nodeKey = ({ dev, ino }: BigIntStats) => `${dev}:${ino}`;
 
 /** Null when the name is free. Of the node itself, when it is a link. */
 export function lookUp({ folder }: Place, name: string): BigIntStats | null {
@@ -52,13 +134,4 @@ export function lookUp({ folder }: Place, name: string): BigIntStats | null {
 export function requireInPlace({ path, info }: Place): void {
   const present = lstatSync(systemPath(path), { bigint: true });
   if (present.ino !== info.ino || present.dev !== info.dev) throw changed();
-}
-
-/** What stands under the new name is something else, or can't be looked at: nobody can tell what has happened. */
-export function requireMoved(look: () => BigIntStats, expected: NodeVersion): void {
-  try {
-    requireContent(look(), expected);
-  } catch {
-    throw new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');
-  }
 }

@@ -7,6 +7,7 @@ import {
   type LocalTransferErrorCode,
   localTransferErrorCode,
 } from '../../class/local_transfer/transfer_error';
+import { isBesideName } from '../../common/beside_name';
 import type { HeldFolder, HoldFolder } from '../held_folder';
 import { type NodeVersion, requireNode } from '../identity';
 import { openNames } from '../names';
@@ -19,14 +20,14 @@ const MAX_DEPTH = 128;
 const MAX_RECORD_BYTES = 160 * 1024;
 const ITEM_BYTES = 384;
 
-/** A file or folder that is to be copied, as it was found. */
+/** A file, link or folder that is to be copied, as it was found. */
 export interface SourceNode {
   itemId: string;
   /** Through no link. */
   path: string;
   /** Null when nobody could look at it; then there is an error. */
   found: { info: BigIntStats; version: NodeVersion } | null;
-  /** It isn't copied, but counts. */
+  /** It can't be copied, but counts. */
   errorCode: LocalTransferErrorCode | null;
   /** In the order in which the folder has them. */
   children: SourceNode[];
@@ -82,7 +83,7 @@ export class Scan {
     const name = basename(node.path);
     const info = place.folder.lstat(name);
     node.found = { info, version: versionOf(info) };
-    if (info.isSymbolicLink()) throw new LocalTransferError('LOCAL_TRANSFER_LINK_UNSUPPORTED');
+    if (info.isSymbolicLink()) return;
     // Another disk that is mounted here isn't part of the folder.
     const isOrdinary = (info.isFile() || info.isDirectory()) && info.dev === place.info.dev;
     if (!isOrdinary) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
@@ -109,7 +110,7 @@ export class Scan {
     try {
       const names: string[] = [];
       for (let entry = entries.readSync(); entry; entry = entries.readSync()) {
-        names.push(entry.name);
+        if (!isBesideName(entry.name)) names.push(entry.name);
         if (this.count + names.length > MAX_NODES) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
       }
       return names;

@@ -1,4 +1,4 @@
-import { accessSync, constants, lstatSync, mkdirSync, rmdirSync } from 'node:fs';
+import { accessSync, type BigIntStats, constants, lstatSync, mkdirSync, rmdirSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import { requireLocalPlatform } from '../../class/local/checks';
 import { realPathSync } from '../../class/local/real_path';
@@ -12,19 +12,21 @@ import { systemPath } from '../../common/byte_names';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
-import { changed, isIdentity, requireNode } from '../identity';
+import { changed } from '../identity';
 import type { Progress } from '../operations';
 import { CopiesAhead } from './copies_ahead';
-import { copyFile, removeOriginal } from './copy_file';
 import { chooseDestination, type Destination, requireReplaceable } from './destination';
 import { Ledger } from './ledger';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
-import { Place, requireInPlace, requireMoved, versionOf } from './place';
+import { lookUp, nodeKey, type Place, requireInPlace, Workplace } from './place';
+import { NodePutter } from './put_node';
 import { type FoundNode, flat, Scan, type SourceNode } from './scan';
 
 const PLATFORM = requireLocalPlatform(process.platform);
 /** What has to be there while a new folder is being filled. */
 const OWNER_RIGHTS = 0o700;
+/** Of a mode. */
+const KIND = 0o170000n;
 
 /** What can be known of a node that has been worked on. */
 interface Result {
@@ -53,15 +55,23 @@ export async function transfer(
 }
 
 class Transfer {
+  private readonly putter: NodePutter;
+  /** The folder around what is named in the request. Mostly it is one for all. */
+  private around: Workplace | null = null;
+  /** What it has put in place, see `nodeKey`: nothing of it may make room for a later file of the same name. */
+  private readonly own = new Set<string>();
+
   constructor(
     private readonly hold: HoldFolder,
     private readonly request: TransferRequest,
     private readonly ledger: Ledger,
-  ) {}
+  ) {
+    this.putter = new NodePutter(hold, request.operation, ledger);
+  }
 
   async run(): Promise<void> {
     const { hold, ledger } = this;
-    const { sourcePaths } = this.request;
+    const { sourcePaths, operation } = this.request;
     using target = this.openTarget();
     const scan = new Scan(hold, ledger, { sourcePaths, targetPath: this.request.targetPath });
     const nodes: SourceNode[] = [];
@@ -77,59 +87,55 @@ class Transfer {
     await ledger.setTotals(all.length, Number(bytes));
 
     try {
-      using ahead = new CopiesAhead(hold, nodes, target, ledger);
+      using ahead = new CopiesAhead(hold, nodes, target, operation);
       for (const node of nodes) await this.process(node, null, target, ahead);
     } finally {
-      this.closeFolder(target);
+      this.around?.[Symbol.dispose]();
+      target.folder.sync();
     }
     ledger.requireWanted();
   }
 
-  private openTarget(): Place {
-    const { targetPath } = this.request;
-    const info = lstatSync(systemPath(targetPath), { bigint: true });
-    if (info.isSymbolicLink()) throw new LocalTransferError('LOCAL_TRANSFER_LINK_UNSUPPORTED');
-    if (!info.isDirectory()) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
-    const path = realPathSync(targetPath);
+  /** By whatever links the path leads there. */
+  private openTarget(): Workplace {
+    const path = realPathSync(this.request.targetPath);
+    if (!lstatSync(systemPath(path)).isDirectory())
+      throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
     accessSync(systemPath(path), constants.W_OK | constants.X_OK);
-    const place = Place.at(this.hold, path, 'reading');
-    requireNode(place.info, versionOf(info));
-    return place;
+    return new Workplace(this.hold, path, 'reading', this.ledger.beside);
   }
 
-  /**
-   * One failure doesn't keep the others from going on; a cancel, or an end that nobody can tell, does. What a
-   * request names has a folder around it that isn't open yet.
-   */
+  private folderAround(path: string): Workplace {
+    if (this.around?.path === path) return this.around;
+    this.around?.[Symbol.dispose]();
+    this.around = null;
+    this.around = this.openSource(path);
+    return this.around;
+  }
+
+  /** One failure doesn't keep the others from going on; a cancel, or an end that nobody can tell, does. */
   private async process(
     node: SourceNode,
-    from: Place | null,
-    to: Place,
+    from: Workplace | null,
+    to: Workplace,
     ahead: CopiesAhead,
   ): Promise<Result> {
     const { ledger } = this;
-    const before = { bytes: ledger.completedBytes, left: ledger.leftBehind };
+    const bytesBefore = ledger.completedBytes;
     const destination: Destination = { name: basename(node.path), existing: null, decision: null };
     try {
       await ledger.breathe();
       const { found } = node;
-      if (node.errorCode || !found) throw new LocalTransferError(node.errorCode ?? 'LOCAL_INTERNAL_ERROR');
-      if (from) return await this.put({ ...node, found }, from, to, destination, ahead);
-      using around = this.openSource(dirname(node.path));
-      const result = await this.put({ ...node, found }, around, to, destination, ahead);
-      ledger.closeFolder(around.path);
-      return result;
+      if (!found) throw new LocalTransferError(node.errorCode ?? 'LOCAL_INTERNAL_ERROR');
+      const around = from ?? this.folderAround(dirname(node.path));
+      return await this.put({ ...node, found }, around, to, destination, ahead);
     } catch (error) {
       const errorCode = localTransferErrorCode(error);
-      ledger.leaveWorkFiles(to.path);
-      ledger.leaveWorkFiles(dirname(node.path));
       const targetPath = join(to.path, destination.name);
-      const bytes = ledger.completedBytes - before.bytes;
-      const isPartial = bytes > 0 || ledger.leftBehind > before.left || ledger.hasPartialIn(targetPath);
       this.addItem(node, {
         targetPath,
-        status: isPartial ? 'partial' : 'failed',
-        bytes: node.found?.info.isFile() ? bytes : 0,
+        status: ledger.hasPartialIn(targetPath) ? 'partial' : 'failed',
+        bytes: node.found?.info.isFile() ? ledger.completedBytes - bytesBefore : 0,
         decision: destination.decision,
         errorCode,
       });
@@ -140,14 +146,14 @@ class Transfer {
 
   private async put(
     node: FoundNode,
-    from: Place,
-    to: Place,
+    from: Workplace,
+    to: Workplace,
     destination: Destination,
     ahead: CopiesAhead,
   ): Promise<Result> {
     const { ledger } = this;
-    const { info, version } = node.found;
-    requireNode(from.folder.lstat(basename(node.path)), version);
+    const { info } = node.found;
+    requireSameKind(from.folder.lstat(basename(node.path)), info);
     requireInPlace(to);
     const { operation, conflictPolicy } = this.request;
     Object.assign(
@@ -160,46 +166,47 @@ class Transfer {
       this.addAll(node, targetPath, 'skipped', decision);
       return { isGood: true, stays: true };
     }
-    if (existing && decision === 'overwrite') requireReplaceable(to, name, existing);
-    const isWhole = [...flat(node)].every(({ errorCode }) => !errorCode);
-    const canRename = operation === 'move' && !existing && isWhole && from.info.dev === to.info.dev;
+    if (existing && decision === 'overwrite') {
+      if (this.own.has(nodeKey(existing))) throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
+      requireReplaceable(to, name, existing);
+    }
+    const canRename = operation === 'move' && !existing && from.info.dev === to.info.dev;
     if (canRename && this.rename(node, from, to, destination)) return { isGood: true, stays: false };
+    if (node.errorCode) throw new LocalTransferError(node.errorCode);
     if (info.isDirectory()) return this.putFolder(node, from, to, destination);
 
-    const request = { node, from, to, destination, ahead: await ahead.take(node) };
-    const digest = await copyFile(request, ledger);
-    if (operation === 'move') {
-      to.folder.sync();
-      await removeOriginal({ node, from, digest }, ledger);
-    }
+    const request = { node, from, to, destination };
+    if (info.isSymbolicLink()) await this.putter.putLink(request);
+    else await this.putter.putFile(request, await ahead.take(node));
+    this.own.add(nodeKey(to.folder.lstat(name)));
     ledger.markWhole(targetPath);
-    this.addItem(node, { targetPath, status: 'completed', bytes: Number(info.size), decision });
+    const bytes = info.isFile() ? Number(info.size) : 0;
+    this.addItem(node, { targetPath, status: 'completed', bytes, decision });
     return { isGood: true, stays: false };
   }
 
-  /** False when the system says that it takes a copy after all; nothing has then happened. */
+  /**
+   * All that is in a folder goes with it, whatever it is. False when the system says that it takes a copy after all;
+   * nothing has then happened.
+   */
   private rename(node: FoundNode, from: Place, to: Place, { name, decision }: Destination): boolean {
     const targetPath = join(to.path, name);
-    const versions = [...flat(node)].flatMap(({ path, found }) =>
-      found ? { path, version: found.version } : [],
-    );
-    for (const { path, version } of versions)
-      requireNode(lstatSync(systemPath(path), { bigint: true }), version);
+    const sourceName = basename(node.path);
+    const { ino } = from.folder.lstat(sourceName);
     try {
-      from.folder.rename(basename(node.path), name, to.folder);
+      from.folder.rename(sourceName, name, to.folder);
     } catch (error) {
       if ((error as { code?: string }).code === 'EXDEV') return false;
       throw error;
     }
     this.ledger.markPartial(targetPath);
     for (const place of [to, from]) place.folder.sync();
-    for (const { path, version } of versions)
-      requireMoved(
-        () => lstatSync(systemPath(join(targetPath, relative(node.path, path))), { bigint: true }),
-        version,
-      );
-    for (const { found } of flat(node))
-      if (found?.info.isFile()) this.ledger.completedBytes += Number(found.info.size);
+    if (lookUp(to, name)?.ino !== ino) throw new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');
+    for (const { found } of flat(node)) {
+      if (!found) continue;
+      this.own.add(nodeKey(found.info));
+      if (found.info.isFile()) this.ledger.completedBytes += Number(found.info.size);
+    }
     this.addAll(node, targetPath, 'completed', decision);
     this.ledger.markWhole(targetPath);
     return true;
@@ -211,62 +218,59 @@ class Transfer {
     to: Place,
     destination: Destination,
   ): Promise<Result> {
-    const { hold, ledger } = this;
+    const { ledger } = this;
     const { name, existing, decision } = destination;
-    const { info, version } = node.found;
-    const sourceName = basename(node.path);
     const path = join(to.path, name);
-    const rights = Number(info.mode) & ORDINARY_RIGHTS;
-    if (existing) requireNode(to.folder.lstat(name), versionOf(existing));
-    else mkdirSync(to.folder.pathTo(name), rights | OWNER_RIGHTS);
+    // Whatever has come into it since is asked about file by file.
+    if (existing) requireSameKind(to.folder.lstat(name), existing);
+    else mkdirSync(to.folder.pathTo(name), (Number(node.found.info.mode) & ORDINARY_RIGHTS) | OWNER_RIGHTS);
     ledger.markPartial(path);
 
-    const result = { isGood: true, stays: false };
-    {
-      using source = this.openSource(node.path);
-      if (!isIdentity(source.info, version)) throw changed();
-      using target = Place.at(hold, path, 'reading');
-      try {
-        using ahead = new CopiesAhead(hold, node.children, target, ledger);
-        for (const child of node.children) {
-          const { isGood, stays } = await this.process(child, source, target, ahead);
-          result.isGood &&= isGood;
-          result.stays ||= stays;
-        }
-      } finally {
-        this.closeFolder(target);
-      }
-      ledger.closeFolder(source.path);
-      // Only now, since nothing could be put into a folder that is read-only.
-      if (result.isGood && !existing) target.folder.setRights(rights);
-    }
-    if (result.isGood && this.request.operation === 'copy')
-      requireNode(from.folder.lstat(sourceName), version);
-    if (result.isGood && !result.stays && this.request.operation === 'move') {
-      if (!isIdentity(from.folder.lstat(sourceName), version)) throw changed();
-      rmdirSync(from.folder.pathTo(sourceName));
+    const isMove = this.request.operation === 'move';
+    const { isGood, stays } = await this.fill(node, path, !existing);
+    if (isGood && !stays && isMove) {
+      rmdirSync(from.folder.pathTo(basename(node.path)));
       from.folder.sync();
     }
-    if (result.isGood) ledger.markWhole(path);
-    const stayed = result.stays && this.request.operation === 'move';
+    if (isGood) ledger.markWhole(path);
     this.addItem(node, {
       targetPath: path,
-      status: !result.isGood ? 'partial' : stayed ? 'skipped' : 'completed',
+      status: !isGood ? 'partial' : stays && isMove ? 'skipped' : 'completed',
       decision,
-      errorCode: result.isGood ? null : (ledger.errorCode ?? 'LOCAL_INTERNAL_ERROR'),
+      errorCode: isGood ? null : (ledger.errorCode ?? 'LOCAL_INTERNAL_ERROR'),
     });
-    return { isGood: result.isGood, stays: result.stays || !result.isGood };
+    return { isGood, stays: stays || !isGood };
+  }
+
+  private async fill(node: FoundNode, path: string, isNew: boolean): Promise<Result> {
+    const { hold, ledger } = this;
+    const { operation } = this.request;
+    const { info } = node.found;
+    const result = { isGood: true, stays: false };
+    using source = this.openSource(node.path);
+    if (source.info.ino !== info.ino) throw changed();
+    using target = new Workplace(hold, path, 'reading', ledger.beside);
+    {
+      using ahead = new CopiesAhead(hold, node.children, target, operation);
+      for (const child of node.children) {
+        const { isGood, stays } = await this.process(child, source, target, ahead);
+        result.isGood &&= isGood;
+        result.stays ||= stays;
+      }
+    }
+    target.close();
+    target.folder.sync();
+    if (!result.isGood || !isNew) return result;
+    // Only now, since nothing could be put into a folder that is read-only, and each name changes its times.
+    if (operation === 'move') target.folder.keepFactsOf(source.folder, info);
+    else target.folder.setRights(Number(info.mode) & ORDINARY_RIGHTS);
+    return result;
   }
 
   /** Of a move the names that go become durable, too. */
-  private openSource(path: string): Place {
-    return Place.at(this.hold, path, this.request.operation === 'move' ? 'reading' : 'names');
-  }
-
-  /** All names that it has got become durable together. */
-  private closeFolder(place: Place): void {
-    this.ledger.closeFolder(place.path);
-    place.folder.sync();
+  private openSource(path: string): Workplace {
+    const use = this.request.operation === 'move' ? 'reading' : 'names';
+    return new Workplace(this.hold, path, use, this.ledger.beside);
   }
 
   private addAll(
@@ -300,4 +304,10 @@ class Transfer {
       ...item,
     });
   }
+}
+
+/** Another file may have come in its place, of which then that one is copied. A folder is the one that was looked through. */
+function requireSameKind(now: BigIntStats, found: BigIntStats): void {
+  const isSame = (now.mode & KIND) === (found.mode & KIND) && (!now.isDirectory() || now.ino === found.ino);
+  if (!isSame) throw changed();
 }

@@ -2,6 +2,7 @@ import {
   type BigIntStats,
   closeSync,
   fstatSync,
+  futimesSync,
   linkSync,
   lstatSync,
   openSync,
@@ -71,6 +72,10 @@ export class WindowsFolder implements HeldFolder {
     return new WindowsFile(openSync(this.pathTo(name), 'r'));
   }
 
+  openToWrite(name: string): HeldFile {
+    return new WindowsFile(openSync(this.pathTo(name), 'r+'));
+  }
+
   create(name: string): HeldFile {
     return new WindowsFile(openSync(this.pathTo(name), 'wx+'));
   }
@@ -81,15 +86,23 @@ export class WindowsFolder implements HeldFolder {
     node.rename(to.pathTo(newName));
   }
 
-  renameOver(name: string, newName: string): void {
-    renameSync(this.pathTo(name), this.pathTo(newName));
+  renameOver(name: string, newName: string, to: HeldFolder = this): void {
+    renameSync(this.pathTo(name), to.pathTo(newName));
   }
 
-  link(name: string, newName: string): void {
-    linkSync(this.pathTo(name), this.pathTo(newName));
+  link(name: string, newName: string, to: HeldFolder = this): void {
+    linkSync(this.pathTo(name), to.pathTo(newName));
   }
 
   setRights(): void {}
+
+  becomeLike(): boolean {
+    return false;
+  }
+
+  keepFactsOf(): void {}
+
+  keepLinkFacts(): void {}
 
   swap(): never {
     throw Object.assign(new Error('ENOSYS'), { code: 'ENOSYS' });
@@ -113,6 +126,16 @@ export class WindowsFolder implements HeldFolder {
 
 class WindowsFile implements HeldFile {
   constructor(readonly descriptor: number) {}
+
+  setRights(): void {}
+
+  becomeLike(): boolean {
+    return true;
+  }
+
+  keepFactsOf(_: unknown, { atimeNs, mtimeNs }: BigIntStats): void {
+    futimesSync(this.descriptor, Number(atimeNs) / 1e9, Number(mtimeNs) / 1e9);
+  }
 
   get info(): BigIntStats {
     return fstatSync(this.descriptor, { bigint: true });

@@ -4,7 +4,7 @@ import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
-import { hasPath, putInPlace, removeBeside } from '../put_in_place';
+import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_place';
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
 import { remove, setAttributes, windowsAttributes } from './attributes';
@@ -28,6 +28,7 @@ export const operations: NativeOperations = {
   stampTree,
   ...archiveOperations,
   hasPath,
-  putInPlace: (request) => putInPlace(request, () => undefined),
+  putInPlace: (request, progress) => putInPlace(request, () => undefined, progress),
   removeBeside,
+  finishContent,
 };

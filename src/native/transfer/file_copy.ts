@@ -1,0 +1,139 @@
+import { createHash } from 'node:crypto';
+import { type BigIntStats, fdatasyncSync, fsyncSync, readSync, writeSync } from 'node:fs';
+import { basename } from 'node:path';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import type { HeldFile, HeldFolder } from '../held_folder';
+import { changed } from '../identity';
+import type { Ledger } from './ledger';
+import type { TransferRequest } from './messages';
+import type { Place } from './place';
+import type { FoundNode } from './scan';
+
+const CHUNK_BYTES = 256 * 1024;
+/**
+ * What has been written goes to the disk in pieces that take about this long. All of it at the end would
+ * be minutes of silence on a slow memory stick, whose copy would then look as if it hung.
+ */
+const FLUSH_MS = 1000;
+const FIRST_FLUSH_BYTES = 16 * 1024 * 1024;
+
+type Operation = TransferRequest['operation'];
+
+/** A file and its copy, which lies in a private folder until it gets its name. */
+export class FileCopy implements Disposable {
+  digest = '';
+  /** The file as it was when it was opened: a log that grows is copied up to there. */
+  readonly first: BigIntStats;
+
+  private constructor(
+    readonly name: string,
+    private readonly work: HeldFolder,
+    private readonly original: HeldFile,
+    readonly part: HeldFile,
+  ) {
+    this.first = original.info;
+  }
+
+  static open(node: FoundNode, from: Place, work: HeldFolder, name: string): FileCopy {
+    const original = from.folder.open(basename(node.path));
+    try {
+      if (!original.info.isFile()) throw changed();
+      return new FileCopy(name, work, original, work.create(name));
+    } catch (error) {
+      original[Symbol.dispose]();
+      throw error;
+    }
+  }
+
+  /** Tells of each piece. What it has written isn't on the disk yet. A move keeps all that the other disk can hold. */
+  async write(operation: Operation, onPiece: (bytes: number) => Promise<void> | void): Promise<void> {
+    const { original, part, first } = this;
+    this.digest = await copyContent(original, part, Number(first.size), onPiece);
+    if (operation === 'move') part.keepFactsOf(original, first);
+    else part.setRights(Number(first.mode) & ORDINARY_RIGHTS);
+  }
+
+  flush(): void {
+    fsyncSync(this.part.descriptor);
+  }
+
+  /**
+   * Whatever was copied must still be there when the copy gets its name. A move takes nothing away that isn't copied,
+   * so that for one the file must also not have grown.
+   */
+  async requireSource(from: Place, name: string, operation: Operation, ledger: Ledger): Promise<void> {
+    const { original, first } = this;
+    const now = from.folder.lstat(name);
+    if (now.ino !== first.ino) throw changed();
+    if (now.ctimeNs === first.ctimeNs && now.mtimeNs === first.mtimeNs && now.size === first.size) return;
+    if (now.size < first.size || (now.size > first.size && operation === 'move')) throw changed();
+    if ((await digestOf(original, ledger, Number(first.size))) !== this.digest) throw changed();
+  }
+
+  async requireWhole(ledger: Ledger): Promise<void> {
+    if ((await digestOf(this.part, ledger)) !== this.digest) throw changed();
+  }
+
+  /** What lies under its name in the private folder goes, were it the file that it has replaced. */
+  [Symbol.dispose](): void {
+    this.original[Symbol.dispose]();
+    this.part[Symbol.dispose]();
+    try {
+      this.work.unlink(this.name);
+    } catch {
+      // It has got its name.
+    }
+  }
+}
+
+/** Answers the digest of what it has copied. */
+async function copyContent(
+  from: HeldFile,
+  to: HeldFile,
+  size: number,
+  onPiece: (bytes: number) => Promise<void> | void,
+): Promise<string> {
+  const hash = createHash('sha256');
+  const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size));
+  const flush = flushing(to.descriptor);
+  for (let copied = 0; copied < size; ) {
+    const length = readSync(from.descriptor, chunk, 0, Math.min(chunk.length, size - copied), copied);
+    if (length === 0) throw changed();
+    hash.update(chunk.subarray(0, length));
+    for (let done = 0; done < length; ) {
+      const written = writeSync(to.descriptor, chunk, done, length - done, copied + done);
+      done += written;
+      await onPiece(written);
+    }
+    copied += length;
+    flush(length);
+  }
+  return hash.digest('hex');
+}
+
+/** Learns from each piece how much the disk takes in the time. */
+function flushing(file: number): (written: number) => void {
+  let waiting = 0;
+  let limit = FIRST_FLUSH_BYTES;
+  return (written) => {
+    waiting += written;
+    if (waiting < limit) return;
+    const start = performance.now();
+    fdatasyncSync(file);
+    limit = Math.max(CHUNK_BYTES, (waiting * FLUSH_MS) / (performance.now() - start));
+    waiting = 0;
+  };
+}
+
+/** Of its first `size` bytes, or as many as there are. */
+async function digestOf(file: HeldFile, ledger: Ledger, size = Number.POSITIVE_INFINITY): Promise<string> {
+  const hash = createHash('sha256');
+  const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, Number(file.info.size) + 1));
+  for (let position = 0; ; ) {
+    const length = readSync(file.descriptor, chunk, 0, Math.min(chunk.length, size - position), position);
+    if (length === 0) return hash.digest('hex');
+    hash.update(chunk.subarray(0, length));
+    position += length;
+    await ledger.breathe();
+  }
+}

@@ -1,0 +1,84 @@
+/** In this process, where the bad moment can be had in which somebody else is at work. */
+import {
+  appendFileSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PosixFolder } from '../posix/folder';
+import { Ledger } from './ledger';
+import { versionOf, Workplace } from './place';
+import { NodePutter } from './put_node';
+
+/** Is copied in two pieces. */
+const TEXT = 'line\n'.repeat(80_000);
+
+const home = process.cwd();
+let folder = '';
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kv-put-'));
+  for (const name of ['from', 'to']) mkdirSync(join(folder, name));
+  writeFileSync(at('from/log'), TEXT);
+});
+afterEach(() => {
+  process.chdir(home);
+  rmSync(folder, { recursive: true });
+});
+
+const at = (name: string) => join(folder, name);
+
+/** Each moment is called once, when the helper has come so far. */
+async function put(operation: 'copy' | 'move', moments: { firstPiece?: () => void; inPlace?: () => void }) {
+  const info = lstatSync(at('from/log'), { bigint: true });
+  const found = { info, version: versionOf(info) };
+  const node = { itemId: '1', path: at('from/log'), found, errorCode: null, children: [] };
+  const canceled = new AbortController().signal;
+  const ledger = new Ledger({ isDue: false, canceled, tell: async () => undefined });
+  vi.spyOn(ledger, 'breathe').mockImplementationOnce(async () => moments.firstPiece?.());
+  using from = new Workplace(PosixFolder.reach, at('from'), 'reading', ledger.beside);
+  using to = new Workplace(PosixFolder.reach, at('to'), 'reading', ledger.beside);
+  vi.spyOn(to.folder, 'sync').mockImplementationOnce(() => moments.inPlace?.());
+  const destination = { name: 'log', existing: null, decision: null };
+  await new NodePutter(PosixFolder.reach, operation, ledger).putFile({ node, from, to, destination }, null);
+}
+
+test.each<[what: string, operation: 'copy' | 'move', isCopied: boolean, change: (path: string) => void]>([
+  ['grows', 'copy', true, (path) => appendFileSync(path, 'more')],
+  ['grows', 'move', false, (path) => appendFileSync(path, 'more')],
+  ['is rewritten', 'copy', false, (path) => writeFileSync(path, TEXT.toUpperCase())],
+  ['is rewritten and longer', 'copy', false, (path) => writeFileSync(path, `${TEXT.toUpperCase()}more`)],
+  ['becomes shorter', 'copy', false, (path) => truncateSync(path, 300_000)],
+  [
+    'makes room for another one',
+    'copy',
+    false,
+    (path) => {
+      writeFileSync(`${path}.next`, TEXT);
+      renameSync(`${path}.next`, path);
+    },
+  ],
+])('a file that %s meanwhile: %s goes well: %s', async (_, operation, isCopied, change) => {
+  const putting = put(operation, { firstPiece: () => change(at('from/log')) });
+  if (isCopied) await putting;
+  else await expect(putting).rejects.toThrow('LOCAL_FILE_CHANGED');
+  const copied = isCopied ? { log: TEXT } : {};
+  const found = readdirSync(at('to')).map((name) => [name, readFileSync(at(`to/${name}`), 'utf8')]);
+  expect(Object.fromEntries(found)).toEqual(copied);
+  expect(readdirSync(at('from'))).toEqual(['log']);
+});
+
+test('what is moved stays when its copy has gone meanwhile', async () => {
+  await expect(put('move', { inPlace: () => rmSync(at('to/log')) })).rejects.toThrow('ENOENT');
+  expect(readFileSync(at('from/log'), 'utf8')).toBe(TEXT);
+  await put('move', {});
+  expect([readdirSync(at('from')), readFileSync(at('to/log'), 'utf8')]).toEqual([[], TEXT]);
+});

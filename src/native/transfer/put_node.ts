@@ -1,0 +1,168 @@
+import { type BigIntStats, readlinkSync, statfsSync, symlinkSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import type { HoldFolder } from '../held_folder';
+import { type NodeVersion, requireContent, requireNode } from '../identity';
+import { type Overwriting, writeOver } from '../write_over';
+import type { Destination } from './destination';
+import { FileCopy } from './file_copy';
+import type { Ledger } from './ledger';
+import type { TransferRequest } from './messages';
+import { nodeKey, Place, requireInPlace, versionOf, type Workplace } from './place';
+import { putUnderName, removeMoved } from './put_under_name';
+import type { FoundNode } from './scan';
+
+export interface PutRequest {
+  node: FoundNode;
+  from: Workplace;
+  to: Workplace;
+  destination: Destination;
+}
+
+/** The copy of a file that has several names, which it gets on the other disk, too. */
+interface SharedCopy {
+  folder: string;
+  name: string;
+  copy: NodeVersion;
+  original: BigIntStats;
+}
+
+/** Copies and moves single files and links. */
+export class NodePutter {
+  /** By the original, see `nodeKey`. */
+  readonly #shared = new Map<string, SharedCopy>();
+
+  constructor(
+    private readonly hold: HoldFolder,
+    private readonly operation: TransferRequest['operation'],
+    private readonly ledger: Ledger,
+  ) {}
+
+  /** `ahead` is the copy, where it has been written and flushed ahead of its turn. */
+  async putFile(request: PutRequest, ahead: FileCopy | null): Promise<void> {
+    const { node, from, to, destination } = request;
+    const { ledger, operation } = this;
+    const { name, existing } = destination;
+    // Refused, if ever, before anything is copied.
+    if (operation === 'move') await from.work();
+    if (await this.#putOtherName(request)) return;
+    using copy = ahead ?? (await this.#copy(request));
+    const { first, part } = copy;
+    if (ahead) {
+      this.#recount(node, ahead);
+      ledger.completedBytes += Number(first.size);
+    }
+    const takesName = !existing || becomesLike(copy, to, name, existing);
+    if (!ahead) copy.flush();
+    await copy.requireWhole(ledger);
+    await copy.requireSource(from, basename(node.path), operation, ledger);
+    if (takesName) await putUnderName(to, copy.name, destination);
+    else await this.#writeOver(copy, to, name, existing);
+    ledger.markPartial(join(to.path, name));
+    const { ino } = takesName ? part.info : existing;
+    const put = to.folder.lstat(name);
+    if (put.ino !== ino || put.size !== first.size) throw unknown();
+    if (operation === 'copy') return;
+    if (first.nlink > 1n) {
+      const shared = { folder: to.path, name, copy: versionOf(put), original: first };
+      this.#shared.set(nodeKey(first), shared);
+    }
+    await removeOriginal(request, first, put);
+  }
+
+  /** Made anew, since a link has no content that could be half there. */
+  async putLink(request: PutRequest): Promise<void> {
+    const { node, from, to, destination } = request;
+    const { info } = node.found;
+    const text = readlinkSync(from.folder.pathTo(basename(node.path)), 'buffer');
+    const work = await to.work();
+    const part = to.newName();
+    symlinkSync(text, work.pathTo(part));
+    if (this.operation === 'move') work.keepLinkFacts(part, info);
+    await putUnderName(to, part, destination);
+    this.ledger.markPartial(join(to.path, destination.name));
+    if (this.operation === 'move') await removeOriginal(request, info, to.folder.lstat(destination.name));
+  }
+
+  /** False where the file has to be copied. */
+  async #putOtherName(request: PutRequest): Promise<boolean> {
+    const { node, from, to, destination } = request;
+    const shared = this.#shared.get(nodeKey(node.found.info));
+    if (!shared || destination.existing) return false;
+    const { folder, name, copy, original } = shared;
+    try {
+      using place = Place.at(this.hold, folder);
+      requireContent(from.folder.lstat(basename(node.path)), versionOf(original));
+      requireContent(place.folder.lstat(name), copy);
+      place.folder.link(name, destination.name, to.folder);
+    } catch {
+      return false;
+    }
+    this.ledger.markPartial(join(to.path, destination.name));
+    this.ledger.completedBytes += Number(node.found.info.size);
+    await removeOriginal(request, original, to.folder.lstat(destination.name));
+    return true;
+  }
+
+  /** For an old file that has other names, or an owner whom this user can't give the copy. */
+  async #writeOver(copy: FileCopy, to: Workplace, name: string, existing: BigIntStats): Promise<void> {
+    const { folder, path } = to;
+    const work = await to.work();
+    using old = folder.openToWrite(name);
+    requireInPlace(to);
+    requireNode(old.info, versionOf(existing));
+    const files: Overwriting = {
+      from: copy.part.descriptor,
+      to: old.descriptor,
+      path: join(path, name),
+      putBeside: (beside) => work.rename(copy.name, beside, folder),
+      remove: (beside) => folder.unlink(beside),
+    };
+    await writeOver(files, this.ledger.beside, () => this.ledger.tellIfDue());
+  }
+
+  /** It may have become longer or shorter since all was counted. */
+  #recount({ found }: FoundNode, { first }: FileCopy): void {
+    this.ledger.changeTotal(Number(first.size - found.info.size));
+  }
+
+  async #copy({ node, from, to }: PutRequest): Promise<FileCopy> {
+    const { ledger } = this;
+    const { bavail, bsize } = statfsSync(to.folder.pathTo('.'), { bigint: true });
+    if (bavail * bsize < node.found.info.size) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
+    const copy = FileCopy.open(node, from, await to.work(), to.newName());
+    try {
+      this.#recount(node, copy);
+      await copy.write(this.operation, (bytes) => {
+        ledger.completedBytes += bytes;
+        return ledger.breathe();
+      });
+      return copy;
+    } catch (error) {
+      copy[Symbol.dispose]();
+      throw error;
+    }
+  }
+}
+
+/** False for a file with several names, and where this user may not give the copy the same owner. */
+function becomesLike(copy: FileCopy, to: Workplace, name: string, existing: BigIntStats): boolean {
+  if (existing.nlink > 1n) return false;
+  using old = to.folder.open(name);
+  return copy.part.becomeLike(old);
+}
+
+/** Looks at what has been put in its place first, so that there always is one of them. */
+async function removeOriginal(
+  { node, from, to, destination }: PutRequest,
+  original: BigIntStats,
+  put: BigIntStats,
+): Promise<void> {
+  to.folder.sync();
+  await removeMoved(from, basename(node.path), versionOf(original), () => {
+    requireInPlace(to);
+    requireContent(to.folder.lstat(destination.name), versionOf(put));
+  });
+}
+
+const unknown = () => new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');

@@ -1,0 +1,56 @@
+/** How a transfer gives what it has made in a private folder its name, and takes away what it has moved. */
+import { displace, LeftAside } from '../displace';
+import type { HeldFolder } from '../held_folder';
+import { type NodeVersion, requireContent, requireNode } from '../identity';
+import type { Destination } from './destination';
+import { requireInPlace, versionOf, type Workplace } from './place';
+
+/** An older file is replaced whole or not at all. */
+export async function putUnderName(
+  to: Workplace,
+  part: string,
+  { name, existing }: Destination,
+): Promise<void> {
+  const { folder } = to;
+  const work = await to.work();
+  // Nothing waits between these steps, so that no cancel comes in.
+  requireInPlace(to);
+  if (!existing) {
+    work.rename(part, name, folder);
+    return;
+  }
+  const old = versionOf(existing);
+  requireNode(folder.lstat(name), old);
+  const requireOld = (place: HeldFolder, found: string) => requireContent(place.lstat(found), old);
+  try {
+    const displaced = displace({ work, next: part, aside: to.newName(), folder, name, requireOld });
+    folder.sync();
+    if (displaced) work.unlink(displaced);
+  } catch (error) {
+    if (error instanceof LeftAside) await to.keep(error.old, name);
+    throw error;
+  }
+}
+
+/** Whoever has taken the name in the last moment gets it back. */
+export async function removeMoved(
+  from: Workplace,
+  name: string,
+  expected: NodeVersion,
+  /** Called right before it goes. */
+  requireCopy: () => void,
+): Promise<void> {
+  const { folder } = from;
+  const work = await from.work();
+  const aside = from.newName();
+  requireCopy();
+  requireContent(folder.lstat(name), expected);
+  folder.rename(name, aside, work);
+  try {
+    requireContent(work.lstat(aside), expected);
+    work.unlink(aside);
+  } catch (error) {
+    work.rename(aside, name, folder);
+    throw error;
+  }
+}
