@@ -9,6 +9,7 @@ import { useAgentConversations } from './conversations';
 import { useAgentPermissions } from './permissions';
 import { useAgentProviders } from './providers';
 import { useAgentResources } from './resources';
+import { isBlocking } from './run_phase';
 import { useAgentRuns } from './runs';
 import { newAgentState } from './state';
 import { useAgentTasks } from './tasks';
@@ -41,10 +42,12 @@ export const useAgentSession = defineStore('agentSession', () => {
   });
   let isListening = false;
 
+  const unfinishedRuns = computed(() => [...state.runsById.values()].filter(isBlocking));
   /** Those of all conversations that wait for the person. */
   const waitingRuns = computed(() =>
-    [...state.runsById.values()].filter(({ status }) => status === 'waiting_approval'),
+    unfinishedRuns.value.filter(({ status }) => status === 'waiting_approval'),
   );
+  const isAtWork = computed(() => unfinishedRuns.value.length > waitingRuns.value.length);
 
   /** The text not sent yet of the active conversation. */
   const draft = computed({
@@ -138,6 +141,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     panelWidth,
     ...active,
     waitingRuns,
+    isAtWork,
     draft,
     bootstrap,
     loadRun: runs.loadRun,
