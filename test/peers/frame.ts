@@ -11,7 +11,7 @@ import { createDefaults as createTerminalTheme } from '../../src/rules/terminal_
 import { findBrowser } from '../../src/shell/browser/find_browser';
 
 const root = resolve(import.meta.dirname, '../..');
-const SERVICES = ['account', 'app', 'cloud', 'hostKey', 'panelWindow', 'settings', 'update'];
+const SERVICES = ['account', 'app', 'cloud', 'hostKey', 'keptFiles', 'panelWindow', 'settings', 'update'];
 
 export interface FrameOptions {
   platform?: string;
@@ -93,6 +93,7 @@ export async function buildFrames(): Promise<Frames> {
             data: { settings: createTerminalTheme(), recovered: false },
           },
           'cloud.userInfo': { ok: false, error: '请先登录', code: 1004 },
+          'keptFiles.list': { ok: true, data: [] },
           'update.version': { ok: true, data: '3.2.0' },
           'update.versions': { ok: true, data: [] },
           ...answers,
