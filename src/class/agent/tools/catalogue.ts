@@ -1,9 +1,11 @@
 import { versioned } from '../contract/records';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
 import { sshCommandLookupTool } from './command_lookup';
+import { fileDeleteTool } from './file_delete';
 import { fileSearchTool, fileTailTool } from './file_excerpts';
 import { fileChecksumTool, fileCountTool } from './file_figures';
 import { fileFindTool } from './file_find';
+import { filePatchAtomicTool } from './file_patch';
 import { fileReadTool } from './file_read';
 import { fileRollbackTool } from './file_rollback';
 import { fileStatTool } from './file_stat';
@@ -28,6 +30,8 @@ const TOOLS = [
   fileRollbackTool,
   fileFindTool,
   sshCommandLookupTool,
+  filePatchAtomicTool,
+  fileDeleteTool,
   terminalExecTool,
 ];
 

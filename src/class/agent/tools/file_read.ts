@@ -61,11 +61,13 @@ export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: un
   return { ...checked, command: readScript(checked.path, checked.offset, checked.limit) };
 }
 
-const readScript = (path: string, offset: number, limit: number) => `${aboutPath(path)}
+export const openText = (path: string) => `${aboutPath(path)}
 [ ! -L "$path" ] || ${giveUp(65, '拒绝读取符号链接')}
 [ -e "$path" ] || ${giveUp(66, '文件不存在')}
 [ -f "$path" ] || ${giveUp(65, '只能读取普通文件')}
-${OPEN_FILE}
+${OPEN_FILE}`;
+
+const readScript = (path: string, offset: number, limit: number) => `${openText(path)}
 size=$(stat -L -c %s /proc/self/fd/0) || exit
 printf 'size=%s\\noffset=${offset}\\nlimit=${limit}\\n' "$size"
 ${printed('content_base64', `dd bs=1 skip=${offset} count=${limit} status=none`)}`;
@@ -81,10 +83,14 @@ export function parseReadOutput(stdout: string) {
   const bytes = fromBase64(fields[3] ?? '');
   if (!bytes) throw new Refusal('远程文件 Base64 内容不合法');
   if (bytes.length > Math.min(limit, SSH_FILE_READ_MAX_BYTES)) throw new Refusal('远程文件返回内容超过限制');
-  if (bytes.includes(0)) throw new Refusal('远程文件包含二进制内容，无法作为 UTF-8 文本读取');
+  refuseBinary(bytes);
   const { content, bytesConsumed: bytesRead } = decodeUtf8Page(bytes);
   const nextOffset = offset + bytesRead;
   // The files of /proc say that they are empty, and a log grows while it is read.
   const eof = nextOffset === sizeBytes || (nextOffset > sizeBytes && bytes.length < limit);
   return { content, encoding: 'utf8', offset, limit, bytesRead, sizeBytes, nextOffset, eof };
+}
+
+export function refuseBinary(bytes: Buffer): void {
+  if (bytes.includes(0)) throw new Refusal('远程文件包含二进制内容，无法作为 UTF-8 文本读取');
 }

@@ -30,4 +30,4 @@ function decode(bytes: Uint8Array): string {
   }
 }
 
-const notUtf8 = () => new Refusal('远程文件不是合法的 UTF-8 文本');
+export const notUtf8 = () => new Refusal('远程文件不是合法的 UTF-8 文本');
