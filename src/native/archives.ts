@@ -40,7 +40,10 @@ export interface UnpackRequest {
 
 export const archiveOperations = { packFolder, checkArchive, unpackArchive };
 
-/** Links are packed as links. Fails when something in the folder couldn't be unpacked safely. */
+/**
+ * Links are packed as links. Fails when something in the folder couldn't be unpacked safely. Answers a file that was
+ * rewritten meanwhile, from the folder on.
+ */
 async function packFolder({ folder, archive }: PackRequest): Promise<string | null> {
   const { PackSync } = await import('tar');
   const filename = basename(folder);

@@ -3,12 +3,12 @@ import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
-import { CommandFailure } from '../ssh/command';
+import { CommandFailure, isNotRun } from '../ssh/command';
 import type { OnServer, OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
 import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
 import { type RemoteStats, timeText } from './remote_stats';
-import { eachInTree, isNotRun } from './trees';
+import { eachInTree } from './trees';
 
 const SPECIAL_BITS = 0o7000;
 

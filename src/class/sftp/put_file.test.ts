@@ -14,7 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { addToAccessList, attributesOf } from '../../../test/peers/extended_attributes';
 import { openFileSession } from '../../../test/peers/file_session';
@@ -24,6 +24,7 @@ import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { keptFiles } from '../storage/files_beside';
 import { contentOf, type PutOptions, putFile } from './put_file';
+import type { RemoteFiles } from './remote_files';
 import type { SftpSession } from './session';
 
 const SMALL = 100_000;
@@ -134,6 +135,19 @@ describe.runIf(canMount())('a full disk', () => {
     rmSync(join(disk.path, 'rest'));
     rmSync(path);
   });
+});
+
+test('a server that puts no file in the place of another one is helped by setting the old one aside', async () => {
+  const session = await openFileSession(server);
+  const path = join(folder, 'file');
+  await put(session, path, randomBytes(LARGE), {});
+  vi.spyOn(session.files as RemoteFiles, 'renameOver').mockResolvedValue(false);
+  const { ino } = statSync(path);
+  const next = randomBytes(LARGE);
+  expect(await put(session, path, next)).toBe(true);
+  expect([statSync(path).ino === ino, readFileSync(path).equals(next)]).toEqual([false, true]);
+  expect(readdirSync(folder)).toEqual(['file']);
+  session.disconnect();
 });
 
 test.runIf(canHaveOwnUser).each(['is brought to its end', 'leaves alone what somebody has written since'])(

@@ -1,7 +1,7 @@
 /** How a file that has arrived on a server takes the place of an old one. */
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
-import { CommandError } from '../ssh/command';
+import { isNotRun } from '../ssh/command';
 import { noteBeside } from '../storage/files_beside';
 import type { OpenServer } from './open_server';
 import { PutError } from './put_error';
@@ -48,7 +48,7 @@ export async function copyInto(
   try {
     exitCode = await server.runToEnd(copyScript(arrived.path, path, target, arrived.size));
   } catch (error) {
-    if (!(error instanceof CommandError) || error.code !== 'COMMAND_NOT_RUN') throw error;
+    if (!isNotRun(error)) throw error;
     noted.forget();
     return 'not run';
   }
@@ -64,7 +64,10 @@ export async function copyInto(
 export const copyScript = (arrived: string, path: string, target: string, size: number) =>
   `set -- ${[arrived, path, target].map(escapePath).join(' ')} ${size}\n${COPY}`;
 
-/** A second name, or an access list: a file that only took the name would lose them. Where no command runs, nobody knows. */
+/**
+ * Whether it has a second name or an access list, which a file that only takes its name would lose. Where no command
+ * runs, nobody knows.
+ */
 export async function hasMoreThanRights(server: OpenServer, path: string): Promise<boolean> {
   return isMore(await server.run(`ls -ldn -- ${escapePath(path)}`).catch(() => ''));
 }

@@ -10,7 +10,7 @@ const STILL_MS = 3000;
 /** A file that has changed so much later than its new content arrived has been changed by somebody else. */
 const LATEST_COPY_SECONDS = 60;
 
-/** Belongts at the begin of every connection: removes or brings to its end what an earlier one has left. */
+/** Belongs at the beginning of every connection: removes or brings to its end what an earlier one has left. */
 export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void> {
   const access: PlaceAccess = {
     exists: async (path) => (await files.findItself(path)) !== null,

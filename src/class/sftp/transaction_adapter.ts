@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
+import type { FileBeside } from '../../types/file_beside';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
 import type { ClipboardOperation } from './clipboard_payload';
 import type { TransactionAdapter } from './clipboard_transaction';
@@ -30,8 +31,9 @@ export function transactionAdapter(
       for (let attempt = 0; attempt < TEMPORARY_NAMES; attempt++) {
         const path = posix.join(posix.dirname(targetPath), newBesideName(`clipboard-${purpose}-`));
         if (await pathExists(path)) continue;
-        const file = name === undefined ? { kind: 'copy', path } : { kind: 'original', path, name };
-        noted.set(path, noteBeside(server.place, file as Parameters<typeof noteBeside>[1]));
+        const file: FileBeside =
+          name === undefined ? { kind: 'copy', path } : { kind: 'original', path, name };
+        noted.set(path, noteBeside(server.place, file));
         return path;
       }
       throw new Refusal('无法生成不冲突的 SFTP 临时路径');

@@ -1,7 +1,7 @@
 /** What is done to a folder with all that is in it. Some logins may run no commands: then it goes by requests alone. */
 import { posix } from 'node:path';
 import pLimit from 'p-limit';
-import { CommandError } from '../ssh/command';
+import { isNotRun } from '../ssh/command';
 import type { OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
 import { escapePath } from './remote_path';
@@ -9,9 +9,6 @@ import type { RemoteFileEntry } from './remote_stats';
 
 /** A far server's answers take their time. */
 const REQUESTS_AT_ONCE = 64;
-
-export const isNotRun = (error: unknown): boolean =>
-  error instanceof CommandError && error.code === 'COMMAND_NOT_RUN';
 
 /** Also a file, or a link itself. */
 export async function removeTree(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {

@@ -128,13 +128,13 @@ describe('a command', () => {
     await cut.run(`nohup ${job} >/dev/null 2>&1 &`);
     const ended = [
       cut.run(`${sleep}; touch killed`),
-      cut.onServer((_, on) => on.runToEnd('touch begun; until [ -e cut ]; do sleep 0.1; done; touch done')),
+      cut.onServer((_, on) => on.runToEnd('touch begun; until [ -e over ]; do sleep 0.1; done; touch done')),
     ].map((command) => expect(command).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' }));
     await until(() => expect([commandsWith(sleep).length, existsSync(note('begun'))]).toEqual([1, true]));
     line.close();
     await Promise.all(ended);
     await until(() => expect(commandsWith(sleep)).toEqual([]));
-    writeFileSync(note('cut'), '');
+    writeFileSync(note('over'), '');
     await until(() => expect(existsSync(note('done'))).toBe(true));
     expect(existsSync(note('killed'))).toBe(false);
     expect(commandsWith(job)).toHaveLength(1);

@@ -28,6 +28,10 @@ export class CommandError extends CodedError<CommandErrorCode> {
   }
 }
 
+/** This login may run no commands, or not now. Nothing has been done. */
+export const isNotRun = (error: unknown): boolean =>
+  error instanceof CommandError && error.code === 'COMMAND_NOT_RUN';
+
 export interface CommandOptions {
   /** What the command reads; without it, nothing. */
   input?: string;

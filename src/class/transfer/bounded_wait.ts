@@ -1,10 +1,10 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
 import type { FileClient } from '../file_thread/connection';
-import { type FileMode, RemoteFiles } from '../sftp/remote_files';
+import { RemoteFiles } from '../sftp/remote_files';
 import type { RemoteStats } from '../sftp/remote_stats';
 import { SftpTransferError } from './errors';
 
-const OPEN_LIMIT_MS = 10_000;
+const ANSWER_LIMIT_MS = 10_000;
 
 export async function transferTimeout<T>(operation: Promise<T>, ms = 2000): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
@@ -18,27 +18,21 @@ export async function transferTimeout<T>(operation: Promise<T>, ms = 2000): Prom
   }
 }
 
-export function openTransferHandle(
+export function openTransferDirectory(
   files: RemoteFiles,
   path: string,
-  mode: FileMode,
-  rights?: number,
-  ms = OPEN_LIMIT_MS,
+  ms = ANSWER_LIMIT_MS,
 ): Promise<Buffer> {
-  return openInTime(files, files.open(path, mode, rights), ms);
-}
-
-export function openTransferDirectory(files: RemoteFiles, path: string, ms = OPEN_LIMIT_MS): Promise<Buffer> {
   return openInTime(files, files.openDirectory(path), ms);
 }
 
 /** Of the path itself. */
 export function transferStat(files: RemoteFiles, path: string): Promise<RemoteStats> {
-  return transferTimeout(files.lstat(path), OPEN_LIMIT_MS);
+  return transferTimeout(files.lstat(path), ANSWER_LIMIT_MS);
 }
 
 /** The file requests of a session, none of which waits longer for its answer. */
-export function filesInTime(client: Pick<FileClient, 'call'>): RemoteFiles {
+export function filesInTime(client: Pick<FileClient, 'call'>, ms = ANSWER_LIMIT_MS): RemoteFiles {
   const untimed = new RemoteFiles(client);
   return new RemoteFiles({
     call(method, args, limits) {
@@ -47,8 +41,8 @@ export function filesInTime(client: Pick<FileClient, 'call'>): RemoteFiles {
       if (method === 'ask' && args[0] === 'ext_openssh_fsync') return asked;
       const isOpened = method === 'ask' && (args[0] === 'open' || args[0] === 'opendir');
       return isOpened
-        ? (openInTime(untimed, asked as Promise<Buffer>, OPEN_LIMIT_MS) as typeof asked)
-        : transferTimeout(asked, OPEN_LIMIT_MS);
+        ? (openInTime(untimed, asked as Promise<Buffer>, ms) as typeof asked)
+        : transferTimeout(asked, ms);
     },
   });
 }

@@ -10,6 +10,7 @@ import { askInTime, createSftpTransferScanBudget, walkRemoteTree } from './remot
 
 /** A far server's answers take their time. */
 const AT_ONCE = 64;
+const OWNER_MAY_WRITE = 0o200;
 
 interface Step {
   from: string;
@@ -39,8 +40,10 @@ export async function mergeFolder(
   const take = async ({ from, to, attrs, old }: Step) => {
     assertCurrent();
     if (!old) return files.rename(from, to);
-    const isOrdinary = !special.has(to);
-    if (isOrdinary && (await takeName(files, server, { ...attrs, path: from }, to, old))) return;
+    // A file that is protected from its owner is refused below, where it would be written to.
+    const isProtected = attrs.uid !== 0 && (old.mode & OWNER_MAY_WRITE) === 0;
+    const mayRename = !special.has(to) && !isProtected;
+    if (mayRename && (await takeName(files, server, { ...attrs, path: from }, to, old))) return;
     const content = { path: from, size: attrs.size };
     const copied = old.isFile() && (await copyInto(files, server, content, to, old, target));
     if (copied !== 'done')

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  chownSync,
   existsSync,
   linkSync,
   mkdirSync,
@@ -27,7 +28,7 @@ import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import type { SftpSession } from '../sftp/session';
-import { openTransferHandle } from './bounded_wait';
+import { filesInTime } from './bounded_wait';
 import { SftpChunkDownloader } from './chunk_downloader';
 import { SftpChunkUploader } from './chunk_uploader';
 import { SftpTransferError } from './errors';
@@ -293,8 +294,17 @@ test.runIf(process.getuid?.() === 0)(
     }
     // Who may not write to it doesn't, although the folder would let it be replaced.
     session = user;
-    chmodSync(join(there, 'inner/file'), 0o640);
-    expect(await transfer('upload', folder, there)).toMatchObject({ errorCode: 'SFTP_TRANSFER_PERMISSION' });
+    for (const [uid, mode] of [
+      [54_321, 0o640],
+      [61_234, 0o444],
+    ] as const) {
+      chownSync(join(there, 'inner/file'), uid, uid);
+      chmodSync(join(there, 'inner/file'), mode);
+      const { run } = await order('upload', folder, there);
+      await run.start();
+      const failedFile = 'folder/inner/file';
+      expect(run.task).toMatchObject({ errorCode: 'SFTP_TRANSFER_PERMISSION', failedFile });
+    }
   },
 );
 
@@ -373,16 +383,16 @@ test('an archive that a lost line leaves on the server goes with the next sessio
 });
 
 test('a file that the server opens too late is closed again', async () => {
-  const { files } = session;
-  if (!files) throw new Error('The session has ended.');
+  const { client } = session;
+  if (!client) throw new Error('The session has ended.');
   writeFileSync(join(remote, 'file'), '');
-  const close = vi.spyOn(files, 'close');
+  const call = vi.spyOn(client, 'call');
   server.freeze();
-  const opening = openTransferHandle(files, join(remote, 'file'), 'read', undefined, 100);
-  await expect(opening).rejects.toThrow('SFTP_TRANSFER_TIMEOUT');
+  const opening = filesInTime(client, 100).open(join(remote, 'file'), 'read');
+  await expect(opening).rejects.toMatchObject({ code: 'SFTP_TRANSFER_TIMEOUT' });
   server.thaw();
-  await until(() => expect(close).toHaveBeenCalledOnce());
-  close.mockRestore();
+  await until(() => expect(call.mock.lastCall).toEqual(['ask', ['close', expect.any(Buffer)]]));
+  call.mockRestore();
 });
 
 test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut is told', async () => {

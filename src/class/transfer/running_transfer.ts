@@ -3,8 +3,7 @@ import type { FileClient } from '../file_thread/connection';
 import type { CallLimits } from '../file_thread/thread';
 import type { OpenLocalFile } from '../file_thread/thread_client';
 import type { RemoteFiles } from '../sftp/remote_files';
-import { isNotRun } from '../sftp/trees';
-import { type CommandResult, runCommand } from '../ssh/command';
+import { type CommandResult, isNotRun, runCommand } from '../ssh/command';
 import { filesInTime } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
@@ -181,7 +180,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
     this.update({ phase: 'transferring', completedBytes: 0, totalBytes });
   }
 
-  /** Packing and unpacking is much faster than moving each file for itself. */
+  /** Whether the server packs and unpacks folders, which is much faster than moving each file for itself. */
   protected async mayRunTar(): Promise<boolean> {
     try {
       return (await this.runThere('command -v tar && command -v gzip')).exitCode === 0;
@@ -264,8 +263,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
     }
     this.holds = UNCONFIRMED.has(code) ? 'server' : 'nothing';
     try {
-      if (failedFile !== undefined) this.update({ failedFile });
-      if (!this.isFinal) this.finish(code);
+      if (!this.isFinal) this.finish(code, 'finished', failedFile);
     } finally {
       this.order.settled();
     }
@@ -281,13 +279,14 @@ export abstract class SftpTransferExecution implements TransferExecution {
     return this.signal.aborted ? this.stopCode : code;
   }
 
-  private finish(errorCode: TransferErrorCode | null, phase: TransferPhase = 'finished'): void {
+  private finish(errorCode: TransferErrorCode | null, phase: TransferPhase, failedFile?: string): void {
     const state = errorCode ? (END_STATES[errorCode] ?? 'failed') : 'completed';
     // In a folder that is in use, files are longer or shorter than they were when they were listed.
     const completedBytes = errorCode ? this.completedBytes : (this.task.totalBytes ?? this.completedBytes);
     const endedAt = Date.now();
     try {
-      this.update({ state, phase, endedAt, termId: null, completedBytes, bytesPerSecond: 0, errorCode });
+      const end = { state, phase, endedAt, termId: null, completedBytes, bytesPerSecond: 0, errorCode };
+      this.update(failedFile === undefined ? end : { ...end, failedFile });
     } finally {
       this.isFinal = true;
     }
