@@ -67,6 +67,38 @@ test('a login and a proxy that are added on the way to a server are kept for oth
   expect(await findBarriers(page)).toEqual([]);
 });
 
+test('a proxy is deleted knowing which AI providers it stops, and none of them goes past it', async () => {
+  const saved = () =>
+    page.evaluate(async () => {
+      const providers = await window.aiProvider.list();
+      return providers.ok ? providers.data.find(({ name }) => name === 'abroad')?.proxyType : undefined;
+    });
+  await page.evaluate(async () => {
+    const proxies = await window.proxy.list();
+    const proxyId = proxies.ok ? proxies.data[0]?.id : '';
+    await window.aiProvider.add({ vendor: 'openai', name: 'abroad', apiKey: 'sk', proxyType: 1, proxyId });
+  });
+  await button('Kelvo账号').click();
+  await button('设置').click();
+  await button('代理池').click();
+  await page
+    .getByRole('row', { name: /office/ })
+    .getByRole('button', { name: '删除' })
+    .click();
+  const question = page.getByRole('dialog', { name: '删除' });
+  await question.getByText(/重新选择连接方式：abroad/).waitFor();
+  await question.getByRole('button', { name: '确定' }).click();
+  await page.getByRole('row', { name: /office/ }).waitFor({ state: 'hidden' });
+  expect(await saved()).toBe(1);
+  await page.getByRole('dialog', { name: '设置' }).getByRole('button', { name: '关闭弹窗' }).click();
+  await goTo('/toolbox');
+  await button('AI Agent').click();
+  await button('修改服务商「abroad」').click();
+  await button('保存并接入').click();
+  await page.locator('.el-form-item__error', { hasText: '请选择代理' }).waitFor();
+  await button('取消').click();
+});
+
 test('commands are grouped, ordered by their handles and renamed in place', async () => {
   await goTo('/toolbox');
   await button('常用命令').click();

@@ -1,6 +1,5 @@
 /** What a form, or another device, says of a provider, and the row that comes of it. */
 import { Refusal } from '../../common/errors';
-import { SavedProxy } from '../../entity/proxy';
 import {
   AI_ADAPTERS,
   AI_ENDPOINT_MODES,
@@ -14,7 +13,6 @@ import {
 } from '../../types/ai_provider';
 import { Aes } from '../aes';
 import type { Transaction } from '../database/open';
-import { findRow } from '../database/rows';
 import { parseJson } from '../parse_json';
 import { getApiKeyPreview, getProtocolForAdapter, resolveProviderCapabilities } from './capabilities';
 import { resolveAiEndpoint, resolveVendorBaseUrl } from './endpoints';
@@ -234,14 +232,12 @@ function requireIcon(icon: string): string {
   return icon;
 }
 
-/** A proxy that another device names may have been deleted since, and must not cost the provider. */
+/** One that another device names may have been deleted since; the provider then waits for another choice. */
 function chooseProxy(tx: Transaction, { fields, saved }: Form, restore: boolean) {
   const proxyType = fields.proxyType ?? saved?.proxyType ?? 0;
   const proxyId = fields.proxyId ?? saved?.proxyId ?? '';
-  const direct = { proxyType: 0, proxyId: '' };
-  if (restore && proxyType === 1 && !findRow(tx, SavedProxy, proxyId)) return direct;
-  findAiProxy(tx, proxyType, proxyId);
-  return proxyType === 1 ? { proxyType, proxyId } : direct;
+  if (!restore || proxyType !== 1) findAiProxy(tx, proxyType, proxyId);
+  return proxyType === 1 ? { proxyType, proxyId } : { proxyType: 0, proxyId: '' };
 }
 
 /** A key is replaced, never taken away. */

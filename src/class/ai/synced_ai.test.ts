@@ -57,7 +57,7 @@ test('providers and their models reach other devices, and the account’s own st
       .join(),
   ).not.toMatch(/secret key|kvai/);
   await laptop.pull();
-  const expected = ['Kelvo AI 0 0: ', 'DeepSeek 0 1: deepseek-flash! deepseek-v4-pro'];
+  const expected = ['Kelvo AI 0 0: ', 'DeepSeek 1 1: deepseek-flash! deepseek-v4-pro'];
   expect(providers(laptop)).toEqual(expected);
   const key = laptop.do(() => findRow(requireHandle('dataSource'), AiProviderEntity, id)?.apiKey);
   expect(Aes.decrypt(key)).toBe('secret key');
@@ -70,7 +70,7 @@ test('providers and their models reach other devices, and the account’s own st
   const guest = new Installation();
   await guest.signIn('eve');
   await guest.pull();
-  expect(providers(guest)).toEqual(['Kelvo AI 0 0: ', 'DeepSeek 0 1: deepseek-flash deepseek-v4-pro!']);
+  expect(providers(guest)).toEqual(['Kelvo AI 0 0: ', 'DeepSeek 1 1: deepseek-flash deepseek-v4-pro!']);
   guest.close();
 
   office.do(() => deleteProvider(id));

@@ -42,7 +42,7 @@ test('one address is entered once, yet may come from elsewhere', async () => {
   expect(stored.join()).not.toMatch(/secret|new/);
 });
 
-test('whoever used a deleted proxy connects directly', async () => {
+test('hosts that used a deleted proxy connect directly, AI providers not at all', async () => {
   await Proxies.add('one', 'proxy', 1080, 2, '', '', 'one');
   const host = { name: 'a', host: 'a', port: 22, osType: 0, auType: 0, user: 'u' };
   await Terminal.add({ ...host, proxyType: 1, proxyId: 'one' }, 'user');
@@ -53,6 +53,6 @@ test('whoever used a deleted proxy connects directly', async () => {
   expect(await Terminal.get('user')).toMatchObject({ data: { proxyType: 0, proxyId: '' } });
   expect(await Terminal.get('former')).toMatchObject({ data: { proxyType: 2, jumpId: 'user' } });
   expect(requireHandle('dataSource').select().from(AiProviderEntity).all()).toMatchObject([
-    { proxyType: 0, proxyId: '' },
+    { proxyType: 1, proxyId: 'one' },
   ]);
 });

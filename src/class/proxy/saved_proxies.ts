@@ -1,7 +1,6 @@
 import { and, eq, ne } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { MissingRecord, Refusal } from '../../common/errors';
-import { AiProviderEntity } from '../../entity/ai_provider';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { HostRoute } from '../../types/saved_host';
@@ -35,17 +34,17 @@ export function updateProxy(id: string, fields: ProxyFields, restore = false): v
   });
 }
 
-/** Hosts and AI providers that used it connect directly from now on. */
+/**
+ * Hosts that used it connect directly from now on. AI providers keep its id, and fail until the person has chosen:
+ * from the wrong country or network, a key may be blocked for good.
+ */
 export function deleteProxy(id: string, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {
     readProxy(tx, id);
-    const direct = { proxyType: HostRoute.direct, proxyId: '' };
-    for (const user of [Terminal, AiProviderEntity]) {
-      tx.update(user)
-        .set(direct)
-        .where(and(eq(user.proxyType, HostRoute.proxy), eq(user.proxyId, id)))
-        .run();
-    }
+    tx.update(Terminal)
+      .set({ proxyType: HostRoute.direct, proxyId: '' })
+      .where(and(eq(Terminal.proxyType, HostRoute.proxy), eq(Terminal.proxyId, id)))
+      .run();
     tx.delete(SavedProxy).where(eq(SavedProxy.id, id)).run();
     if (!restore) addQueue('proxy', 'delete', { id }, tx);
   });

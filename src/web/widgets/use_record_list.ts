@@ -8,7 +8,7 @@ interface RecordList<Entry> {
   read(): Promise<Entry[] | undefined>;
   remove(id: string): Promise<ServiceResult<unknown>>;
   /** Asked before one is deleted. */
-  question(): { title: string; txt: string };
+  question(entry: Entry): Promise<{ title: string; txt: string }> | { title: string; txt: string };
 }
 
 /** A list of saved records, read anew after every change, and the state of the dialog that adds and edits them. */
@@ -34,10 +34,10 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
     if (saved) await load();
   }
 
-  async function remove({ id, name }: Entry): Promise<void> {
-    const question = { ...list.question(), txt1: name, width: 350 };
+  async function remove(entry: Entry): Promise<void> {
+    const question = { ...(await list.question(entry)), txt1: entry.name, width: 350 };
     if (!(await confirmDialog({ ...question, danger: true }).catch(() => false))) return;
-    if (await reportOutcome(list.remove(id))) await load();
+    if (await reportOutcome(list.remove(entry.id))) await load();
   }
 
   return { records, loading, dialog, edit, closeDialog, remove };

@@ -662,6 +662,9 @@ export default {
       delete: {
         handel: 'Delete',
         txt: 'Deleting proxy. Continue?',
+        providers:
+          'These AI providers connect through this proxy. Without it they stop working until you choose another way for them: {providers}',
+        and: ', ',
       },
     },
   },

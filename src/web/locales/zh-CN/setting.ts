@@ -654,6 +654,9 @@ export default {
       delete: {
         handel: '删除',
         txt: '您正在删除代理，是否继续?',
+        providers:
+          '以下 AI 服务商通过此代理连接，删除后会停止工作，直到您为它们重新选择连接方式：{providers}',
+        and: '、',
       },
     },
   },

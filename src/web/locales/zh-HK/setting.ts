@@ -654,6 +654,9 @@ export default {
       delete: {
         handel: '刪除',
         txt: '您正在刪除代理，是否繼續?',
+        providers:
+          '以下 AI 服務商透過此代理連線，刪除後會停止運作，直到您為它們重新選擇連線方式：{providers}',
+        and: '、',
       },
     },
   },
