@@ -1,10 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { chownSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { AgentEventDTO } from '../../src/types/agent_contract';
 import { improvise, ModelService } from '../peers/model_service';
+import { canHaveOwnUser, ownUser } from '../peers/own_users';
 import { commandsWith, longSleep } from '../peers/processes';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
@@ -248,6 +249,47 @@ test('a run ends with its page; only what waits for the person outlives the prog
   expect(await decide(kept, true)).toEqual({ ok: true, data: null });
   await reaches(kept, 'completed');
   expect(linesOf('kept')).toEqual(['kept']);
+});
+
+test('one yes to a file serves all that reads it; each change is asked for, and can be taken back', async () => {
+  const path = join(server.home, '站点 1.conf');
+  writeFileSync(path, '监听 80;\n', { mode: 0o666 });
+  // Whoever takes a file's place must own it.
+  if (canHaveOwnUser) chownSync(path, ownUser.id, ownUser.id);
+  const operations = [{ find: '80', replace: '8080' }];
+  model.script.push(
+    improvise,
+    { toolCalls: [{ name: 'file_read', arguments: { path } }] },
+    { toolCalls: ['file_tail', 'file_search'].map((name) => ({ name, arguments: { path, query: '监听' } })) },
+    { toolCalls: [{ name: 'file_patch_atomic', arguments: { path, operations } }] },
+    ({ text }) => {
+      const { changeId } = JSON.parse(text).data.write;
+      return { toolCalls: [{ name: 'file_rollback', arguments: { changeId } }] };
+    },
+  );
+  const runId = await start('change the port');
+  await reaches(runId, 'waiting_approval');
+  const reading = { scope: 'call_signature' } as const;
+  await program.page.evaluate(([id, callId, options]) => window.agent.approve(id, callId, true, options), [
+    runId,
+    callIdOf(runId),
+    reading,
+  ] as const);
+  const asked = async (toolName: string) => {
+    await until(async () => expect(await shownOf(runId)).toMatchObject({ toolName, status: 'pending' }));
+    expect(await decide(runId, true)).toEqual({ ok: true, data: null });
+  };
+  await asked('file_patch_atomic');
+  await asked('file_rollback');
+  await reaches(runId, 'completed');
+  expect(readFileSync(path, 'utf8')).toBe('监听 80;\n');
+  const snapshot = await program.page.evaluate((id) => window.agent.snapshot(id), runId);
+  expect(snapshot).toMatchObject({
+    data: {
+      toolCalls: Array(5).fill({ status: 'completed' }),
+      fileChanges: [{ path, status: 'rolled_back' }],
+    },
+  });
 });
 
 test('of ten looks at a server in one answer the model gets the results in its own order', async () => {
