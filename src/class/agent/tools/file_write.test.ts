@@ -132,7 +132,7 @@ test('a new file gets the label of the old one, or does not take its place', asy
 test('a write of which nobody hears any more comes to its end, and is unknown until somebody looks', async () => {
   const path = server.make('cut.conf', OLD);
   const endConnection = `pid=$$
-until [ "$(ps -o comm= -p $pid)" = sshd ]; do pid=$(($(ps -o ppid= -p $pid))); done
+until ps -o comm= -p $pid | grep -q ^sshd; do pid=$(($(ps -o ppid= -p $pid))); done
 kill -KILL $pid; touch ${shellWord(server.path('checked'))}`;
   const mend = server.replaceCommand('nginx', endConnection);
   const args = { path, expectedSha256: sha256(OLD), content: NEW, validator: 'nginx' };

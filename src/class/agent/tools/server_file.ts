@@ -2,7 +2,7 @@
 import { shellWord } from '../../ssh/guarded_script';
 import { filtered, giveUp, requireCommands } from './server_script';
 
-/** Only the owner of a folder may learn what is in it; to anybody else, all of it would seem to be missing. */
+/** What this login may not reach must not seem to be missing. */
 export const aboutPath = (path: string) => `export LC_ALL=C
 path=${shellWord(path)}
 case $(stat "$path" 2>&1 >/dev/null) in
