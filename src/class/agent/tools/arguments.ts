@@ -24,3 +24,7 @@ export function boundedInteger(value: unknown, fallback: number, min: number, ma
 /** The same where digits in a text will do. */
 export const convertedInteger: typeof boundedInteger = (value, ...limits) =>
   boundedInteger(value === undefined ? undefined : Number(value), ...limits);
+
+/** The same with one message for whatever isn't such a number. */
+export const integerWithin: typeof boundedInteger = (value, ...limits) =>
+  boundedInteger(value === undefined || typeof value === 'number' ? value : Number.NaN, ...limits);

@@ -11,6 +11,7 @@ import { fileRollbackTool } from './file_rollback';
 import { fileStatTool } from './file_stat';
 import { fileWriteAtomicTool } from './file_write';
 import { AgentToolRegistry } from './registry';
+import { journalQueryTool, serviceListTool, serviceStatusTool } from './services';
 import { systemSnapshotTool } from './system_snapshot';
 import { terminalContextTool, terminalExecTool } from './terminal';
 
@@ -20,6 +21,7 @@ const TOOLS = [
   artifactSearchTool,
   terminalContextTool,
   systemSnapshotTool,
+  serviceStatusTool,
   fileTailTool,
   fileStatTool,
   fileReadTool,
@@ -32,6 +34,8 @@ const TOOLS = [
   sshCommandLookupTool,
   filePatchAtomicTool,
   fileDeleteTool,
+  serviceListTool,
+  journalQueryTool,
   terminalExecTool,
 ];
 

@@ -43,14 +43,38 @@ export async function executeAgentCommand(
  * Why a script has failed; undefined when it hasn't. `find` and `du` end with 1 when there were places that they
  * couldn't enter: where a part will do, what they have printed counts.
  */
-export function failureOf(execution: AgentCommandResult, { partWillDo = false } = {}): string | undefined {
+export function failureOf(
+  execution: AgentCommandResult,
+  { partWillDo = false, ended = ENDED } = {},
+): string | undefined {
   const { exitCode, stdout } = execution;
   const isDone = exitCode === 0 || (partWillDo && exitCode === 1 && stdout !== '');
-  return isDone ? undefined : complaintOf(execution);
+  return isDone ? undefined : complaintOf(execution, ended);
 }
 
-export const complaintOf = ({ exitCode, signal, stderr }: AgentCommandResult): string =>
-  stderr || `命令退出码：${exitCode ?? signal}`;
+const ENDED = '命令退出码';
+
+export const complaintOf = ({ exitCode, signal, stderr }: AgentCommandResult, ended = ENDED): string =>
+  stderr || `${ended}：${exitCode ?? signal}`;
+
+/**
+ * What a tool gives of which the model reads the output itself: all of it, also when it's incomplete or the command has
+ * failed. `cut` and `ended` say so in the tool's own words.
+ */
+export function commandResult(
+  execution: AgentCommandResult,
+  fields: object,
+  { cut = '工具输出超过上限，结果不完整', ...judgement }: CommandJudgement = {},
+): AgentToolResult {
+  const error = execution.truncated ? cut : failureOf(execution, judgement);
+  return { ok: !error, data: { ...fields, execution }, ...(error && { error }) };
+}
+
+interface CommandJudgement {
+  cut?: string;
+  ended?: string;
+  partWillDo?: boolean;
+}
 
 /** What a tool gives that only reads: a failure with all that the server has said, or what `read` finds in the output. */
 export function answerOf(
