@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { type Readable, Writable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
 import type { ConnectionOptions } from 'node:tls';
-import { Client, type FileInfo, FTPError, type FTPResponse } from 'basic-ftp';
+import { Client, FileInfo, FileType, FTPError, type FTPResponse } from 'basic-ftp';
 import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
 import { downloadTo, uploadFrom } from 'basic-ftp/dist/transfer.js';
 import { messageOf, Refusal } from '../../common/errors';
@@ -16,6 +16,8 @@ const LINES_AT_ONCE = 500;
 const UNKNOWN_COMMAND = [500, 502, 504];
 /** What a server answers to a name that leads to nothing, among other things. */
 const NOT_AVAILABLE = 550;
+/** Nothing can have such a name. */
+const INVALID_NAME = 501;
 const MISSING = /no such file|not exist|cannot find|not found/i;
 const DENIED = /denied|permi|not allowed|prohibited|forbidden/i;
 /** The errors of a data connection that the other side has left. */
@@ -105,9 +107,25 @@ export class FtpCommands {
         // Of a folder there is no size, but a name that could be changed.
         const isClear = question === 'RNFR' && error.code === NOT_AVAILABLE && !DENIED.test(error.message);
         if (isClear) return false;
+        if (question === 'RNFR' && error.code === INVALID_NAME) throw error;
       }
     }
     throw new Refusal(`服务器未能确认 ${path} 是否存在`);
+  }
+
+  /**
+   * What an upload would meet that no listing shows. Only its name is known, and whether it is a directory. Where the
+   * server gives no clear answer, something is taken to stand there: whoever wants the name is asked then.
+   */
+  async findUnlisted(path: string): Promise<FileInfo | undefined> {
+    try {
+      if (!(await this.exists(path))) return undefined;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+    }
+    const found = new FileInfo(posix.basename(path));
+    if (await this.isDirectory(path)) found.type = FileType.Directory;
+    return found;
   }
 
   async size(path: string): Promise<number> {

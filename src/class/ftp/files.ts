@@ -1,9 +1,11 @@
 /** What the page does to the files of a session. */
 import { posix } from 'node:path';
+import { type FileInfo, FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
+import type { FtpCommands } from './commands';
 import { listEntries } from './listing';
 import { ftpSessions } from './sessions';
 import { storeFile, streamOf } from './store_file';
@@ -42,22 +44,36 @@ function readWhole(ftpId: string, path: string): Promise<Buffer> {
   return session.inTurn((commands) => commands.read(fromRoot(path), MAX_BYTES, '文件过大，请使用下载功能'));
 }
 
-export function writeFtpText(ftpId: string, path: string, text: string): Promise<void> {
-  return write(ftpId, path, text, '保存路径不能为空');
-}
-
-export function createFtpFile(ftpId: string, path: string, text: string): Promise<void> {
-  return write(ftpId, path, text, '路径不能为空');
-}
-
-async function write(ftpId: string, path: string, text: string, refusal: string): Promise<void> {
+export async function writeFtpText(ftpId: string, path: string, text: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(path, refusal);
+  requirePath(path, '保存路径不能为空');
   const target = fromRoot(path);
   const content = Buffer.from(text);
-  await session.inTurn(async (commands) =>
-    storeFile(commands, target, () => streamOf(content), await commands.find(target)),
-  );
+  await session.inTurn(async (commands) => {
+    const existing = (await findListed(commands, target)) ?? (await commands.findUnlisted(target));
+    await storeFile(commands, target, () => streamOf(content), existing);
+  });
+}
+
+export async function createFtpFile(ftpId: string, path: string, text: string): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(path, '路径不能为空');
+  const target = fromRoot(path);
+  const content = Buffer.from(text);
+  await session.inTurn(async (commands) => {
+    if (await commands.exists(target)) throw new Refusal(`${posix.basename(target)} 已存在`);
+    await storeFile(commands, target, () => streamOf(content), undefined);
+  });
+}
+
+/** Nothing where the directory can't be listed; its files may be open to us all the same. */
+async function findListed(commands: FtpCommands, path: string): Promise<FileInfo | undefined> {
+  try {
+    return await commands.find(path);
+  } catch (error) {
+    if (error instanceof FTPError) return undefined;
+    throw error;
+  }
 }
 
 export async function createFtpDirectory(ftpId: string, path: string): Promise<void> {
@@ -83,11 +99,14 @@ export async function renameFtp(ftpId: string, oldPath: string, newPath: string)
   const session = ftpSessions().get(ftpId);
   requirePath(oldPath, '旧路径不能为空');
   requirePath(newPath, '新路径不能为空');
-  const target = fromRoot(newPath);
+  const [source, target] = [fromRoot(oldPath), fromRoot(newPath)];
+  // Where case makes no difference, the new name leads to the file itself.
+  const isSameName = source.toLowerCase() === target.toLowerCase();
   await named('重命名失败', () =>
     session.inTurn(async (commands) => {
-      if (await commands.find(target)) throw new Refusal(`${posix.basename(target)} 已存在`);
-      await commands.rename(fromRoot(oldPath), target);
+      const isTaken = isSameName ? await commands.find(target) : await commands.exists(target);
+      if (isTaken) throw new Refusal(`${posix.basename(target)} 已存在`);
+      await commands.rename(source, target);
     }),
   );
 }

@@ -205,6 +205,33 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(join(back, 'tree/inner'))).toEqual(['空.txt']);
   });
 
+  test('what no listing shows is not free: nothing empties, replaces or deletes it unasked', async () => {
+    const server = await start(['hide_file=hidden*', 'local_max_rate=4000000']);
+    const id = await open(accessToFtp(server));
+    const other = server.write('other', 'other');
+    const sent = join(data.userData, 'hidden');
+    writeFileSync(sent, Buffer.alloc(8_000_000, 'new'));
+    server.write('closed/hidden', 'kept');
+    server.write('hidden', 'kept');
+    // Names can be used there, but not listed.
+    chmodSync(join(server.home, 'closed'), 0o311);
+    for (const folder of [server.home, join(server.home, 'closed')]) {
+      const file = join(folder, 'hidden');
+      const check = await given(FtpOperator.checkUploadConflictForPaths(id, folder, [sent, '/etc/passwd']));
+      expect(check.conflicts.map(({ conflict }) => conflict)).toEqual([true, false]);
+      expect(await told(FtpOperator.createFile(id, file))).toBe('hidden 已存在');
+      expect(await told(FtpOperator.rename(id, other, file))).toBe('重命名失败: hidden 已存在');
+      expect(readFileSync(file, 'utf8')).toBe('kept');
+      expect(await told(FtpOperator.createFile(id, join(folder, 'free'), 'new'))).toBe(null);
+
+      const upload = told(FtpOperator.upload(id, folder, [sent], 0));
+      await until(() => expect(statSync(file).size).toBeGreaterThan(100_000));
+      await FtpOperator.cancelUpload(id);
+      expect(await upload).toBe(`远程文件 ${file} 只写入了一部分: cancel`);
+      expect(statSync(file).size).toBeGreaterThan(0);
+    }
+  });
+
   test('of many small files each arrives with its own content', async () => {
     const server = await start();
     const folder = join(data.userData, 'many');
@@ -371,6 +398,15 @@ describe('odd servers', () => {
     const download = told(FtpOperator.download(id, local, [{ path: '/bad', type: 2 }]));
     expect(await download).toContain('../escaped');
     expect(readdirSync(data.userData)).not.toContain('escaped');
+  });
+
+  test('a name may change its case where the server takes both for one', async () => {
+    const { id, commands } = await play({
+      listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 web.config'] },
+    });
+    expect(await told(FtpOperator.rename(id, '/web.config', '/Web.Config'))).toBe(null);
+    expect(commands.at(-1)).toBe('RNTO /Web.Config');
+    expect(await told(FtpOperator.rename(id, '/other', '/Web.Config'))).toBe('重命名失败: Web.Config 已存在');
   });
 
   test('where a server tells exact times, it is asked for no other', async () => {

@@ -9,7 +9,8 @@ import { CutUpload, type FtpCommands, type TransferOptions } from './commands';
 export type Source = Readable & { readonly bytesRead: number };
 
 /**
- * Writes a file whole or not at all. `existing` is what stands under its name; where the server lets nothing be
+ * Writes a file whole or not at all. `existing` is what stands under its name, which must be free without it: what
+ * has arrived of a new file is deleted when it is cut. Where the server lets nothing be
  * put in its place, it is written over, and a part that remains is called so. `read` may be called twice; what
  * can't be read costs nothing that is there.
  */
@@ -113,7 +114,7 @@ async function discard(commands: FtpCommands, path: string): Promise<boolean> {
   try {
     if (await isAccepted(commands.send(`DELE ${path}`))) return true;
     // Some servers have done it by themselves.
-    return !(await commands.find(path));
+    return !(await commands.exists(path));
   } catch {
     // The first failure is the one to tell.
     return false;

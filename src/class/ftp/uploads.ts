@@ -52,10 +52,13 @@ export async function checkUpload(
   const conflicts = [];
   for (const localPath of paths) {
     const name = basename(localPath);
-    const found = taken.get(name);
-    const local = found && (await stat(localPath).catch(() => undefined));
+    const local = await stat(localPath).catch(() => undefined);
+    const unlisted = () =>
+      session.inTurn((commands) => commands.findUnlisted(posix.join(fromRoot(remoteDir), name)));
+    const found = taken.get(name) ?? (local && (await unlisted()));
     // What has the name but is of another kind stands in the way, and is not replaced.
-    const conflict = Boolean(local && (found.isSymbolicLink || found.isDirectory === local.isDirectory()));
+    const isAlike = found?.isSymbolicLink || found?.isDirectory === local?.isDirectory();
+    const conflict = Boolean(local && found && isAlike);
     conflicts.push({ remotePath: posix.join(remoteDir, name), localPath, conflict });
   }
   return { remoteDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
@@ -95,9 +98,9 @@ function toItem(
       if (!found) return '本地路径不存在';
       const target = posix.join(directory, name);
       if (found.isFile()) {
-        const existing = (await taken()).get(name);
+        const standing = await taken();
         const move = async (options: TransferOptions) => {
-          const sent = await storeLocal(session, path, target, existing, options);
+          const sent = await storeLocal(session, path, target, standing, options);
           await requireStored(session, target, sent);
         };
         return { totalBytes: found.size, move };
@@ -134,7 +137,7 @@ async function storeFolder(
   for await (const { path, content } of readAhead(files)) {
     const name = basename(path);
     const file = posix.join(target, name);
-    sent.set(name, await storeLocal(session, path, file, taken?.get(name), options, content));
+    sent.set(name, await storeLocal(session, path, file, taken, options, content));
   }
   if (files.length > 0) await requireAllStored(session, target, sent);
   for (const folder of folders) {
@@ -177,12 +180,15 @@ async function readSmall({ path, size }: { path: string; size: number }) {
   return { path, content: await readFile(path).catch(() => undefined) };
 }
 
-/** `content` is that of the file where it has been read already. Gives how many bytes were sent. */
+/**
+ * `standing` is what the directory holds, undefined where it is new. `content` is that of the file where it has been
+ * read already. Gives how many bytes were sent.
+ */
 async function storeLocal(
   session: FtpSession,
   path: string,
   target: string,
-  existing: FileInfo | undefined,
+  standing: Map<string, FileInfo> | undefined,
   options: TransferOptions,
   content?: Buffer,
 ): Promise<number> {
@@ -193,7 +199,11 @@ async function storeLocal(
     return source;
   };
   if (options.progress) options.progress.fileName = target;
-  await session.inTurn((commands) => storeFile(commands, target, read, existing, options));
+  await session.inTurn(async (commands) => {
+    const existing =
+      standing && (standing.get(posix.basename(target)) ?? (await commands.findUnlisted(target)));
+    await storeFile(commands, target, read, existing, options);
+  });
   return source?.bytesRead ?? 0;
 }
 
