@@ -19,7 +19,7 @@ const here: AgentResourceRef = { kind: 'local', deviceId: 'this', environmentId:
 
 type Step = [type: AgentEventType, state: AgentRunState, payload?: unknown];
 
-interface Sample {
+export interface Sample {
   task: string;
   state: AgentRunState;
   result?: string;
@@ -99,6 +99,18 @@ const ask = (toolName: string, args: object, approval: Partial<AgentApprovalDTO>
   task: '把 nginx 的工作进程数改成自动',
   state: 'waiting_approval',
   approval: { toolName, arguments: { ...args, targetRef: web }, targetRef: web, ...approval },
+});
+
+/** With 27 events, of which a long conversation has thousands. */
+const looksAround = (at: number): Sample => ({
+  task: `第 ${at + 1} 个任务：检查磁盘`,
+  state: 'completed',
+  result: `${ANSWER}\n\n${ANSWER}`,
+  targets: [here],
+  steps: [
+    ...START,
+    ...[1, 2, 3, 4, 5, 6].flatMap((round) => look(round, `${at}-${round}`, 'native_file_list', here)),
+  ],
 });
 
 export const samples: Record<string, Sample[]> = {
@@ -201,15 +213,8 @@ export const samples: Record<string, Sample[]> = {
   failed: [{ task: '检查磁盘', state: 'failed', error: '模型服务没有回应（HTTP 502）' }],
   stopped: [{ ...working, state: 'cancelled' }],
   interrupted: [{ ...working, state: 'interrupted', targets: [here] }],
-  long: Array.from({ length: 200 }, (_, at) => ({
-    task: `第 ${at + 1} 个任务：检查磁盘`,
-    state: 'completed',
-    result: ANSWER,
-    targets: [here],
-    steps: Array.from({ length: 6 }, (_, round) =>
-      look(round + 1, `${at}-${round}`, 'native_file_list', here),
-    ).flat(),
-  })),
+  one: [looksAround(0)],
+  long: Array.from({ length: 200 }, (_, at) => looksAround(at)),
 };
 
 function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRunSnapshot {
@@ -249,11 +254,15 @@ function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRu
   };
 }
 
-const snapshots = new Map(
-  Object.entries(samples).flatMap(([name, runs]) =>
-    runs.map((sample, at) => snapshotOf(name, sample, at)).map((one) => [one.run.id, one] as const),
-  ),
-);
+const snapshots = new Map<string, AgentRunSnapshot>();
+
+/** A conversation by its id. */
+export function addSamples(id: string, runs: readonly Sample[]): void {
+  for (const [at, run] of runs.entries()) snapshots.set(`${id}-${at}`, snapshotOf(id, run, at));
+}
+for (const [id, runs] of Object.entries(samples)) addSamples(id, runs);
+
+const decisions: unknown[][] = [];
 
 const ok = async <T>(data: T) => ({ ok: true, data });
 const nothing = () => ok({ items: [] });
@@ -277,7 +286,11 @@ export const sampleAgent = {
     availableResources: () => ok({ items: [resource(web, 'web-01 生产'), resource(mail, 'mail-02')] }),
     snapshot: (id: string) => ok(snapshots.get(id)),
     /** Every decision stays on its way for a while. */
-    approve: () => new Promise((answer) => setTimeout(() => answer({ ok: true, data: null }), 1000)),
+    approve(...decision: unknown[]) {
+      decisions.push(decision);
+      return new Promise((answer) => setTimeout(() => answer({ ok: true, data: null }), 1000));
+    },
+    decisions,
   },
   agent_callbacks: { on: () => {} },
   aiProvider: { configuredList: () => ok([]) },

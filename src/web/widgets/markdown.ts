@@ -11,6 +11,7 @@ const CLEAN = {
   ],
   ALLOWED_ATTR: ['align', 'checked', 'disabled', 'href', 'start', 'title', 'type'],
   ALLOWED_URI_REGEXP: /^(?:(?:https?|mailto):|[^a-z]|[a-z+.-]+(?:[^a-z+.-:]|$))/i,
+  RETURN_DOM_FRAGMENT: true as const,
 };
 
 const quote = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
@@ -129,17 +130,16 @@ const whole = (source: string): Tokens.HTML => ({
   pre: false,
 });
 
-/** What a block of a stranger's text looks like, as HTML in which nothing acts, loads or covers anything. */
-export function renderMarkdown(block: Token): string {
-  const content = document.createElement('div');
-  content.innerHTML = DOMPurify.sanitize(htmlOf(block), CLEAN);
+/** What a block of a stranger's text looks like: nothing in it acts, loads or covers anything. */
+export function renderMarkdown(block: Token): DocumentFragment {
+  const content = DOMPurify.sanitize(htmlOf(block), CLEAN) ?? new DocumentFragment();
   for (const link of content.querySelectorAll('a[href]')) {
     link.setAttribute('target', '_blank');
     link.setAttribute('rel', 'noopener noreferrer');
   }
   // What is ours comes last, so that nothing of theirs can look like it.
   for (const code of content.querySelectorAll<HTMLElement>('code[data-language]')) drawCode(code);
-  return content.innerHTML;
+  return content;
 }
 
 function htmlOf(block: Token): string {

@@ -99,19 +99,22 @@ function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO
 }
 
 /** What people read as a text of its own, and all else. */
-function takeTexts({ path, command, content, missingCapability, ...others }: Record<string, unknown>) {
-  const left = Object.entries({ path, command, content, missingCapability }).filter(
-    ([, value]) => value !== undefined && typeof value !== 'string',
-  );
-  return {
-    texts: {
-      path: textOf(path),
-      reason: textOf(missingCapability),
-      command: typeof command === 'string' ? command : undefined,
-      content: typeof content === 'string' ? content : undefined,
-    },
-    others: { ...Object.fromEntries(left), ...others },
+function takeTexts(args: Record<string, unknown>) {
+  const others = { ...args };
+  const take = (name: string): string | undefined => {
+    const value = others[name];
+    if (typeof value !== 'string') return undefined;
+    delete others[name];
+    return value;
   };
+  const texts = {
+    // A command has its folder in the place of a path.
+    path: take('path') ?? take('cwd') ?? '',
+    reason: take('missingCapability') ?? '',
+    command: take('command'),
+    content: take('content'),
+  };
+  return { texts, others };
 }
 
 /** Other machines in it stand there by their names. */

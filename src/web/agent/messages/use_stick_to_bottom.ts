@@ -25,6 +25,12 @@ export function useStickToBottom(
     },
     { passive: true },
   );
+  useEventListener(scroller, 'keydown', (event: KeyboardEvent) => {
+    if (event.key !== 'End' || event.target !== scroller.value) return;
+    // On its way there the browser would come by parts that are longer than guessed, and so end too early.
+    event.preventDefault();
+    stick();
+  });
   useResizeObserver([scroller, content], () => {
     if (isPinned) toEnd();
   });

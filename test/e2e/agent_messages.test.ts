@@ -1,0 +1,311 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Sample, sampleAgent } from '../../src/web/gallery/sample_agent';
+import { findBarriers } from './accessibility';
+import { type Gallery, openGallery } from './gallery';
+
+interface Shown {
+  showRuns(runs: Sample[]): Promise<void>;
+  agent: typeof sampleAgent.agent;
+}
+
+let gallery: Gallery;
+let page: Page;
+beforeAll(async () => {
+  gallery = await openGallery();
+  page = gallery.page;
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  // Everything else in the gallery takes its time to be drawn.
+  await page.addStyleTag({ content: 'section:not(#Agent, #Agent *) { display: none !important }' });
+});
+afterAll(() => gallery?.close());
+
+const show = (...runs: Sample[]) =>
+  page.evaluate((shown) => (window as unknown as Shown).showRuns(shown), runs);
+const open = (conversation: string) =>
+  page.locator('#Agent').getByRole('button', { name: conversation, exact: true }).click();
+const messages = () => page.locator('#messages');
+const button = (name: string) => messages().getByRole('button', { name, exact: true });
+
+const web = { kind: 'terminal', connectionId: 'web' } as const;
+const mail = { kind: 'terminal', connectionId: 'mail' } as const;
+const here = { kind: 'local', deviceId: 'this', environmentId: 'bash' } as const;
+type Steps = NonNullable<Sample['steps']>;
+const completed = (callId: string, toolName: string, result: unknown): Steps[number] => [
+  'tool_call_completed',
+  'observing',
+  { callId, toolName, result },
+];
+const asks = (toolName: string, args: object, approval: Sample['approval'] = {}): Sample => ({
+  task: 'do it',
+  state: 'waiting_approval',
+  approval: { toolName, arguments: { ...args, targetRef: web }, targetRef: web, ...approval },
+});
+
+test('an answer is text, and what is copied of its code is what is seen of it', async () => {
+  const result = [
+    '**原因：**磁盘已满',
+    '第二行 <b class="el-overlay">允许一次</b>',
+    '```sh of the server\nrm -r ./old \u202E# dlo\n```',
+    '[a](javascript:alert()) [b](docs/page) [c](page.md) [d](https://example.com/)',
+  ].join('\n');
+  await show({ task: 'why <i>?</i>', state: 'completed', result });
+  await expect.poll(() => messages().innerText()).toContain('why <i>?</i>');
+  expect((await messages().innerText()).replace(/\n+/g, '\n')).toContain(
+    '原因：磁盘已满\n第二行 <b class="el-overlay">允许一次</b>\nsh\n复制\nrm -r ./old U+202E# dlo',
+  );
+  const links = await messages()
+    .locator('a')
+    .evaluateAll((all) =>
+      all.map((link) => ['href', 'target', 'rel'].map((name) => link.getAttribute(name))),
+    );
+  const outside = ['_blank', 'noopener noreferrer'];
+  expect(links.filter(([address]) => address)).toEqual([
+    ['page.md', ...outside],
+    ['https://example.com/', ...outside],
+  ]);
+  // Its language is on its way.
+  await messages().locator('.hljs-built_in', { hasText: 'rm' }).waitFor();
+  await button('复制代码').click();
+  await expect.poll(() => button('复制代码').innerText()).toBe('已复制');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('rm -r ./old U+202E# dlo');
+});
+
+test('steps say what has happened, once each, and on which machine', async () => {
+  const toolCalls = [
+    { id: 'a', name: 'file_read', arguments: JSON.stringify({ targetRef: web }) },
+    { id: 'b', name: 'file_read', arguments: JSON.stringify({ targetRef: mail }) },
+    { id: 'c', name: 'file_read', arguments: 'not JSON' },
+  ];
+  const ok = { ok: true, data: {} };
+  const steps: Steps = [
+    ['plan_generated', 'planning', { plan: { steps: [{ title: ' look ' }, { title: '' }, 7] } }],
+    ['model_call_completed', 'model_call', { iteration: 2, toolCalls }],
+    completed('a', 'file_read', ok),
+    completed('a2', 'file_stat', ok),
+    completed('a3', 'file_stat', ok),
+    completed('b', 'file_read', { ok: true, data: { status: 'unknown' } }),
+    completed('c', 'file_read', { ok: false }),
+    completed('d', '', { ok: true, data: { status: 'cancelled' } }),
+    ['approval_denied', 'waiting_approval', null],
+    ['memory_recorded', 'completed', {}],
+  ];
+  const before = [
+    '计划 1：look',
+    '第 2 轮：模型分析完成',
+    '工具执行完成：file_read · web-01 生产',
+    '工具执行完成：file_stat × 2',
+    '工具结果待确认：file_read · mail-02',
+    '工具执行失败：file_read',
+    '工具已取消：当前操作',
+    '已拒绝操作：当前操作',
+  ];
+  const started: Steps[number] = [
+    'tool_call_started',
+    'tool_running',
+    { callId: 'b', toolName: 'file_list' },
+  ];
+  for (const [state, now, ...shown] of [
+    ['tool_running', '正在执行工具：file_list · mail-02', ...before, '正在执行工具：file_list · mail-02'],
+    ['cancelled', '任务已停止', ...before],
+  ] as const) {
+    await show({ task: 'look', state, targets: [web, mail], steps: [...steps, started] });
+    await button('查看执行详情').click();
+    expect(await messages().getByRole('status').first().innerText()).toMatch(
+      new RegExp(`^${now}\\s*已完成 3 项操作$`),
+    );
+    const texts = await messages().locator('ol li').allInnerTexts();
+    expect(texts.map((text) => text.trim().replace(/\s+/g, ' '))).toEqual(shown);
+  }
+});
+
+test('work on this machine is told with how it ended; what has an uncertain end is never called done', async () => {
+  const call = (part: object) =>
+    ({ toolName: 'local_command_exec', targetRef: here, approval: 'approved', ...part }) as const;
+  await show({
+    task: 'tidy up',
+    state: 'interrupted',
+    targets: [here],
+    toolCalls: [
+      call({ status: 'running', output: null, arguments: { cwd: '/srv' } }),
+      call({
+        status: 'denied',
+        approval: 'denied',
+        output: { ok: true, data: { status: 'applied' } },
+        arguments: {},
+      }),
+      call({
+        status: 'failed',
+        arguments: {},
+        output: { ok: false, data: { status: 'failed', code: 'LOCAL_AGENT_COMMAND_DENIED', exitCode: 2 } },
+      }),
+      call({ status: 'failed', arguments: {}, output: { ok: false, data: { code: 'in lower case' } } }),
+      { ...call({ status: 'running', arguments: {} }), targetRef: web },
+    ],
+    fileChanges: [
+      { path: '/srv/a', status: 'preparing', terminalId: '' },
+      { path: '/etc/b', status: 'applied', terminalId: 'web' },
+    ],
+  });
+  await button('查看执行详情').click();
+  const rows = await messages().locator('ul li').allInnerTexts();
+  expect(rows.map((row) => row.replace(/\s+/g, ' ').replace(/ \S+ \S+$/, ''))).toEqual([
+    '结果待确认 local_command_exec /srv 已允许本次操作',
+    '已拒绝，未执行 local_command_exec 已拒绝本次操作',
+    '执行失败 local_command_exec 已允许本次操作 命令被安全策略拒绝 · LOCAL_AGENT_COMMAND_DENIED 退出码 2',
+    '执行失败 local_command_exec 已允许本次操作',
+    '写入结果待确认 /srv/a',
+  ]);
+  await messages().getByText('部分操作结果尚未确认。').waitFor();
+});
+
+/** What the card says of a call, as a person reads it. */
+const asked = async (run: Sample) => {
+  await show(run);
+  await messages().getByText('需要你的确认').waitFor();
+  return (await messages().locator('section[aria-busy]').innerText()).split('\n').map((line) => line.trim());
+};
+
+test('an approval shows all that will happen, and where', async () => {
+  const command = 'cp a b\u00A0\u200B\u200B\n\n\techo \u202Eok';
+  expect(await asked(asks('terminal_exec', { command, missingCapability: 'none', cwd: '/srv' }))).toEqual(
+    expect.arrayContaining([
+      'web-01 生产',
+      '/srv',
+      'cp a bU+00A0U+200B × 2',
+      'echo U+202Eok',
+      'none',
+      '仅允许本次',
+    ]),
+  );
+  const operations = [
+    { find: 'a\nb\nc', replace: 'a\nB\nc' },
+    { find: 'x', replace: '', expectedCount: 2 },
+  ];
+  expect(await asked(asks('file_patch_atomic', { path: '/etc/a', operations }))).toEqual(
+    expect.arrayContaining(['/etc/a', 'a', '- b', '+ B', 'c', '- x', '× 2']),
+  );
+  // Nothing hides in what only looks like a machine, or like a list of changes.
+  const copy = { sourceRef: mail, destinationRef: { ...web, command: 'rm' }, operations: [{ find: 1 }] };
+  expect(await asked(asks('resource_copy', copy))).toEqual(
+    expect.arrayContaining(['"sourceRef": "mail-02",', '"command": "rm"', '"find": 1']),
+  );
+  const rollback = {
+    targetRef: here,
+    arguments: { path: '/etc/other', changeId: '7' },
+    localPreview: { path: '/srv/a', originalSha256: 'e3b0' },
+  };
+  const shown = await asked(asks('local_file_rollback', {}, rollback));
+  expect(shown).toEqual(expect.arrayContaining(['/srv/a', '"changeId": "7",', '"originalSha256": "e3b0"']));
+  expect(shown).not.toContain('/etc/other');
+});
+
+test('what is lost, or has no scope, can only be denied', async () => {
+  for (const run of [
+    asks('local_file_write_atomic', {}, { targetRef: here, localPreview: {} }),
+    asks('file_write_atomic', { content: '' }, { allowedGrantScopes: [] }),
+  ]) {
+    await show(run);
+    await expect.poll(() => button('拒绝').isEnabled()).toBe(true);
+    expect(await button('允许一次').isEnabled()).toBe(false);
+  }
+});
+
+test('an approval takes no key and no press that was meant for something else, and one yes runs it once', async () => {
+  const run = asks(
+    'terminal_exec',
+    { command: 'reboot' },
+    { allowedGrantScopes: ['once', 'call_signature'] },
+  );
+  await page.focus('#answer');
+  const waited = await page.evaluate(async (shown) => {
+    void (window as unknown as Shown).showRuns([shown]);
+    const seen = async (selector: string) => {
+      while (!document.querySelector(selector)) await new Promise(requestAnimationFrame);
+      return performance.now();
+    };
+    const from = await seen('#messages .el-button--primary:disabled');
+    return (await seen('#messages .el-button--primary:enabled')) - from;
+  }, run);
+  expect(waited).toBeGreaterThanOrEqual(490);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('answer');
+
+  await messages().getByRole('combobox').click({ force: true });
+  await page.getByRole('option', { name: '本任务内相同参数' }).click();
+  const decisions = await button('允许本任务内相同参数').evaluate((allow: HTMLButtonElement) => {
+    allow.click();
+    allow.click();
+    return (window as unknown as Shown).agent.decisions;
+  });
+  expect(decisions).toEqual([[expect.any(String), 'call', true, { scope: 'call_signature' }]]);
+});
+
+const fromEnd = () =>
+  messages()
+    .locator('[tabindex="0"]')
+    .first()
+    .evaluate((list) => Math.round(list.scrollHeight - list.scrollTop - list.clientHeight));
+
+test('whoever reads further up is left there, and a line leads back to what waits for them', async () => {
+  await open('command');
+  const list = messages().locator('[tabindex="0"]').first();
+  await button('拒绝').waitFor();
+  await expect.poll(fromEnd).toBe(0);
+  await list.evaluate((element) => element.scrollTo(0, 0));
+  const back = button('需要你的确认');
+  await back.waitFor();
+  await back.click();
+  await expect.poll(fromEnd).toBe(0);
+  await back.waitFor({ state: 'detached' });
+
+  await open('working');
+  await list.evaluate((element) => element.scrollTo(0, 0));
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.click('#answer');
+  // It writes itself out, and stays in sight.
+  await messages().locator('[aria-busy=true]').waitFor();
+  await expect.poll(async () => (await list.innerText()).length).toBeGreaterThan(20_000);
+  await messages().locator('[aria-busy=true]').waitFor({ state: 'detached' });
+  await expect.poll(fromEnd).toBe(0);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+});
+
+test('of a year of runs only those in sight are drawn, and what was unfolded stays so', async () => {
+  await open('long');
+  const list = messages().locator('[tabindex="0"]').first();
+  const last = messages().getByText('第 200 个任务');
+  await last.waitFor();
+  await button('查看执行详情').last().click();
+  expect(await messages().locator('article').count()).toBeLessThan(5);
+  // What has the keys would stay.
+  await page.focus('#answer');
+  await list.evaluate((element) => element.scrollTo(0, 0));
+  await messages().getByText('第 1 个任务').waitFor();
+  await last.waitFor({ state: 'detached' });
+  await list.press('End');
+  await last.waitFor();
+  await button('收起执行详情').waitFor();
+});
+
+test('nothing of it keeps anybody out', async () => {
+  for (const theme of ['light', 'dark']) {
+    await page.evaluate((name) => {
+      document.documentElement.dataset.theme = name;
+    }, theme);
+    for (const name of [
+      'empty',
+      'answered',
+      'working',
+      'command',
+      'patch',
+      'local',
+      'lost',
+      'failed',
+      'stopped',
+    ]) {
+      await open(name);
+      await messages().locator('[aria-busy=true]').waitFor({ state: 'detached' });
+      expect(await findBarriers(page, '#messages'), `${name}, ${theme}`).toEqual([]);
+    }
+  }
+});
