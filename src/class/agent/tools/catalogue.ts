@@ -10,8 +10,12 @@ import { fileReadTool } from './file_read';
 import { fileRollbackTool } from './file_rollback';
 import { fileStatTool } from './file_stat';
 import { fileWriteAtomicTool } from './file_write';
+import { networkProbeTool, networkStatusTool, portListTool } from './network';
+import { packageQueryTool } from './packages';
+import { processInspectTool, processListTool } from './processes';
 import { AgentToolRegistry } from './registry';
 import { journalQueryTool, serviceListTool, serviceStatusTool } from './services';
+import { directoryUsageTool, diskUsageTool } from './storage';
 import { systemSnapshotTool } from './system_snapshot';
 import { terminalContextTool, terminalExecTool } from './terminal';
 
@@ -21,8 +25,13 @@ const TOOLS = [
   artifactSearchTool,
   terminalContextTool,
   systemSnapshotTool,
-  serviceStatusTool,
   fileTailTool,
+  serviceStatusTool,
+  serviceListTool,
+  journalQueryTool,
+  processListTool,
+  processInspectTool,
+  portListTool,
   fileStatTool,
   fileReadTool,
   fileSearchTool,
@@ -32,10 +41,13 @@ const TOOLS = [
   fileRollbackTool,
   fileFindTool,
   sshCommandLookupTool,
+  diskUsageTool,
+  directoryUsageTool,
+  networkStatusTool,
+  networkProbeTool,
+  packageQueryTool,
   filePatchAtomicTool,
   fileDeleteTool,
-  serviceListTool,
-  journalQueryTool,
   terminalExecTool,
 ];
 

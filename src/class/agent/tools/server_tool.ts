@@ -66,14 +66,24 @@ export function commandResult(
   fields: object,
   { cut = '工具输出超过上限，结果不完整', ...judgement }: CommandJudgement = {},
 ): AgentToolResult {
-  const error = execution.truncated ? cut : failureOf(execution, judgement);
-  return { ok: !error, data: { ...fields, execution }, ...(error && { error }) };
+  if (execution.truncated) return { ok: false, data: { ...fields, execution }, error: cut };
+  return outputResult(execution, { ...fields, execution }, judgement);
 }
 
 interface CommandJudgement {
   cut?: string;
   ended?: string;
   partWillDo?: boolean;
+}
+
+/** The same where the beginning of a long output will do. */
+export function outputResult(
+  execution: AgentCommandResult,
+  data: object = execution,
+  judgement?: Parameters<typeof failureOf>[1],
+): AgentToolResult {
+  const error = failureOf(execution, judgement);
+  return { ok: !error, data, ...(error && { error }) };
 }
 
 /** What a tool gives that only reads: a failure with all that the server has said, or what `read` finds in the output. */

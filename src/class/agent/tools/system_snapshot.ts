@@ -1,4 +1,4 @@
-import { executeAgentCommand, failureOf, serverTool } from './server_tool';
+import { executeAgentCommand, outputResult, serverTool } from './server_tool';
 
 /**
  * The figures come first, so that they are there even when the rest is cut. Where awk is mawk, its %d ends at 2 GB.
@@ -31,9 +31,7 @@ export const systemSnapshotTool = serverTool({
   capability: 'system.snapshot',
   async execute(context) {
     const execution = await executeAgentCommand(context, SYSTEM_SNAPSHOT_COMMAND);
-    const error = failureOf(execution);
-    const data = { metrics: parseSystemSnapshotMetrics(execution.stdout), execution };
-    return { ok: !error, data, ...(error && { error }) };
+    return outputResult(execution, { metrics: parseSystemSnapshotMetrics(execution.stdout), execution });
   },
 });
 
