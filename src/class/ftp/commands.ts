@@ -54,6 +54,8 @@ export class CutUpload extends Error {
 export class FtpCommands {
   /** False once the server has refused to rename a file over another one. */
   replacesByRename = true;
+  /** How the listing of a directory names the owner and group of what is made there; null where that isn't known. */
+  readonly ownersOfNew = new Map<string, string | null>();
   private readonly client: ConnectedClient;
 
   constructor(private readonly control: ControlConnection) {

@@ -1,14 +1,12 @@
 /** What the page does to the files of a session. */
 import { posix } from 'node:path';
-import { type FileInfo, FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
-import type { FtpCommands } from './commands';
 import { listEntries } from './listing';
 import { ftpSessions } from './sessions';
-import { storeFile, streamOf } from './store_file';
+import { findListed, storeFile, streamOf } from './store_file';
 
 /** What is larger is held in no memory. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -64,16 +62,6 @@ export async function createFtpFile(ftpId: string, path: string, text: string): 
     if (await commands.exists(target)) throw new Refusal(`${posix.basename(target)} 已存在`);
     await storeFile(commands, target, () => streamOf(content), undefined);
   });
-}
-
-/** Nothing where the directory can't be listed; its files may be open to us all the same. */
-async function findListed(commands: FtpCommands, path: string): Promise<FileInfo | undefined> {
-  try {
-    return await commands.find(path);
-  } catch (error) {
-    if (error instanceof FTPError) return undefined;
-    throw error;
-  }
 }
 
 export async function createFtpDirectory(ftpId: string, path: string): Promise<void> {

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   chownSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -232,6 +233,26 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     }
   });
 
+  test('what is replaced stays with its owner, its group and all of its names', async () => {
+    const server = await start();
+    const id = await open(accessToFtp(server));
+    const files = ['one/config.php', 'one/own', 'one/linked', 'two/own'].map((name) =>
+      server.write(name, 'old', 0o640),
+    );
+    const [shared = '', own = '', linked = '', other = ''] = files;
+    chownSync(shared, ownUser.id, 33);
+    linkSync(linked, join(server.home, 'second name'));
+    const inodes = files.map((file) => statSync(file).ino);
+    for (const file of files) expect(await told(FtpOperator.writeFileText(id, file, 'new'))).toBe(null);
+    expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual(files.map(() => 'new'));
+    expect(files.map((file) => statSync(file).mode & 0o777)).toEqual(files.map(() => 0o640));
+    expect(statSync(shared).gid).toBe(33);
+    expect(readFileSync(join(server.home, 'second name'), 'utf8')).toBe('new');
+    const replaced = files.filter((file, at) => statSync(file).ino !== inodes[at]);
+    expect(replaced).toEqual([own, other]);
+    expect(readdirSync(join(server.home, 'one')).toSorted()).toEqual(['config.php', 'linked', 'own']);
+  });
+
   test('of many small files each arrives with its own content', async () => {
     const server = await start();
     const folder = join(data.userData, 'many');
@@ -434,11 +455,8 @@ describe('odd servers', () => {
 
   test('a part of a file is never taken for the whole, though the server calls it complete', async () => {
     const { id, commands } = await play({
-      replies: { SIZE: '213 3' },
-      listings: {
-        '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'],
-        '/folder': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'],
-      },
+      replies: { SIZE: '213 3', FEAT: '211-Features\r\n MLST type*;\r\n211 End' },
+      listings: { '/': ['type=file;size=3; a'], '/folder': ['type=file;size=3; a'] },
       files: { '/a': 'pa' },
     });
     const part = '远程文件 /a 只收到了一部分';
@@ -451,12 +469,23 @@ describe('odd servers', () => {
       mkdirSync(join(local, 'folder'), { recursive: true });
       writeFileSync(join(local, name), 'whole');
       const sent = join(local, name.split('/')[0] ?? '');
-      expect(await told(FtpOperator.upload(id, '/', [sent], 2))).toBe(`远程文件 /${name} 只写入了一部分`);
+      expect(await told(FtpOperator.upload(id, '/', [sent], 2))).toContain(
+        `远程文件 /${name} 只写入了一部分`,
+      );
     }
     expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原文件未更改');
     expect(commands.join()).not.toContain('RNTO');
     expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);
     expect(commands.at(-1)).toBe('RNTO /a');
+  });
+
+  test('where nothing can take the place of a file, a part of its new text is called so', async () => {
+    const { id } = await play({
+      replies: { SIZE: '213 3', SITE: '550 No' },
+      listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'] },
+    });
+    expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toMatch(/^远程文件 \/a 只写入了一部分/);
+    expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);
   });
 
   test.each<[string, FtpScript['cut']]>([

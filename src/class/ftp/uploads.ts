@@ -14,7 +14,7 @@ import type { TransferOptions } from './commands';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import { type FtpSession, ftpSessions } from './sessions';
-import { isStored, type Source, storeFile, streamOf } from './store_file';
+import { isStored, type Source, type StoreOptions, storeFile, streamOf } from './store_file';
 
 /** What is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
@@ -100,8 +100,7 @@ function toItem(
       if (found.isFile()) {
         const standing = await taken();
         const move = async (options: TransferOptions) => {
-          const sent = await storeLocal(session, path, target, standing, options);
-          await requireStored(session, target, sent);
+          await storeLocal(session, path, target, standing, options);
         };
         return { totalBytes: found.size, move };
       }
@@ -137,7 +136,10 @@ async function storeFolder(
   for await (const { path, content } of readAhead(files)) {
     const name = basename(path);
     const file = posix.join(target, name);
-    sent.set(name, await storeLocal(session, path, file, taken, options, content));
+    sent.set(
+      name,
+      await storeLocal(session, path, file, taken, { ...options, isComparedLater: true }, content),
+    );
   }
   if (files.length > 0) await requireAllStored(session, target, sent);
   for (const folder of folders) {
@@ -153,8 +155,9 @@ async function requireAllStored(
 ): Promise<void> {
   const stored = await namesIn(session, directory);
   for (const [name, bytes] of sent) {
-    const isShorter = (stored.get(name)?.size ?? bytes) < bytes;
-    if (isShorter) await requireStored(session, posix.join(directory, name), bytes);
+    // What no list shows is asked for by its name.
+    const isWhole = (stored.get(name)?.size ?? -1) >= bytes;
+    if (!isWhole) await requireStored(session, posix.join(directory, name), bytes);
   }
 }
 
@@ -189,7 +192,7 @@ async function storeLocal(
   path: string,
   target: string,
   standing: Map<string, FileInfo> | undefined,
-  options: TransferOptions,
+  options: StoreOptions,
   content?: Buffer,
 ): Promise<number> {
   let source: Source | undefined;
