@@ -7,6 +7,7 @@ import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
 import { ATTRIBUTE } from '../class/local_file/windows_attributes';
 import { systemPath } from '../common/byte_names';
 import type { LocalFileEntry, LocalFileKind, LocalFileWarning } from '../types/local_file';
+import { lookAtFolder, lookAtNode, type ReadAttributes } from './look';
 import { type Names, openNames } from './names';
 import type { ListingOperations, ListingPart, ListingRequest } from './operations';
 
@@ -23,9 +24,6 @@ const ANSWER_AFTER_MS = 1000;
 const ELSEWHERE_LIMIT_MS = 2000;
 
 const IS_WINDOWS = process.platform === 'win32';
-
-/** Gives the attribute word of each path, or the code of the error that kept it. */
-type ReadAttributes = (paths: string[]) => (number | string)[];
 
 export function listingOperations(readAttributes: ReadAttributes): ListingOperations {
   let listing: Listing | null = null;
@@ -55,6 +53,8 @@ export function listingOperations(readAttributes: ReadAttributes): ListingOperat
     checkFolder(path) {
       identityOf(path);
     },
+    lookAtFolder,
+    lookAtNode: (path) => lookAtNode(path, readAttributes),
   };
 }
 

@@ -9,11 +9,18 @@ import type { FileBeside } from '../types/file_beside';
 import type { LocalFileEntry, LocalFileWarning } from '../types/local_file';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/local_file_search';
+import type { LocalFolder, LocalNode } from '../types/local_node';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 import type { PackRequest, UnpackRequest } from './archives';
 import type { TreeRequest } from './local_tree';
 import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
+
+export interface CreateRequest {
+  folder: LocalFolder;
+  name: string;
+  kind: 'file' | 'directory';
+}
 
 export interface RenameRequest {
   /** Full path of the node. The folder on the way to it may be one that the program holds open. */
@@ -109,6 +116,10 @@ export interface ListingOperations {
   describeNode(path: string): Promise<LocalFileEntry>;
   /** Fails unless it is a folder that can be read. */
   checkFolder(path: string): void;
+  /** A folder in which something is to change. */
+  lookAtFolder(path: string): LocalFolder;
+  /** What is to change. */
+  lookAtNode(path: string): LocalNode;
 }
 
 export interface SearchRequest
@@ -131,8 +142,6 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
   ): Promise<LocalFileSearchProgress>;
   /** The roots of all drives. */
   windowsDrives(): string[];
-  /** Of each path the node's attribute word, or the code of the error that kept it. Links count themselves. */
-  windowsAttributes(paths: string[]): (number | string)[];
   /** A text that differs when anything in the tree has changed. */
   stampTree(request: TreeRequest, progress: Progress<null>): Promise<string>;
   /** Whether there is something at a path, were it a link to nowhere. */
@@ -143,9 +152,11 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
 
 /** When their process was stopped, nobody can tell whether the change was made. */
 export interface ChangingOperations {
+  /** An empty one, under a name that nothing has yet. */
+  create(request: CreateRequest): void;
   /** Gives exactly the expected node a new name that nothing has yet. */
   rename(request: RenameRequest): void;
-  /** Of a node that is no link. Linux needs no helper for it. */
+  /** Of a node that is no link. */
   setAttributes(request: AttributesRequest): void;
   /**
    * For good, with everything below it, or nothing of it; links are removed themselves. A cancel is heard until the

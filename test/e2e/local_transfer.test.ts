@@ -128,7 +128,8 @@ test('a question outlives its page, and the answer decides; a quit stops a copy 
   writeFileSync(join(from, 'large'), Buffer.alloc(300_000_000));
   await paste([join(from, 'large')], to);
   await until(async () => expect((await newest('running')).completedBytes).toBeGreaterThan(0));
-  await program.page.evaluate(() => window.app.quit());
+  // The page may go ahead of its answer.
+  await program.page.evaluate(() => window.app.quit()).catch(() => {});
   await program.ended;
   program = await startProgram({ display, home: join(folder, 'home') });
   expect(await newest('unknown')).toMatchObject({ partialFiles: [] });

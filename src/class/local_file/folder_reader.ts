@@ -56,3 +56,17 @@ export class FolderReader {
     }
   }
 }
+
+/** A single question, such as one ahead of a change. */
+export async function askFolder<N extends keyof ListingOperations>(
+  operation: N,
+  input: Input<N>,
+  signal: AbortSignal,
+): Promise<Output<N>> {
+  const reader = new FolderReader();
+  try {
+    return await reader.ask(operation, input, signal);
+  } finally {
+    void reader.release();
+  }
+}

@@ -17,7 +17,7 @@ import { callerSignal } from '../local/caller';
 import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../local/checks';
 import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import { type LocalFileDeviceState, localFileState } from './device_state';
-import { FolderReader } from './folder_reader';
+import { askFolder, FolderReader } from './folder_reader';
 import { readLocations } from './locations';
 import { invalidRequest } from './requests';
 
@@ -76,7 +76,7 @@ export class LocalFiles {
   async stat(owner: LocalIpcContext, value: unknown): Promise<LocalFileEntry> {
     const document = this.dependencies.callerSignal(owner);
     const path = normalizeLocalFilePath(value, this.dependencies.platform);
-    return this.#operate(() => askOnce((reader) => reader.ask('describeNode', path, document)));
+    return this.#operate(() => askFolder('describeNode', path, document));
   }
 
   async addFavorite(owner: LocalIpcContext, value: unknown): Promise<LocalFileStateSnapshot> {
@@ -88,7 +88,7 @@ export class LocalFiles {
       'LOCAL_REQUEST_INVALID',
     );
     const path = normalizeLocalFilePath(fields.path, this.dependencies.platform);
-    await this.#operate(() => askOnce((reader) => reader.ask('checkFolder', path, document)));
+    await this.#operate(() => askFolder('checkFolder', path, document));
     document.throwIfAborted();
     return this.dependencies.state.addFavorite(path, fields.name);
   }
@@ -217,15 +217,6 @@ class Listing {
     void this.#reader.release();
     this.onEnd();
   };
-}
-
-async function askOnce<T>(ask: (reader: FolderReader) => Promise<T>): Promise<T> {
-  const reader = new FolderReader();
-  try {
-    return await ask(reader);
-  } finally {
-    void reader.release();
-  }
 }
 
 /** Null at a root. */

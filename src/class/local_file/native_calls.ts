@@ -2,6 +2,7 @@
 import { basename } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
+import { LocalError } from '../local/checks';
 import { LocalFileError } from '../local/path';
 
 /** The code of this program for each system error that one kind of call can meet. */
@@ -12,12 +13,12 @@ export async function withSystemCodes<T>(codes: SystemCodes, call: Promise<T>): 
   try {
     return await call;
   } catch (error) {
-    if (error instanceof LocalFileError || !(error instanceof Error && 'code' in error)) throw error;
+    if (error instanceof LocalError || !(error instanceof Error && 'code' in error)) throw error;
     throw new LocalFileError(systemCode(codes, error.code));
   }
 }
 
-export function systemCode(codes: SystemCodes, systemError: unknown): LocalErrorCode {
+function systemCode(codes: SystemCodes, systemError: unknown): LocalErrorCode {
   return codes[String(systemError)] ?? 'LOCAL_FILE_UNSUPPORTED';
 }
 

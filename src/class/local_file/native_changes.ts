@@ -2,22 +2,20 @@
  * Changes to exactly the node that somebody has looked at. Nothing is replaced, no link is followed, and
  * a change that the system refuses is never tried in a weaker way.
  */
+import type { AttributesRequest, CreateRequest } from '../../native/operations';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
+import type { LocalFolder, LocalNode } from '../../types/local_node';
 import type { LocalPlatform } from '../../types/local_profile';
-import { LocalFileError } from '../local/path';
 import { nativeHelper } from '../process/native_helper';
-import {
-  requireOwnPlatform,
-  type SystemCodes,
-  systemCode,
-  throughDescriptor,
-  withSystemCodes,
-} from './native_calls';
-import { ATTRIBUTE } from './windows_attributes';
+import { askFolder } from './folder_reader';
+import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
 
 const CODES: SystemCodes = {
   EEXIST: 'LOCAL_FILE_EXISTS',
   ENOTEMPTY: 'LOCAL_FILE_EXISTS',
+  ENOTDIR: 'LOCAL_FILE_NOT_DIRECTORY',
+  ELOOP: 'LOCAL_SYMLINK_LOOP',
+  ENAMETOOLONG: 'LOCAL_PATH_INVALID',
   EPERM: 'LOCAL_FILE_PERMISSION_DENIED',
   EACCES: 'LOCAL_FILE_PERMISSION_DENIED',
   ESHARE: 'LOCAL_FILE_PERMISSION_DENIED',
@@ -43,40 +41,25 @@ export async function renameLocalFileNoReplace(
   await withSystemCodes(CODES, nativeHelper.change('rename', { path, target, expected }, { signal }));
 }
 
-export interface LocalWindowsFlags {
-  readOnly: boolean;
-  hidden: boolean;
+/** What is known of a file, folder or link, or of a folder in which something is to change. */
+export const lookAtNode = (path: string, signal: AbortSignal): Promise<LocalNode> =>
+  withSystemCodes(CODES, askFolder('lookAtNode', path, signal));
+
+export const lookAtFolder = (path: string, signal: AbortSignal): Promise<LocalFolder> =>
+  withSystemCodes(CODES, askFolder('lookAtFolder', path, signal));
+
+export async function createLocalNode(request: CreateRequest, signal: AbortSignal): Promise<void> {
+  await withSystemCodes(CODES, nativeHelper.change('create', request, { signal }));
 }
 
-/** Of the node itself, when it is a link. */
-export async function readLocalFileWindowsMutationAttributes(
+/** Of a node that is no link: both flags of Windows, or all twelve permission bits. */
+export async function writeLocalFileAttributes(
   path: string,
-  signal: AbortSignal,
-): Promise<LocalWindowsFlags> {
-  const [attributes] = await nativeHelper.read('windowsAttributes', [path], { signal });
-  if (typeof attributes !== 'number') throw new LocalFileError(systemCode(CODES, attributes));
-  return { readOnly: (attributes & ATTRIBUTE.readOnly) !== 0, hidden: (attributes & ATTRIBUTE.hidden) !== 0 };
-}
-
-/** Sets both flags, of a node that is no link. */
-export async function writeLocalFileWindowsAttributes(
-  path: string,
-  { readOnly, hidden }: LocalWindowsFlags,
+  attributes: AttributesRequest['attributes'],
   signal: AbortSignal,
   expected: LocalFileNativeIdentity,
 ): Promise<void> {
-  const request = { path, expected, attributes: { readOnly, hidden } };
-  await withSystemCodes(CODES, nativeHelper.change('setAttributes', request, { signal }));
-}
-
-/** Of a node that is no link, with all twelve permission bits. Linux needs no helper for it. */
-export async function writeLocalFileMode(
-  path: string,
-  mode: number,
-  signal: AbortSignal,
-  expected: LocalFileNativeIdentity,
-): Promise<void> {
-  const request = { path, expected, attributes: { mode } };
+  const request = { path, expected, attributes };
   await withSystemCodes(CODES, nativeHelper.change('setAttributes', request, { signal }));
 }
 

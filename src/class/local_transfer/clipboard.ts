@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { lstat } from 'node:fs/promises';
-import { systemPath } from '../../common/byte_names';
 import type { LocalPlatform } from '../../types/local_profile';
 import type {
   LocalTransferClipboardEntry,
@@ -8,14 +6,13 @@ import type {
   LocalTransferTaskView,
 } from '../../types/local_transfer';
 import { requireLocalProfileId } from '../local/checks';
-import { withDeadline } from '../local/deadline';
 import { normalizeLocalFilePath } from '../local/path';
+import { FolderReader } from '../local_file/folder_reader';
 import { parseLocalTransferSourcePaths } from './paths';
 import { CONFLICT_POLICIES, oneOf, orNull, record } from './records';
 import { LocalTransferError, localTransferErrorCode } from './transfer_error';
 
 const LIFETIME_MS = 30 * 60_000;
-const LOOK_MS = 5000;
 const MAX_REQUESTS = 256;
 
 /** All that is needed to make a task of a paste. */
@@ -129,16 +126,17 @@ function forgetOldest(pastes: Map<string, PasteResult>): void {
   pastes.delete(oldest[0]);
 }
 
-/** On a network drive that has gone the look never ends. */
 async function requireCopyable(paths: string[], caller: AbortSignal): Promise<void> {
-  await withDeadline(caller, LOOK_MS, async (signal) => {
+  // On a network drive that has gone the look never ends.
+  const reader = new FolderReader();
+  try {
     for (const path of paths) {
-      signal.throwIfAborted();
-      const info = await lstat(systemPath(path)).catch((error) => {
-        throw new LocalTransferError(localTransferErrorCode(error));
-      });
-      const isOrdinary = info.isFile() || info.isDirectory() || info.isSymbolicLink();
-      if (!isOrdinary) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
+      const { kind } = await reader.ask('lookAtNode', path, caller);
+      if (kind === 'other') throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
     }
-  });
+  } catch (error) {
+    throw caller.aborted ? caller.reason : new LocalTransferError(localTransferErrorCode(error));
+  } finally {
+    void reader.release();
+  }
 }

@@ -1,6 +1,6 @@
-import { lstat, realpath } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { normalizeLocalFilePath } from '../local/path';
+import { askFolder } from '../local_file/folder_reader';
 import { LocalTransferError, localTransferErrorCode } from './transfer_error';
 
 /** Has the system's file manager show what a task names, when it still is there. */
@@ -9,10 +9,9 @@ export async function revealLocalTransferPath(
   show: (path: string) => Promise<void>,
 ): Promise<void> {
   try {
-    const named = normalizeLocalFilePath(input, process.platform);
-    const path = join(await realpath(dirname(named)), basename(named));
-    await lstat(path);
-    await show(path);
+    const path = normalizeLocalFilePath(input, process.platform);
+    const { parent, name } = await askFolder('lookAtNode', path, new AbortController().signal);
+    await show(join(parent.realPath, name));
   } catch (error) {
     throw new LocalTransferError(localTransferErrorCode(error));
   }

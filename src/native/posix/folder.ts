@@ -103,6 +103,11 @@ export class PosixFolder extends PosixNode implements HeldFolder {
     return new PosixNode(this.#descriptorOf(name, constants.O_RDONLY | constants.O_NONBLOCK));
   }
 
+  /** Asks for no right to it. Linux alone can do that. */
+  hold(name: string): PosixNode {
+    return new PosixNode(this.#descriptorOf(name, PATH_ONLY));
+  }
+
   openToWrite(name: string): PosixNode {
     return new PosixNode(this.#descriptorOf(name, constants.O_RDWR | constants.O_NONBLOCK));
   }

@@ -1,5 +1,6 @@
 /** Linux and macOS; only Linux has been run. */
 import { archiveOperations } from '../archives';
+import { create } from '../create';
 import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
@@ -9,10 +10,10 @@ import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
 import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
-import { setAttributes } from './mac_changes';
 import { pin } from './pin';
 import { remove } from './remove';
 import { rename } from './rename';
+import { setAttributes } from './set_attributes';
 import { replaceText } from './text_replacement';
 
 export const operations: NativeOperations = {
@@ -20,7 +21,7 @@ export const operations: NativeOperations = {
   ...listingOperations(() => []),
   search: (request, news) => search(request, news, { pin, readAttributes: () => [] }),
   windowsDrives: () => [],
-  windowsAttributes: (paths) => paths.map(() => 'ENOTSUP'),
+  create: (request) => create(PosixFolder.reach, request),
   rename,
   setAttributes,
   remove,

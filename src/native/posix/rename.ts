@@ -1,12 +1,17 @@
 import { posix } from 'node:path';
+import { LocalFileError } from '../../class/local/path';
 import { requireFolder, requireNode } from '../identity';
 import type { RenameRequest } from '../operations';
 import { PosixFolder } from './folder';
 
 export function rename({ path, target, expected }: RenameRequest): void {
   using folder = PosixFolder.at(posix.dirname(path));
-  const name = posix.basename(path);
+  const [name, newName] = [posix.basename(path), posix.basename(target)];
   requireFolder(folder, expected);
   requireNode(folder.lstat(name), expected);
-  folder.rename(name, posix.basename(target));
+  folder.rename(name, newName);
+  // Whatever somebody else has done right behind it must not pass for what was asked for.
+  if (folder.has(name)) throw new LocalFileError('LOCAL_FILE_EXISTS');
+  if (String(folder.lstat(newName).ino) !== expected.inode)
+    throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
 }

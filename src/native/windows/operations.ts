@@ -1,5 +1,6 @@
 /** Written for Windows and never run. */
 import { archiveOperations } from '../archives';
+import { create } from '../create';
 import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
@@ -19,7 +20,7 @@ export const operations: NativeOperations = {
   ...listingOperations(windowsAttributes),
   search: (request, news) => search(request, news, { pin, readAttributes: windowsAttributes }),
   windowsDrives: driveRoots,
-  windowsAttributes,
+  create: (request) => create((path) => new WindowsFolder(path), request),
   rename,
   setAttributes,
   remove,

@@ -8,6 +8,7 @@ import type {
   LocalFileDeleteResult,
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import type { LocalNode } from '../../../types/local_node';
 import { onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import {
@@ -17,17 +18,9 @@ import {
   normalizeLocalFilePath,
 } from '../../local/path';
 import type { FileTask } from '../file_work';
-import { removeLocalTarget } from '../native_changes';
+import { lookAtNode, removeLocalTarget } from '../native_changes';
 import { invalidRequest, requireOneOf } from '../requests';
-import { TargetFolder } from '../target_folder';
-import {
-  type FileWrites,
-  localFileWrites,
-  requireChangeable,
-  requireUnchanged,
-  requireWritable,
-} from './file_writes';
-import { kindOf, type NodeVersion, nativeIdentity, readNode } from './node_version';
+import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from './file_writes';
 
 const MAX_PATHS = 100;
 const MAX_CONFIRMATIONS = 32;
@@ -37,7 +30,7 @@ const LIFE_MS = 120_000;
 interface Confirmation {
   owner: LocalIpcContext;
   question: LocalFileDeleteConfirmation;
-  nodes: NodeVersion[];
+  nodes: LocalNode[];
   /** Of the one deletion that it is for. */
   requestId: string | null;
 }
@@ -56,15 +49,15 @@ export class LocalFileDeletions {
     return this.writes.read(owner, async (task) => {
       this.#forgetExpired();
       if (this.#confirmations.size >= MAX_CONFIRMATIONS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
-      const nodes: NodeVersion[] = [];
+      const nodes: LocalNode[] = [];
       for (const path of paths) {
-        const node = await readNode(path, task.signal);
+        const node = await lookAtNode(path, task.signal);
         requireChangeable(node);
         nodes.push(node);
       }
       // Two ways through links may lead to one file.
       requireApart(nodes.map(realPathOf));
-      const items = nodes.map(({ path, info, id }) => ({ path, kind: kindOf(info), version: id }));
+      const items = nodes.map(({ path, kind, version }) => ({ path, kind, version }));
       const question = { confirmationId: randomUUID(), mode, expiresAt: Date.now() + LIFE_MS, items };
       task.check();
       this.#confirmations.set(question.confirmationId, { owner, question, nodes, requestId: null });
@@ -85,7 +78,7 @@ export class LocalFileDeletions {
         const { path } = node;
         task.check();
         try {
-          await remove(node, question.mode, task);
+          await this.#remove(node, question.mode, task);
           results.push({ path, ok: true });
         } catch (error) {
           task.check();
@@ -99,6 +92,23 @@ export class LocalFileDeletions {
   cleanupOwner({ rendererGenerationId }: LocalIpcContext): void {
     for (const [id, { owner }] of this.#confirmations)
       if (owner.rendererGenerationId === rendererGenerationId) this.#confirmations.delete(id);
+  }
+
+  /** A bin that refuses the item leaves it in place: nothing is deleted for good that was to be kept. */
+  async #remove({ path, version }: LocalNode, mode: LocalFileDeleteMode, task: FileTask): Promise<void> {
+    const node = await lookAgain(path, version, task);
+    await this.writes.inTurn(node.parent, async () => {
+      task.submit();
+      if (mode === 'permanent') {
+        await removeLocalTarget(realPathOf(node), node.identity, task.signal, () => task.goesOn());
+        return;
+      }
+      await requireHandle('shell')
+        .moveToRecycleBin(realPathOf(node))
+        .catch(() => {
+          throw new LocalFileError('LOCAL_TRASH_UNAVAILABLE');
+        });
+    });
   }
 
   #take(owner: LocalIpcContext, confirmationId: string, requestId: string): Confirmation {
@@ -140,24 +150,4 @@ function requireApart(paths: string[]): void {
   if (isWithinOther) throw invalidRequest();
 }
 
-/** A bin that refuses the item leaves it in place: nothing is deleted for good that was to be kept. */
-async function remove(node: NodeVersion, mode: LocalFileDeleteMode, task: FileTask): Promise<void> {
-  const { parent } = node;
-  await requireWritable(parent);
-  using folder = await TargetFolder.open(parent.realPath, parent.info);
-  await requireUnchanged(node, task);
-  task.submit();
-  const path = realPathOf(node);
-  if (mode === 'permanent') {
-    const expected = { ...nativeIdentity(node), ...folder.descriptor };
-    await removeLocalTarget(path, expected, task.signal, () => task.goesOn());
-    return;
-  }
-  await requireHandle('shell')
-    .moveToRecycleBin(path)
-    .catch(() => {
-      throw new LocalFileError('LOCAL_TRASH_UNAVAILABLE');
-    });
-}
-
-const realPathOf = ({ parent, name }: NodeVersion) => join(parent.realPath, name);
+const realPathOf = ({ parent, name }: LocalNode) => join(parent.realPath, name);

@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canMount, hungFolder } from '../../../../test/peers/bad_disks';
 import { PageDocument } from '../../../../test/peers/page_document';
 import { until } from '../../../../test/peers/until';
 import * as native from '../native_changes';
@@ -70,14 +71,11 @@ test('a new file or folder is made once, and never in the place of another', asy
   const both = await Promise.all([create(request), create(request)]);
   expect(both).toEqual([{ path: at('new') }, { path: at('new') }]);
   expect(() => create({ ...request, name: 'other' })).toThrow('LOCAL_REQUEST_CONFLICT');
-  await expect(create({ name: 'old' })).rejects.toMatchObject({ code: 'EEXIST' });
+  await expect(create({ name: 'old' })).rejects.toMatchObject(refused('FILE_EXISTS'));
   await create({ name: ' 中文 $x ', kind: 'directory' });
   expect(() => create({ name: '../escape' })).toThrow('LOCAL_NAME_INVALID');
   expect(() => create({ owner: page.owner })).toThrow('LOCAL_REQUEST_INVALID');
-  const writing = create({ name: 'first' });
-  expect(() => create({ name: 'second' })).toThrow('LOCAL_REQUEST_CONFLICT');
-  await writing;
-  expect(names()).toEqual([' 中文 $x ', 'first', 'new', 'old']);
+  expect(names()).toEqual([' 中文 $x ', 'new', 'old']);
   expect(readFileSync(at('old'), 'utf8')).toBe('text');
 });
 
@@ -201,7 +199,7 @@ test('what the bin refuses stays', async () => {
   expect(names()).toEqual(['old']);
 });
 
-test('a change that hangs is told as unknown, and keeps others waiting until it has ended', async () => {
+test('a change that nobody waits for any more is told as unknown, and keeps its disk until it has ended', async () => {
   let goOn = () => {};
   const { version } = await contextOf();
   const isReached = new Promise<void>((reached) =>
@@ -215,14 +213,31 @@ test('a change that hangs is told as unknown, and keeps others waiting until it 
       });
     }),
   );
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const outcome = expect(rename(version)).rejects.toMatchObject(refused('OPERATION_OUTCOME_UNKNOWN'));
   await isReached;
-  vi.runAllTimers();
+  page.reload();
   await outcome;
-  vi.useRealTimers();
-  expect(() => create({ name: 'other' })).toThrow('LOCAL_REQUEST_CONFLICT');
+  await expect(create({ name: 'other' })).rejects.toMatchObject(refused('REQUEST_CONFLICT'));
+  const elsewhere = mkdtempSync('/dev/shm/kv-mutations-');
+  await create({ parentPath: elsewhere });
+  expect(readdirSync(elsewhere)).toEqual(['new']);
+  rmSync(elsewhere, { recursive: true });
   goOn();
   await until(() => create({ name: 'other' }));
   expect(names()).toEqual(['new', 'other']);
+});
+
+test.runIf(canMount())('a share that has gone keeps nobody else from changing anything', async () => {
+  const hung = await hungFolder();
+  try {
+    symlinkSync(hung.path, at('share'));
+    const paths = [hung.path, at('share')].flatMap((path) => Array<string>(6).fill(path));
+    const waiting = paths.map((parentPath) => create({ parentPath }).catch((error) => error.code));
+    expect(await create()).toEqual({ path: at('new') });
+    expect(await rename((await contextOf()).version, 'renamed')).toEqual({ path: at('renamed') });
+    expect(await Promise.all(waiting)).toContain('LOCAL_OPERATION_TIMEOUT');
+    await create({ name: 'another' });
+  } finally {
+    hung.end();
+  }
 });

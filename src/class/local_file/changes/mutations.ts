@@ -1,5 +1,3 @@
-import { constants } from 'node:fs';
-import { chmod, lstat, mkdir, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { ORDINARY_RIGHTS } from '../../../common/file_rights';
 import { lazy } from '../../../common/lazy';
@@ -13,35 +11,17 @@ import {
   normalizeLocalFilePath,
   requireLocalFileName,
 } from '../../local/path';
-import type { FileTask } from '../file_work';
 import {
+  createLocalNode,
+  lookAtFolder,
+  lookAtNode,
   renameLocalFileNoReplace,
-  supportsLocalFileRename,
-  writeLocalFileMode,
-  writeLocalFileWindowsAttributes,
+  writeLocalFileAttributes,
 } from '../native_changes';
 import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from '../requests';
-import { descriptorPath, isSameNode, PATH_ONLY, TargetFolder } from '../target_folder';
-import {
-  type FileWrites,
-  localFileWrites,
-  requireChangeable,
-  requireMovable,
-  requireUnchanged,
-  requireVersion,
-  requireWritable,
-} from './file_writes';
-import {
-  isChangeable,
-  kindOf,
-  type NodeVersion,
-  nativeIdentity,
-  readNode,
-  readParent,
-  versionOf,
-} from './node_version';
+import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from './file_writes';
 
-const SPECIAL_RIGHTS = 0o7000n;
+const SPECIAL_RIGHTS = 0o7000;
 
 /** New files and folders, new names, and attributes. Nothing is ever replaced. */
 export class LocalFileMutations {
@@ -53,22 +33,19 @@ export class LocalFileMutations {
   getMutationContext(owner: LocalIpcContext, value: unknown): Promise<LocalFileMutationContext> {
     const path = normalizeLocalFilePath(value, this.#platform);
     return this.writes.read(owner, async ({ signal }) => {
-      const node = await readNode(path, signal);
-      const { info, name, id: version } = node;
-      const { readOnly = null, hidden = null } = node.flags ?? {};
+      const { name, kind, version, mode, flags, isChangeable } = await lookAtNode(path, signal);
       const isWindows = this.#platform === 'win32';
-      const canChange = isChangeable(node);
-      const hasAttributes = canChange && !info.isSymbolicLink();
+      const hasAttributes = isChangeable && kind !== 'symlink';
       return {
         path,
-        kind: kindOf(info),
+        kind,
         version,
-        mode: isWindows ? null : Number(info.mode) & ORDINARY_RIGHTS,
-        readOnly,
-        hidden: isWindows ? hidden : name.startsWith('.'),
+        mode: isWindows ? null : mode,
+        readOnly: flags?.readOnly ?? null,
+        hidden: isWindows ? (flags?.hidden ?? null) : name.startsWith('.'),
         capabilities: {
-          rename: canChange && (await supportsLocalFileRename(this.#platform)),
-          delete: canChange,
+          rename: isChangeable,
+          delete: isChangeable,
           posixMode: hasAttributes && !isWindows,
           windowsAttributes: hasAttributes && isWindows,
         },
@@ -84,12 +61,11 @@ export class LocalFileMutations {
     const name = requireLocalFileName(request.name, this.#platform);
     const kind = requireOneOf(request.kind, ['file', 'directory']);
     return this.writes.write(owner, requestId, ['create', parentPath, name, kind], async (task) => {
-      const parent = await readParent(parentPath);
-      await requireWritable(parent);
-      using folder = await TargetFolder.open(parent.realPath, parent.info);
-      task.submit();
-      if (kind === 'directory') await mkdir(folder.reach(name));
-      else await (await open(folder.reach(name), 'wx')).close();
+      const folder = await lookAtFolder(parentPath, task.signal);
+      await this.writes.inTurn(folder, () => {
+        task.submit();
+        return createLocalNode({ folder, name, kind }, task.signal);
+      });
       return { path: join(parentPath, name) };
     });
   }
@@ -100,16 +76,20 @@ export class LocalFileMutations {
     const { requestId, path, version } = this.#target(request);
     const name = requireLocalFileName(request.name, this.#platform);
     return this.writes.write(owner, requestId, ['rename', path, version, name], async (task) => {
-      const node = await readNode(path, task.signal);
-      requireVersion(node, version);
+      const node = await lookAgain(path, version, task);
       requireChangeable(node);
       const newPath = join(dirname(path), name);
       if (newPath === path) return { path };
       // Windows would find the file itself under the new name.
       if (localFilePathKey(newPath, this.#platform) === localFilePathKey(path, this.#platform))
-        throw exists();
-      await requireMovable(node);
-      await this.#rename(node, name, task);
+        throw new LocalFileError('LOCAL_FILE_EXISTS');
+      await this.writes.inTurn(node.parent, async () => {
+        if (node.isProtected) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+        task.submit();
+        const { realPath } = node.parent;
+        const [source, target] = [join(realPath, node.name), join(realPath, name)];
+        await renameLocalFileNoReplace(source, target, this.#platform, task.signal, node.identity);
+      });
       return { path: newPath };
     });
   }
@@ -121,21 +101,17 @@ export class LocalFileMutations {
     const attributes = this.#attributes(request.attributes);
     const values = ['attributes', path, version, attributes];
     return this.writes.write(owner, requestId, values, async (task) => {
-      const node = await readNode(path, task.signal);
-      requireVersion(node, version);
+      const node = await lookAgain(path, version, task);
       requireChangeable(node);
-      if (node.info.isSymbolicLink()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
-      const realPath = join(node.parent.realPath, node.name);
-      if ('readOnly' in attributes) {
+      if (node.kind === 'symlink') throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      const { identity, parent, name } = node;
+      const special = Number(identity.mode) & SPECIAL_RIGHTS;
+      const wanted = 'mode' in attributes ? { mode: special | attributes.mode } : attributes;
+      // It is no name in its folder that changes, so that nothing there may refuse it.
+      await this.writes.inTurn({ ...parent, refusal: null }, () => {
         task.submit();
-        await writeLocalFileWindowsAttributes(realPath, attributes, task.signal, nativeIdentity(node));
-      } else if (this.#platform === 'linux') {
-        await setMode(node, attributes.mode, task);
-      } else {
-        const mode = Number(node.info.mode & SPECIAL_RIGHTS) | attributes.mode;
-        task.submit();
-        await writeLocalFileMode(realPath, mode, task.signal, nativeIdentity(node));
-      }
+        return writeLocalFileAttributes(join(parent.realPath, name), wanted, task.signal, identity);
+      });
       return { path };
     });
   }
@@ -157,58 +133,6 @@ export class LocalFileMutations {
     const flags = requireLocalRecord(value, ['readOnly', 'hidden'], 'LOCAL_REQUEST_INVALID');
     return { readOnly: requireBoolean(flags.readOnly), hidden: requireBoolean(flags.hidden) };
   }
-
-  async #rename(node: NodeVersion, name: string, task: FileTask): Promise<void> {
-    const { parent } = node;
-    using folder = await TargetFolder.open(parent.realPath, parent.info);
-    const [source, target] = [folder.reach(node.name), folder.reach(name)];
-    if (await find(target)) throw exists();
-    await requireUnchanged(node, task);
-    task.submit();
-    try {
-      await renameLocalFileNoReplace(
-        join(parent.realPath, node.name),
-        join(parent.realPath, name),
-        this.#platform,
-        task.signal,
-        { ...nativeIdentity(node), ...folder.descriptor },
-      );
-    } catch (error) {
-      const isRefused = error instanceof LocalFileError && error.code === 'LOCAL_FILE_UNSUPPORTED';
-      throw isRefused && (await find(target)) ? exists() : error;
-    }
-    // Whatever somebody else has done right behind it must not pass for what was asked for.
-    if (await find(source)) throw exists();
-    const moved = await lstat(target, { bigint: true });
-    if (!isSameNode(moved, node.info)) throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
-  }
 }
 
 export const localFileMutations = lazy(() => new LocalFileMutations(localFileWrites()));
-
-/** Through the node itself, which may not even be readable for its owner: a person may give that right back. */
-async function setMode({ name, parent, id }: NodeVersion, mode: number, task: FileTask): Promise<void> {
-  using folder = await TargetFolder.open(parent.realPath, parent.info);
-  const node = await open(folder.reach(name), PATH_ONLY | constants.O_NOFOLLOW);
-  try {
-    const info = await node.stat({ bigint: true });
-    if (versionOf(info, parent, null) !== id) throw new LocalFileError('LOCAL_FILE_CHANGED');
-    task.submit();
-    await chmod(descriptorPath(node), Number(info.mode & SPECIAL_RIGHTS) | mode);
-  } finally {
-    await node.close();
-  }
-}
-
-/** A link that leads nowhere is there as well. */
-async function find(path: string | Buffer): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if ((error as { code?: string }).code === 'ENOENT') return false;
-    throw error;
-  }
-}
-
-const exists = () => new LocalFileError('LOCAL_FILE_EXISTS');
