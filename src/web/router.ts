@@ -20,14 +20,16 @@ function routesOf(screen: Screen): RouteRecordRaw[] {
   return routes;
 }
 
-/** The agent's panel fills the page here; `from` in the query says where it came from. */
-function agentRoute(): RouteRecordRaw[] {
-  const component = agentPanel.load;
-  return component ? [{ path: '/ai-agent', name: 'aiAgent', component, props: { pageMode: true } }] : [];
-}
+/** The agent fills the window here; `from` in the query says where it came from. */
+const agentRoute: RouteRecordRaw = {
+  path: '/ai-agent',
+  name: 'aiAgent',
+  component: agentPanel.load,
+  props: { pageMode: true },
+};
 
 /** The address keeps its path, so that a reload always finds the page and its files. */
 export const router = createRouter({
   history: createWebHashHistory(),
-  routes: [{ path: '/', component: AppLayout, children: [...screens.flatMap(routesOf), ...agentRoute()] }],
+  routes: [{ path: '/', component: AppLayout, children: [...screens.flatMap(routesOf), agentRoute] }],
 });

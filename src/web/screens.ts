@@ -68,14 +68,8 @@ export const screens: readonly Screen[] = [
   },
 ];
 
-/**
- * The agent: a panel beside every screen, and a screen of its own when given `pageMode`. Until all of it stands, only
- * `npm run dev` has it, and what `VITE_AGENT=1 npm run build` gives.
- */
-export const agentPanel: { load: Load | undefined } = {
-  load:
-    import.meta.env.DEV || import.meta.env.VITE_AGENT ? () => import('./agent/AiAgentPanel.vue') : undefined,
-};
+/** The agent: a panel beside every screen, and a screen of its own when given `pageMode`. */
+export const agentPanel = { load: () => import('./agent/AiAgentPanel.vue') };
 
 /** The sections of the settings dialog. One joins with its line here. */
 export const settingsSections: Record<SettingsSection, Load> = {

@@ -4,10 +4,11 @@ import { answerOf } from '../calls';
 import { findConsolePlace } from './use_console_place';
 
 /**
- * What a person has to answer, or has asked for: the last is what a button has opened beside itself. Notes that come
- * and go by themselves are not worth it.
+ * What a person has to answer, or has asked for: the last two are what a button has opened beside itself, and the
+ * agent, where it has no room beside the screen. Notes that come and go by themselves are not worth it.
  */
-const IMPORTANT = '[role=dialog], [role=menu], [role=listbox], button[aria-expanded=true] + *';
+const IMPORTANT =
+  '[role=dialog], [role=menu], [role=listbox], button[aria-expanded=true] + *, #kv-side ~ aside';
 
 /** A console that is busy, or asks something itself, gives no picture; what needs its place can't wait for that. */
 const PICTURE_MS = 250;

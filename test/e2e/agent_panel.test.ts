@@ -1,0 +1,135 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ModelService } from '../peers/model_service';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { findBarriers } from './accessibility';
+import { saveAgentWork } from './agent_work';
+import { type Program, startProgram } from './program';
+
+const model = new ModelService();
+let server: SshServer;
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  [program, server] = await Promise.all([startProgram(), startSshServer()]);
+  page = program.page;
+  server.trustIn(program.dataDir);
+});
+afterAll(async () => {
+  await program.stop();
+  await server.stop();
+  model.close();
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const panel = () => page.getByRole('complementary', { name: 'AI 助手' });
+const task = () => page.getByRole('textbox', { name: 'Agent 任务' });
+const scope = () => button('选择 AI 可访问的资源');
+const widthOf = async () => Math.round((await panel().boundingBox())?.width ?? 0);
+
+/** What the scripted model does then, and what waits for a yes. */
+const commandTask = (command: string) =>
+  `Do this:\nterminal_exec ${JSON.stringify({ command, missingCapability: 'none has it' })}`;
+
+test('what is missing for a first task is said, with the way there', async () => {
+  await button('AI 助手 打开 AI Agent').click();
+  await panel().getByText('未配置 AI 服务商').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await button('前往配置').click();
+  await page.getByText('添加服务商').first().waitFor();
+  expect(await panel().count()).toBe(0);
+
+  const baseUrl = `http://127.0.0.1:${await model.listen()}`;
+  await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
+  await page.reload();
+  await button('AI 助手 打开 AI Agent').click();
+  await task().waitFor();
+});
+
+test('the panel stands beside the screen, or over it where there is no room', async () => {
+  for (const [windowWidth, isBeside] of [
+    [1100, true],
+    [1099, false],
+  ] as const) {
+    await page.setViewportSize({ width: windowWidth, height: 700 });
+    await until(async () => {
+      const [screen, beside] = [await page.locator('main').boundingBox(), await panel().boundingBox()];
+      expect((screen?.x ?? 0) + (screen?.width ?? 0) <= (beside?.x ?? 0)).toBe(isBeside);
+    });
+    expect(await panel().getByRole('separator', { name: '' }).count()).toBe(isBeside ? 2 : 1);
+  }
+  await page.mouse.click(100, 400);
+  expect(await panel().count()).toBe(0);
+
+  await page.setViewportSize({ width: 1600, height: 900 });
+  await button('AI 助手 打开 AI Agent').click();
+  const before = await widthOf();
+  const edge = { x: 1600 - before, y: 400 };
+  await page.mouse.move(edge.x, edge.y);
+  await page.mouse.down();
+  await page.mouse.move(edge.x - 100, edge.y);
+  // Let go beside the window.
+  await page.mouse.move(edge.x - 100, -20);
+  await page.mouse.up();
+  await until(async () => expect(await widthOf()).toBe(before + 100));
+  await page.reload();
+  await button('AI 助手 打开 AI Agent').click();
+  expect(await widthOf()).toBe(before + 100);
+});
+
+test('what is written stays while the agent fills the window and goes back beside the screen', async () => {
+  await button('FTP').click();
+  await task().fill('not sent yet');
+  await button('展开到完整页面').click();
+  await page.getByRole('region', { name: 'AI 助手' }).waitFor();
+  expect(await task().inputValue()).toBe('not sent yet');
+  await page.setViewportSize({ width: 599, height: 700 });
+  await button('会话历史').click();
+  await expect.poll(() => task().count()).toBe(0);
+  await page.setViewportSize({ width: 600, height: 700 });
+  await task().waitFor();
+  await page.setViewportSize({ width: 1600, height: 900 });
+  await button('收起到侧边面板').click();
+  await panel().waitFor();
+  expect([await task().inputValue(), page.url()]).toEqual(['not sent yet', expect.stringMatching(/ftp$/)]);
+  await task().fill('');
+});
+
+test('the next task acts on the server on screen, until the person decides otherwise', async () => {
+  await page.evaluate(
+    (host) => window.terminal.add({ name: 'mail', osType: 0, ...host }, 'mail'),
+    accessByKey(server),
+  );
+  await button('终端').click();
+  const open = (name: string) => page.getByRole('treeitem', { name }).dblclick();
+  const isShown = (text: string) => expect.poll(() => scope().textContent()).toContain(text);
+  await open('web');
+  await isShown('web');
+  await open('mail');
+  await isShown('mail');
+  await button('清空选择').click();
+  await isShown('选择资源');
+  await button('FTP').click();
+  await button('终端').click();
+  await isShown('选择资源');
+  await open('web');
+  await isShown('web');
+});
+
+test('whatever is open, what waits for the person is told of, and runs once after a yes', async () => {
+  await task().fill(commandTask('echo ran >> asked'));
+  await page.keyboard.press('Enter');
+  const waiting = button('等待确认');
+  await waiting.waitFor();
+  await button('会话历史').click();
+  await button('收起').click();
+  await waiting.click();
+  const allow = button('允许一次');
+  await allow.dblclick();
+  await until(() => expect(readFileSync(join(server.home, 'asked'), 'utf8')).toBe('ran\n'));
+  await expect.poll(() => waiting.count()).toBe(0);
+});
