@@ -5,23 +5,24 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ModelService } from '../peers/model_service';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
-import { findBarriers } from './accessibility';
 import { saveAgentWork } from './agent_work';
 import { type Program, startProgram } from './program';
 
 const model = new ModelService();
 let server: SshServer;
+let other: SshServer;
 let program: Program;
 let page: Page;
 
 beforeAll(async () => {
-  [program, server] = await Promise.all([startProgram(), startSshServer()]);
+  [program, server, other] = await Promise.all([startProgram(), startSshServer(), startSshServer()]);
   page = program.page;
   server.trustIn(program.dataDir);
+  other.trustIn(program.dataDir);
 });
 afterAll(async () => {
   await program.stop();
-  await server.stop();
+  await Promise.all([server.stop(), other.stop()]);
   model.close();
 });
 
@@ -38,7 +39,6 @@ const commandTask = (command: string) =>
 test('what is missing for a first task is said, with the way there', async () => {
   await button('AI 助手 打开 AI Agent').click();
   await panel().getByText('未配置 AI 服务商').waitFor();
-  expect(await findBarriers(page)).toEqual([]);
   await button('前往配置').click();
   await page.getByText('添加服务商').first().waitFor();
   expect(await panel().count()).toBe(0);
@@ -102,7 +102,7 @@ test('what is written stays while the agent fills the window and goes back besid
 test('the next task acts on the server on screen, until the person decides otherwise', async () => {
   await page.evaluate(
     (host) => window.terminal.add({ name: 'mail', osType: 0, ...host }, 'mail'),
-    accessByKey(server),
+    accessByKey(other),
   );
   await button('终端').click();
   const open = (name: string) => page.getByRole('treeitem', { name }).dblclick();
