@@ -69,7 +69,7 @@ export const screens: readonly Screen[] = [
 ];
 
 /** The agent: a panel beside every screen, and a screen of its own when given `pageMode`. */
-export const agentPanel = { load: () => import('./agent/AiAgentPanel.vue') };
+export const agentPanel: { load: Load } = { load: () => import('./agent/AiAgentPanel.vue') };
 
 /** The sections of the settings dialog. One joins with its line here. */
 export const settingsSections: Record<SettingsSection, Load> = {
