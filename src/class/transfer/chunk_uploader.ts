@@ -44,6 +44,9 @@ export class SftpChunkUploader extends SftpTransferExecution {
       };
       const options = { overwrite: allowOverwrite, isExecutable, mayRiskOld, beforeChange };
       await putFile(this.files, session, targetPath, content, options);
+      // Some servers take everything and keep less. What has been added since is somebody else's.
+      const { size, hasSize } = await this.files.stat(targetPath);
+      if (hasSize && size < content.size) throw new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
     });
   }
 

@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
@@ -147,6 +148,20 @@ test('what has changed since the question is left alone, and an answer to a new 
   expect(await download(beforeMore)).toBe('ok');
   await ended();
   expect(readFileSync(mine, 'utf8')).toBe('new and more');
+});
+
+test('a folder that is opened through a link takes uploads, and they stay there when the link turns', async () => {
+  const [file = ''] = write(local, { file: 'mine' });
+  for (const name of ['one', 'other']) await session.files?.makeDirectory(join(remote, name));
+  symlinkSync('one', join(remote, 'link'));
+  const check = await transfers().batches.checkUpload(session.id, join(remote, 'link'), [file]);
+  expect(check.remoteDir).toBe(join(remote, 'one'));
+  rmSync(join(remote, 'link'));
+  symlinkSync('other', join(remote, 'link'));
+  const answer = { token: check.token, allowOverwrite: false };
+  await transfers().batches.upload(session.id, check.remoteDir, [file], 0, answer);
+  await ended();
+  expect(readFileSync(join(remote, 'one/file'), 'utf8')).toBe('mine');
 });
 
 test('a paused download keeps its target to itself; canceled, it can be tried again', async () => {
