@@ -265,17 +265,16 @@ export async function sendNew(
   rights?: number,
 ): Promise<RemoteStats> {
   const file = await files.open(path, 'create', rights);
-  let looking: Promise<RemoteStats> | undefined;
+  let lastRequests: [durable: Promise<void>, facts: Promise<RemoteStats>] | undefined;
   try {
     await content.send(file, 0, content.size).catch(nameFullDisk);
-    // No power cut on the server may find the old content replaced by what isn't on the disk yet.
-    await files.sync(file);
-    // On its way before the close, which follows at once.
-    looking = files.statsOf(file);
+    // No power cut on the server may find the old content replaced by what isn't on the disk yet. The close follows at
+    // once, and is done after them.
+    lastRequests = [files.sync(file), files.statsOf(file)];
   } finally {
-    await Promise.all([looking, files.close(file)]);
+    await Promise.all([...(lastRequests ?? []), files.close(file)]);
   }
-  const facts = await looking;
+  const facts = await lastRequests[1];
   if (facts.hasSize && facts.size !== content.size) throw new PutError('FILE_NOT_STORED');
   return facts;
 }

@@ -21,9 +21,9 @@ const SPECIAL_RIGHTS = 0o6000;
 const COPY = `[ -f "$3" ] && [ -r "$3" ] && [ -w "$3" ] || exit 1
 [ -f "$2" ] || mv "$1" "$2" || exit 1
 old=$(($(wc -c <"$3")))
-tail -c +$((old + 1)) "$2" >>"$3" || { dd if=/dev/null of="$3" bs=1 seek=$old; mv "$2" "$1"; exit 1; }
+[ $old -ge $4 ] || tail -c +$((old + 1)) "$2" >>"$3" || { dd if=/dev/null of="$3" bs=1 seek=$old; mv "$2" "$1"; exit 1; }
 dd if="$2" of="$3" conv=notrunc,fsync bs=65536 || dd if="$2" of="$3" conv=notrunc bs=65536 || exit 2
-[ $(($(wc -c <"$3"))) = $4 ] || dd if=/dev/null of="$3" bs=1 seek=$4 || exit 2
+[ $old -le $4 ] || dd if=/dev/null of="$3" bs=1 seek=$4 || exit 2
 rm "$2"`;
 
 const REFUSED = 1;

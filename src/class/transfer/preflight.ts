@@ -130,20 +130,30 @@ export function inspectSftpTransferTarget(
     const local = new LocalSide(assertCurrent);
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
 
-    const source = (await from.find(sourcePath)) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
+    const parentPath = to.paths.dirname(targetPath);
+    // A far server is asked for all of it at once. Of several reasons against a transfer the first one here counts.
+    const [sourceFound, parentFound, realParent, targetFound] = [
+      from.find(sourcePath),
+      to.find(parentPath, 'through links'),
+      to.realPath(parentPath),
+      to.find(targetPath),
+    ];
+    for (const look of [parentFound, realParent, targetFound]) look.catch(() => {});
+
+    const source = (await sourceFound) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
     if (source.kind === 'other') refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     const isDirectory = source.kind === 'directory';
     if (isDirectory) await requireArchiveOutside(from, sourcePath);
 
-    const parentPath = to.paths.dirname(targetPath);
-    const parent = (await to.find(parentPath, 'through links')) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
+    const parent = (await parentFound) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
     if (parent.kind !== 'directory') refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     const { R_OK, W_OK, X_OK } = constants;
     if (direction === 'upload') await local.requireAccess(sourcePath, isDirectory ? R_OK | X_OK : R_OK);
     else await local.requireAccess(parentPath, W_OK | X_OK);
 
-    const itself = await to.find(targetPath);
-    const target = itself?.kind === 'other' ? await to.find(targetPath, 'through links') : itself;
+    const itself = await targetFound;
+    const isLink = itself?.kind === 'other';
+    const target = isLink ? await to.find(targetPath, 'through links') : itself;
     if (itself && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     if (target && direction === 'download') await local.requireAccess(targetPath, W_OK);
     if (isDirectory && looksIntoSource) await from.stampTree(sourcePath, 'source');
@@ -152,7 +162,7 @@ export function inspectSftpTransferTarget(
       source.kind,
       target?.metadata ?? null,
       // Its size and times change with the other items of a request, and with a transfer's own archive.
-      [...parent.identity, await to.realPath(parentPath), target && (await to.realPath(targetPath))],
+      [...parent.identity, await realParent, isLink && (await to.realPath(targetPath))],
       isDirectory && target ? await to.stampTree(targetPath, 'target') : null,
     ]);
     return { stamp, source: isDirectory ? null : source.metadata, conflict: target !== null, isDirectory };

@@ -32,6 +32,7 @@ export async function watchSource(
 export async function readEnds(read: ReadPiece, size: number): Promise<Buffer> {
   const length = Math.min(PIECE_BYTES, size);
   if (length === 0) return Buffer.alloc(0);
+  if (length === size) return read(0, size);
   return Buffer.concat(await Promise.all([read(0, length), read(size - length, length)]));
 }
 
