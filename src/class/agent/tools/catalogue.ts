@@ -11,9 +11,11 @@ import { fileRollbackTool } from './file_rollback';
 import { fileStatTool } from './file_stat';
 import { fileWriteAtomicTool } from './file_write';
 import { networkProbeTool, networkStatusTool, portListTool } from './network';
-import { packageQueryTool } from './packages';
+import { packageActionTool, packageQueryTool } from './packages';
+import { processSignalTool } from './process_signal';
 import { processInspectTool, processListTool } from './processes';
 import { AgentToolRegistry } from './registry';
+import { serviceActionTool } from './service_action';
 import { journalQueryTool, serviceListTool, serviceStatusTool } from './services';
 import { directoryUsageTool, diskUsageTool } from './storage';
 import { systemSnapshotTool } from './system_snapshot';
@@ -39,6 +41,7 @@ const TOOLS = [
   fileChecksumTool,
   fileWriteAtomicTool,
   fileRollbackTool,
+  serviceActionTool,
   fileFindTool,
   sshCommandLookupTool,
   diskUsageTool,
@@ -46,6 +49,8 @@ const TOOLS = [
   networkStatusTool,
   networkProbeTool,
   packageQueryTool,
+  processSignalTool,
+  packageActionTool,
   filePatchAtomicTool,
   fileDeleteTool,
   terminalExecTool,

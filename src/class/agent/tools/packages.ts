@@ -2,7 +2,7 @@
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
 import { giveUp } from './server_script';
-import { executeAgentCommand, outputResult, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
 
 const SSH_PACKAGE_NAME_MAX_CHARS = 128;
 const PACKAGE_NAME = /^[A-Za-z\d][\w+.:@-]*$/;
@@ -63,4 +63,89 @@ elif command -v pacman >/dev/null; then printf 'manager=pacman\\n'
 pacman -Qi -- "$name"
 else ${NO_MANAGER}; fi`;
   return { name, command };
+}
+
+const SSH_PACKAGE_ACTIONS = ['install', 'upgrade'];
+
+export const packageActionTool = serverTool({
+  definition: {
+    name: 'ssh_package_action',
+    description:
+      '在 Linux 主机上安装或升级单个软件包。仅使用固定包管理器模板，操作需要精确参数审批；不支持删除或任意命令。',
+    parameters: {
+      type: 'object',
+      properties: {
+        name: {
+          type: 'string',
+          minLength: 1,
+          maxLength: SSH_PACKAGE_NAME_MAX_CHARS,
+          description: '软件包名称',
+        },
+        action: { type: 'string', enum: SSH_PACKAGE_ACTIONS, description: '固定的软件包动作' },
+      },
+      required: ['name', 'action'],
+      additionalProperties: false,
+    },
+  },
+  version: '1.0.0',
+  risk: 'write',
+  timeoutMs: 120_000,
+  capability: 'package.install',
+  async execute(context, args) {
+    const { name, action, command } = buildPackageActionCommand(args.name, args.action);
+    const limits = { timeoutMs: 110_000, maxOutputChars: 65_536, runsToEnd: true };
+    const execution = await executeAgentCommand(context, command, limits);
+    return commandResult(
+      execution,
+      { package: name, action },
+      { cut: '软件包动作输出被截断，远程状态未知', ended: '软件包动作退出码' },
+    );
+  },
+});
+
+/**
+ * Without a person to ask, changed settings stay as they are. Else apt would also take a name that it doesn't know for
+ * a pattern, and install all that fits it.
+ */
+const APT_OPTIONS =
+  '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold -o APT::Cmd::Pattern-Only=true';
+
+export function buildPackageActionCommand(asked: unknown, change: unknown) {
+  const name = validatePackageName(asked);
+  // apt would take the package away.
+  if (name.endsWith('-')) throw new Refusal('软件包名称不合法');
+  const action = SSH_PACKAGE_ACTIONS.find((one) => one === change);
+  if (!action) throw new Refusal('软件包动作不受支持');
+  // Managers are content with an upgrade of what isn't there, or install it.
+  const command = `export LC_ALL=C
+export DEBIAN_FRONTEND=noninteractive
+name=${shellWord(name)}
+action=${action}
+manager=
+for one in apt-get dnf yum apk pacman; do
+if command -v "$one" >/dev/null; then manager=$one; break; fi
+done
+[ "$manager" ] || ${NO_MANAGER}
+is_installed() {
+case $manager in
+apt-get) dpkg-query -W -f='\${db:Status-Status}\n' -- "$name" | grep -qx installed ;;
+dnf | yum) rpm -q -- "$name" ;;
+apk) apk info -e -- "$name" ;;
+pacman) pacman -Q -- "$name" ;;
+esac >/dev/null 2>&1
+}
+[ "$action" = install ] || is_installed || ${giveUp(66, '软件包未安装，无法升级')}
+printf 'manager=%s\naction=%s\n' "$manager" "$action"
+case "$manager:$action" in
+apt-get:install) apt-get install ${APT_OPTIONS} -- "$name" ;;
+apt-get:upgrade) apt-get install --only-upgrade ${APT_OPTIONS} -- "$name" ;;
+dnf:install) dnf install -y -- "$name" ;;
+dnf:upgrade) dnf upgrade -y -- "$name" ;;
+yum:install) yum install -y -- "$name" ;;
+yum:upgrade) yum update -y -- "$name" ;;
+apk:install) apk add --no-cache -- "$name" ;;
+apk:upgrade) apk upgrade -- "$name" ;;
+pacman:*) pacman --noconfirm -S --needed -- "$name" ;;
+esac`;
+  return { name, action, command };
 }
