@@ -3,6 +3,7 @@ import FtpView from './ftp/FtpView.vue';
 import type { TextPath } from './locales/paths';
 import PanelViewHost from './panels/PanelViewHost.vue';
 import type { SettingsSection } from './stores/config';
+import Terminal from './terminal/Terminal.vue';
 import TerminalListView from './terminal/TerminalListView.vue';
 import ToolboxView from './toolbox/ToolboxView.vue';
 
@@ -32,7 +33,8 @@ export const screens: readonly Screen[] = [
   {
     name: 'terminal',
     path: '/',
-    load: () => import('./terminal/Terminal.vue'),
+    // Nearly every start shows it first, and a file of its own would come 40 ms later.
+    load: async () => ({ default: Terminal }),
     title: 'header.terminal',
     glyph: 'icon-terminal',
     tabs: TerminalListView,

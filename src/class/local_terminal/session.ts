@@ -140,6 +140,7 @@ export class LocalTerminalSession {
   input(data: string): void {
     const pty = this.requireRunning();
     this.directoryChange.cancel('LOCAL_REQUEST_CONFLICT');
+    this.cwd.wake();
     this.attempt('写入终端', () => pty.write(data));
   }
 
@@ -253,6 +254,7 @@ export class LocalTerminalSession {
   }
 
   private output(text: string): void {
+    this.cwd.wake();
     if (this.ended || this.discardOutput || this.failure === 'LOCAL_OUTPUT_OVERFLOW') return;
     const packets = outputPackets(text);
     const bytes = packets.reduce((sum, packet) => sum + packet.bytes, 0);

@@ -369,17 +369,23 @@ test('a terminal whose events reach nobody ends itself', async () => {
   expect(pty.calls).toEqual(['resume', 'kill forced']);
 });
 
-test('the folder is read a second after the last answer, and a hanging read makes it unknown', async () => {
-  const { open, clock, told } = setUp();
-  const { pty, close } = await open();
+test('the folder is read a second after something was typed or printed, and a hanging read makes it unknown', async () => {
+  const { open, sessions, clock, told } = setUp();
+  const { pty, close, sessionId } = await open();
   const { readCwd } = pty;
+  const input = (data: string) => sessions.input(OWNER, { sessionId, data });
   readCwd.mockResolvedValue('/a');
+  input('cd /a\r');
   await clock.pass(3000);
   expect(told()).toEqual(['cwd /a']);
+  const atRest = readCwd.mock.calls.length;
+  await clock.pass(60_000);
+  expect(readCwd.mock.calls.length).toBe(atRest);
 
   let answer = (_: string | null) => {};
   readCwd.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
   const before = readCwd.mock.calls.length;
+  input('ls\r');
   await clock.pass(12_000);
   expect(told().slice(1)).toEqual(['cwd null']);
   expect(readCwd.mock.calls.length).toBe(before + 1);

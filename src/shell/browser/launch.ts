@@ -32,6 +32,8 @@ const UNWANTED_FEATURES = [
   'FreezingOnBatterySaver',
   // Has the page's scripts compiled anew at each start.
   'BackgroundResourceFetch',
+  // Pages and processes of the browser's own, which the start would wait for: 59 ms and 24 MB.
+  ...['SpareRendererForSitePerProcess', 'PreloadTopChromeWebUI', 'InitialWebUI', 'WebUIReloadButton'],
 ];
 
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {

@@ -6,6 +6,7 @@ import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
+import { RestingCursor } from './resting_cursor';
 
 /** A terminal in the colours of this device, not yet on screen. */
 export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): Terminal {
@@ -17,11 +18,11 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
     // program may mean nothing but "one row down".
     convertEol: readOnly,
     cursorStyle: 'block',
-    cursorBlink: true,
     // For the widths of characters.
     allowProposedApi: true,
   });
   countCellsAsServersDo(emulator);
   followLinks(emulator);
+  emulator.loadAddon(new RestingCursor());
   return emulator;
 }
