@@ -17,8 +17,8 @@ export function useStickToBottom(
     'scroll',
     () => {
       if (!scroller.value) return;
-      const { scrollTop, scrollHeight, clientHeight } = scroller.value;
-      if (scrollHeight - scrollTop - clientHeight <= NEAR) isPinned = true;
+      const { scrollTop } = scroller.value;
+      if (isAtEnd()) isPinned = true;
       // What has grown meanwhile takes the end away without anybody scrolling.
       else if (scrollTop < lastTop) isPinned = false;
       lastTop = scrollTop;
@@ -37,6 +37,12 @@ export function useStickToBottom(
   // Another content begins at its end.
   watch(content, stick);
 
+  function isAtEnd(): boolean {
+    if (!scroller.value) return false;
+    const { scrollTop, scrollHeight, clientHeight } = scroller.value;
+    return scrollHeight - scrollTop - clientHeight <= NEAR;
+  }
+
   function toEnd(): void {
     if (!scroller.value) return;
     scroller.value.scrollTop = scroller.value.scrollHeight;
@@ -50,9 +56,14 @@ export function useStickToBottom(
 
   return {
     stick,
-    /** Leaves the place to whoever scrolls there now. */
+    /** Until something is revealed, whatever comes moves nothing. */
     release: () => {
       isPinned = false;
+    },
+    /** Brings the top of a part of the content into sight. */
+    reveal(part: Element, behavior: ScrollBehavior): void {
+      part.scrollIntoView({ behavior });
+      isPinned = isAtEnd();
     },
   };
 }
