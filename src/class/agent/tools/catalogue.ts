@@ -1,6 +1,13 @@
 import { versioned } from '../contract/records';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
 import { sshCommandLookupTool } from './command_lookup';
+import {
+  dockerContainerActionTool,
+  dockerContainerInspectTool,
+  dockerContainerLogsTool,
+  dockerContainerStatsTool,
+} from './containers';
+import { dockerContainerListTool, dockerContextTool, dockerImageListTool } from './docker';
 import { fileDeleteTool } from './file_delete';
 import { fileSearchTool, fileTailTool } from './file_excerpts';
 import { fileChecksumTool, fileCountTool } from './file_figures';
@@ -53,6 +60,13 @@ const TOOLS = [
   packageActionTool,
   filePatchAtomicTool,
   fileDeleteTool,
+  dockerContextTool,
+  dockerContainerListTool,
+  dockerContainerInspectTool,
+  dockerContainerLogsTool,
+  dockerContainerStatsTool,
+  dockerContainerActionTool,
+  dockerImageListTool,
   terminalExecTool,
 ];
 
