@@ -138,6 +138,7 @@ test('a program that is killed while it saves leaves a whole text, and none olde
     expect([lines.length, new Set(lines).size]).toEqual([200_001, 2]);
     expect(Number(lines[0])).toBeGreaterThanOrEqual(saved);
     program = await start();
+    await expect.poll(() => readdirSync(home).filter((name) => name.startsWith('.kv-'))).toEqual([]);
   }
 });
 

@@ -9,6 +9,7 @@ import type {
   LocalTextInstallReceipt,
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
+import { asideOf } from '../aside';
 import { displace } from '../displace';
 import { changed, requireFolder } from '../identity';
 import { copyExtendedAttributes } from './extended_attributes';
@@ -101,7 +102,7 @@ class Replacement {
     const displaced = displace({
       work: this.#folder,
       next: this.#temporary,
-      aside: `${this.#temporary}.old`,
+      aside: asideOf(this.#temporary),
       folder: this.#folder,
       name: this.#target,
       requireOld: (_, name) => this.#requireText(name, old),

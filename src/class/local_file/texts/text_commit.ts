@@ -1,12 +1,14 @@
-import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import { access, type FileHandle, lstat, open, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { newBesideName } from '../../../common/beside_name';
 import { systemPath } from '../../../common/byte_names';
+import { asideOf } from '../../../native/aside';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { LocalTextReplaceRequest } from '../../../types/local_text_replacement';
 import { LocalFileError } from '../../local/path';
 import { realPathOf } from '../../local/real_path';
+import { LyingBeside } from '../../storage/files_beside';
 import { sha256 } from '../digest';
 import type { FileTask } from '../file_work';
 import { descriptorPath, TargetFolder } from '../target_folder';
@@ -77,9 +79,11 @@ export async function commitText(
       ...folder.descriptor,
     };
     await replaceLocalTextFile(request, process.platform as LocalPlatform, task.signal);
+    temporary.forget();
   } catch (error) {
-    // After an unknown outcome the old text may have this name.
-    if (!isUnknown(error)) await temporary.remove();
+    // After an unknown outcome somebody's own text may have this name.
+    if (isUnknown(error)) temporary.keepFor(destination);
+    else await temporary.remove();
     throw error;
   }
   return confirm(path, nextDigest, task.signal);
@@ -97,7 +101,8 @@ async function confirm(path: string, digest: string, signal: AbortSignal): Promi
 
 /** The new text, which gets a name of its own at the last moment where the system can do that. */
 class TemporaryFile implements Disposable {
-  readonly #name = `.kv-edit-${randomUUID()}.tmp`;
+  readonly #name = newBesideName('edit-');
+  readonly #lying = new LyingBeside();
   #inode = 0n;
 
   private constructor(
@@ -108,6 +113,7 @@ class TemporaryFile implements Disposable {
   /** Complete and on the disk. Nobody else may read it, unless it is to be like another file. */
   static async write(folder: TargetFolder, bytes: Buffer, like: BigIntStats | null): Promise<TemporaryFile> {
     const file = new TemporaryFile(folder, await folder.createNameless());
+    file.#lying.become(file.#paths.map((path) => ({ kind: 'copy', path })));
     try {
       await file.#write(bytes, like);
       return file;
@@ -148,12 +154,37 @@ class TemporaryFile implements Disposable {
       await unlink(path);
     } catch (error) {
       const isGone = (error as { code?: string }).code === 'ENOENT';
-      if (!isGone) console.error('本机编辑临时文件清理未完成。');
+      if (!isGone) {
+        console.error('本机编辑临时文件清理未完成。');
+        return;
+      }
     }
+    this.forget();
+  }
+
+  /** Nothing of it lies there any more. */
+  forget(): void {
+    this.#lying.become([]);
+  }
+
+  /** What lies there is for the person to look at, unless the file has gone: then it takes its name. */
+  keepFor(name: string): void {
+    this.forget();
+    try {
+      this.#lying.become(this.#paths.map((path) => ({ kind: 'original', path, name })));
+    } catch {
+      // Then nobody is told of it, and nothing removes it, either.
+    }
+  }
+
+  get #paths(): string[] {
+    const path = join(this.folder.path, this.#name);
+    return [path, asideOf(path)];
   }
 
   [Symbol.dispose](): void {
     void this.nameless?.close();
+    this.#lying[Symbol.dispose]();
   }
 }
 

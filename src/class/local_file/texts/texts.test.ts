@@ -21,6 +21,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { attributesOf, setAttribute } from '../../../../test/peers/extended_attributes';
 import { PageDocument } from '../../../../test/peers/page_document';
 import { until } from '../../../../test/peers/until';
+import { common } from '../../../common/common';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
 import { LocalFileError } from '../../local/path';
 import { TargetFolder } from '../target_folder';
@@ -32,13 +33,15 @@ let page: PageDocument;
 let texts: LocalFileTexts;
 beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), 'kv-texts-')));
-  mkdirSync(at('files'));
+  for (const name of ['files', 'db']) mkdirSync(at(name));
   page = new PageDocument(root);
   texts = new LocalFileTexts(at('drafts'));
 });
 afterEach(async () => {
   vi.restoreAllMocks();
   await texts.shutdown();
+  common.transferDataSource?.$client.close();
+  common.transferDataSource = null;
   page.close();
   rmSync(root, { recursive: true });
 });
