@@ -100,8 +100,14 @@ export class FtpOperator extends ServiceBase {
     return answer(() => readFtpText(ftpId, remotePath));
   }
 
-  static writeFileText(ftpId: string, remotePath: string, content: string) {
-    return answer(() => writeFtpText(ftpId, remotePath, content));
+  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts. */
+  static writeFileText(ftpId: string, remotePath: string, content: string, loaded?: string[]) {
+    return answer(() => writeFtpText(ftpId, remotePath, content, loaded));
+  }
+
+  /** The same text for every session of one login on one server. */
+  static serverOf(ftpId: string) {
+    return answer(() => ftpSessions().get(ftpId).place);
   }
 
   /** Makes the directories above it too. */
@@ -109,7 +115,7 @@ export class FtpOperator extends ServiceBase {
     return answer(() => createFtpDirectory(ftpId, remotePath));
   }
 
-  /** Replaces a file of that name. */
+  /** A name that is taken is refused. */
   static createFile(ftpId: string, remotePath: string, content = '') {
     return answer(() => createFtpFile(ftpId, remotePath, content));
   }

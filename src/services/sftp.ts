@@ -2,7 +2,7 @@ import { changePermissions, listUsers, readAttributes } from '../class/sftp/attr
 import { copyEntries, createEntry, deleteEntry, moveEntries, renameEntry } from '../class/sftp/changes';
 import { sftpClipboard } from '../class/sftp/clipboard';
 import { type ClipboardOperation, MAX_SESSION_ID_LENGTH } from '../class/sftp/clipboard_payload';
-import { readPicture, readText, writeText } from '../class/sftp/content';
+import { readPicture, readText, writeNewText, writeText } from '../class/sftp/content';
 import {
   forgetRemoteDirectory,
   lastRemoteDirectory,
@@ -82,8 +82,18 @@ export class Sftp extends ServiceBase {
     return readOnly ? { ...Sftp.ok(text), readOnly } : Sftp.ok(text);
   }
 
-  static writeFile(termId: string, filename: string, content: string) {
-    return answer(() => writeText(inSession(termId), filename, content));
+  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts. */
+  static writeFile(termId: string, filename: string, content: string, loaded?: string[]) {
+    return answer(() => writeText(inSession(termId), filename, content, loaded));
+  }
+
+  static writeNewFile(termId: string, filename: string, content: string) {
+    return answer(() => writeNewText(inSession(termId), filename, content));
+  }
+
+  /** The same text for every session of one login on one server. */
+  static serverOf(termId: string) {
+    return answer(() => inSession(termId)(async (_, { place }) => place));
   }
 
   static previewImage(termId: string, filepath: string) {

@@ -29,6 +29,7 @@ const textOf = (path: string) => onServer((server, at) => server.texts.get(at), 
 const dialog = () => page.getByRole('dialog').filter({ visible: true });
 const button = (name: string) => dialog().getByRole('button', { name, exact: true });
 const tab = (path: string) => page.locator('.editor-tabs').getByRole('button', { name: path });
+const notice = () => page.locator('.notice-bar').filter({ visible: true });
 const marks = () => page.getByRole('img', { name: '未保存修改' }).count();
 const answers = () => page.textContent('#dialog-answers');
 
@@ -132,7 +133,34 @@ describe('a text', () => {
     await tab('/typed.txt').click();
     await page.locator('.ace_text-input:focus').waitFor();
     await press('Control+s');
+    await notice().getByText('已被他人修改').waitFor();
+    await notice().getByRole('button', { name: '仍然覆盖' }).click();
     await expect.poll(() => textOf('/typed.txt')).toMatch(/^server .*mine$/s);
+    await notice().waitFor({ state: 'detached' });
+  });
+
+  test('what a colleague has changed, and what another server has, is not written over unasked', async () => {
+    await put('/a.txt', 'loaded ');
+    await edit('/a.txt');
+    await page.keyboard.type('mine');
+    await put('/a.txt', 'theirs');
+    await press('Control+s');
+    await notice().getByText('已被他人修改').waitFor();
+    expect(await textOf('/a.txt')).toBe('theirs');
+    await notice().getByRole('textbox').fill('/mine.txt');
+    await notice().getByRole('button', { name: '另存为' }).click();
+    await expect.poll(() => textOf('/mine.txt')).toBe('loaded mine');
+    await notice().waitFor({ state: 'detached' });
+
+    await tab('/mine.txt').click();
+    await page.locator('.ace_text-input:focus:not([readonly])').waitFor();
+    await page.keyboard.type('!');
+    await page.fill('#editor-session', 'other');
+    await tab('/mine.txt').click();
+    await page.locator('.ace_text-input:focus').waitFor();
+    await press('Control+s');
+    await notice().getByText('来自另一台服务器').waitFor();
+    expect(await textOf('/mine.txt')).toBe('loaded mine');
   });
 
   test('nothing unsaved is closed without a yes', async () => {

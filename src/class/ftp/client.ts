@@ -1,7 +1,7 @@
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
 import { requireHandle } from '../../common/common';
-import { messageOf, Refusal } from '../../common/errors';
+import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { proofOf } from '../../common/tls_host';
 import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
 import { untilAborted } from '../local/deadline';
@@ -153,7 +153,7 @@ export class FtpClient {
 function told(error: unknown): unknown {
   if (error instanceof FTPError) return new FtpRefusal(error.message, error.code);
   const isMistake = [TypeError, ReferenceError, RangeError].some((Mistake) => error instanceof Mistake);
-  if (error instanceof Refusal || isMistake) return error;
+  if (error instanceof Refusal || error instanceof CodedError || isMistake) return error;
   // So begins what is asked of a line that has ended before.
   return new FtpRefusal(messageOf(error).replace(/^Client is closed because /, ''));
 }

@@ -4,6 +4,7 @@ import { messageOf, Refusal } from '../../common/errors';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
+import { changedText, requireLoaded } from '../storage/loaded_text';
 import { listEntries } from './listing';
 import { ftpSessions } from './sessions';
 import { findListed, storeFile, streamOf } from './store_file';
@@ -42,13 +43,23 @@ function readWhole(ftpId: string, path: string): Promise<Buffer> {
   return session.inTurn((commands) => commands.read(fromRoot(path), MAX_BYTES, '文件过大，请使用下载功能'));
 }
 
-export async function writeFtpText(ftpId: string, path: string, text: string): Promise<void> {
+/** Into a file that holds one of the `loaded` texts, where they are given. */
+export async function writeFtpText(
+  ftpId: string,
+  path: string,
+  text: string,
+  loaded?: string[],
+): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(path, '保存路径不能为空');
   const target = fromRoot(path);
   const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
     const existing = (await findListed(commands, target)) ?? (await commands.findUnlisted(target));
+    if (loaded) {
+      if (!existing || (await commands.size(target)) > MAX_BYTES) throw changedText();
+      requireLoaded(await commands.read(target, MAX_BYTES, '文件过大，请使用下载功能'), loaded);
+    }
     await storeFile(commands, target, () => streamOf(content), existing);
   });
 }

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -28,6 +29,7 @@ import { until } from '../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../test/peers/vsftpd';
 import { FtpOperator } from '../../services/ftp';
 import { Proxy as Proxies } from '../../services/proxy';
+import { TEXT_CHANGED } from '../../types/remote_text';
 import type { ServiceResult } from '../../types/service_result';
 import { localIpcAuthority } from '../local/caller';
 
@@ -251,6 +253,28 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const replaced = files.filter((file, at) => statSync(file).ino !== inodes[at]);
     expect(replaced).toEqual([own, other]);
     expect(readdirSync(join(server.home, 'one')).toSorted()).toEqual(['config.php', 'linked', 'own']);
+  });
+
+  test('a text is saved only over what was loaded, and each login on each server is told apart', async () => {
+    const server = await start();
+    const id = await open(accessToFtp(server));
+    const file = server.write('file', 'theirs');
+    const save = () => FtpOperator.writeFileText(id, file, 'mine', ['old', 'loaded']);
+    expect(await save()).toMatchObject({ ok: false, code: TEXT_CHANGED });
+    expect(readFileSync(file, 'utf8')).toBe('theirs');
+    server.write('file', 'loaded');
+    expect(await save()).toMatchObject({ ok: true });
+    expect(readFileSync(file, 'utf8')).toBe('mine');
+    rmSync(file);
+    expect(await save()).toMatchObject({ ok: false, code: TEXT_CHANGED });
+
+    const again = await open(accessToFtp(server));
+    const other = await open(accessToFtp(server, { host: '127.0.0.1' }));
+    const [one, same, different] = await Promise.all(
+      [id, again, other].map((session) => given(FtpOperator.serverOf(session))),
+    );
+    expect(same).toBe(one);
+    expect(different).not.toBe(one);
   });
 
   test('of many small files each arrives with its own content', async () => {

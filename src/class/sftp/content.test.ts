@@ -7,8 +7,9 @@ import { PASSWORD, startScriptedServer } from '../../../test/peers/scripted_ssh'
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { accessByKey, accessTo, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
+import { TEXT_CHANGED } from '../../types/remote_text';
 import { knownHosts } from '../host_key/known_hosts';
-import { readText, writeText } from './content';
+import { readText, writeNewText, writeText } from './content';
 import type { RemoteFiles } from './remote_files';
 import { inSession, sftpSessions } from './sessions';
 
@@ -85,6 +86,30 @@ test.each([[[]], [['ForceCommand internal-sftp']]])(
     await server.stop();
   },
 );
+
+test('a text is saved only over what was loaded, also when somebody changes it while the new one is sent', async () => {
+  const server = await startSshServer();
+  const file = write(server, 'theirs');
+  const id = await open(server);
+  const save = () => writeText(inSession(id), file, 'mine', ['old', 'loaded']);
+  const refused = { code: TEXT_CHANGED };
+  await expect(save()).rejects.toMatchObject(refused);
+  write(server, 'loaded');
+  const files = sftpSessions().get(id)?.files as RemoteFiles;
+  const send = files.write.bind(files);
+  const sending = vi.spyOn(files, 'write').mockImplementation(async (...part) => {
+    await send(...part);
+    write(server, 'changed meanwhile');
+  });
+  await expect(save()).rejects.toMatchObject(refused);
+  expect(readFileSync(file, 'utf8')).toBe('changed meanwhile');
+  sending.mockRestore();
+  write(server, 'loaded');
+  await save();
+  expect(readFileSync(file, 'utf8')).toBe('mine');
+  await expect(writeNewText(inSession(id), file, 'new')).rejects.toMatchObject({ code: 'FILE_EXISTS' });
+  await server.stop();
+});
 
 /** It has one file, and says of its size what it likes. */
 function serveText(text: string, size: number | undefined) {

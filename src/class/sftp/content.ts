@@ -2,6 +2,7 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { type DecodedText, decodeText } from '../storage/decode_text';
+import { changedText, requireLoaded } from '../storage/loaded_text';
 import type { OnServer } from './open_server';
 import { contentOf, putFile } from './put_file';
 import type { RemoteFiles } from './remote_files';
@@ -32,15 +33,38 @@ export async function readText(onServer: OnServer, path: string): Promise<Decode
   });
 }
 
-/** Into a file that exists. */
-export async function writeText(onServer: OnServer, path: string, text: string): Promise<void> {
+/** Into a file that exists, and that holds one of the `loaded` texts where they are given. */
+export async function writeText(
+  onServer: OnServer,
+  path: string,
+  text: string,
+  loaded?: string[],
+): Promise<void> {
   requirePath(path, '文件路径不能为空');
   await onServer(async (files, server) => {
     const found = await files.find(path);
     if (!found) throw new Refusal('写入的文件不存在');
     if (!found.isFile()) throw new Refusal('路径不是文件');
-    await putFile(files, server, path, contentOf(files, Buffer.from(text)), { overwrite: true });
+    if (loaded) {
+      if (found.size > MAX_BYTES) throw changedText();
+      requireLoaded(await readWhole(files, path, found.size), loaded);
+    }
+    const beforeChange = async () => {
+      if (!loaded) return;
+      const { size, mtime } = await files.stat(path);
+      if (size !== found.size || mtime !== found.mtime) throw changedText();
+    };
+    await putFile(files, server, path, contentOf(files, Buffer.from(text)), {
+      overwrite: true,
+      beforeChange,
+    });
   });
+}
+
+/** A name that is taken is refused. */
+export async function writeNewText(onServer: OnServer, path: string, text: string): Promise<void> {
+  requirePath(path, '文件路径不能为空');
+  await onServer((files, server) => putFile(files, server, path, contentOf(files, Buffer.from(text))));
 }
 
 /** As a data URL. */

@@ -1,4 +1,5 @@
 import type { RemoteAttributes, RemoteEntry } from '../../types/remote_file';
+import { TEXT_CHANGED } from '../../types/remote_text';
 
 /** A server that exists only here, for what asks one. Its texts keep what is written. */
 const SITE = 'server {\n  listen 80;\n  server_name example.com;\n}\n';
@@ -42,10 +43,19 @@ export const sampleServer = {
   // A log is a megabyte long.
   readFile: (_: string, path: string) =>
     ok(texts.get(path) ?? (path.endsWith('.log') ? SITE.repeat(2 ** 20 / SITE.length) : SITE)),
-  writeFile(_: string, path: string, text: string) {
+  async writeFile(_: string, path: string, text: string, loaded?: string[]) {
+    const current = texts.get(path);
+    const isChanged = loaded && current !== undefined && !loaded.includes(current);
+    if (isChanged) return { ok: false, error: '', code: TEXT_CHANGED };
     texts.set(path, text);
     return ok(null);
   },
+  writeNewFile(_: string, path: string, text: string) {
+    texts.set(path, text);
+    return ok(null);
+  },
+  /** Sessions "2" and "1" lead to the same one. */
+  serverOf: (id: string) => ok(id.startsWith('other') ? 'other' : 'web'),
   attr: (_: string, path: string) => ok(attributes(path)),
   getUsers: () =>
     ok([

@@ -9,7 +9,12 @@ interface RemoteText {
 /** Whole texts on servers. A session is known by its id. */
 interface RemoteTexts {
   read(id: string, path: string): Promise<ServiceResult<RemoteText>>;
-  write(id: string, path: string, text: string): Promise<ServiceResult<unknown>>;
+  /** Refused with `TEXT_CHANGED` when the file holds none of the `loaded` texts. */
+  write(id: string, path: string, text: string, loaded?: string[]): Promise<ServiceResult<unknown>>;
+  /** Refused when the name is taken. */
+  writeNew(id: string, path: string, text: string): Promise<ServiceResult<unknown>>;
+  /** The same for every session of one login on one server. */
+  serverOf(id: string): Promise<ServiceResult<string>>;
 }
 
 /** By the kind of server. */
@@ -21,7 +26,9 @@ export const REMOTE_TEXTS = {
         ? { ok: true, data: { text: result.data, readOnly: result.readOnly === true } }
         : result;
     },
-    write: (id, path, text) => window.sftp.writeFile(id, path, text),
+    write: (id, path, text, loaded) => window.sftp.writeFile(id, path, text, loaded),
+    writeNew: (id, path, text) => window.sftp.writeNewFile(id, path, text),
+    serverOf: (id) => window.sftp.serverOf(id),
   },
   ftp: {
     async read(id, path) {
@@ -30,6 +37,8 @@ export const REMOTE_TEXTS = {
         ? { ok: true, data: { text: result.data.content, readOnly: result.data.readOnly === true } }
         : result;
     },
-    write: (id, path, text) => window.ftpOperator.writeFileText(id, path, text),
+    write: (id, path, text, loaded) => window.ftpOperator.writeFileText(id, path, text, loaded),
+    writeNew: (id, path, text) => window.ftpOperator.createFile(id, path, text),
+    serverOf: (id) => window.ftpOperator.serverOf(id),
   },
 } satisfies Record<string, RemoteTexts>;

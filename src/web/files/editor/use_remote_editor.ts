@@ -1,4 +1,6 @@
 import { reactive, ref, watch } from 'vue';
+import { TEXT_CHANGED } from '../../../types/remote_text';
+import type { ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
 import { t } from '../../locales';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -22,6 +24,12 @@ class RemoteDocument implements EditorDocument {
   failed = false;
   /** Saving it would damage the file. */
   isProtected = false;
+  /** The server and login that it was loaded from. */
+  server = '';
+  /** What its file may hold, if nobody else has written to it. */
+  loaded: string[] = [];
+  /** Why saving it would undo something of somebody else's, until the person has chosen what to do. */
+  conflict: 'changed' | 'otherServer' | '' = '';
   /** It is about to be closed, and the person has been asked. */
   isLeaving = false;
 
@@ -66,12 +74,16 @@ export function useRemoteEditor(
     reads.set(document, read);
     document.loading = true;
     document.failed = false;
-    const result = await texts.read(sessionId(), document.path);
+    const session = sessionId();
+    const [result, server] = await Promise.all([texts.read(session, document.path), texts.serverOf(session)]);
     if (reads.get(document) !== read) return;
     document.loading = false;
-    document.failed = !result.ok;
-    if (!result.ok) return;
+    document.failed = !result.ok || !server.ok;
+    if (!result.ok || !server.ok) return;
     const { text, readOnly } = result.data;
+    document.server = server.data;
+    document.loaded = [text];
+    document.conflict = '';
     document.hasCrLf = endsWithCrLf(text);
     document.content = document.hasCrLf ? text.replaceAll('\r\n', '\n') : text;
     document.saved = document.content;
@@ -93,23 +105,46 @@ export function useRemoteEditor(
     void load(document);
   }
 
-  async function write(document: RemoteDocument): Promise<void> {
+  const textOf = ({ content, hasCrLf }: RemoteDocument) =>
+    hasCrLf ? content.replaceAll('\n', '\r\n') : content;
+
+  /** `isSure` when the person wants it there, whatever the file holds and wherever it is. */
+  async function write(document: RemoteDocument, isSure: boolean): Promise<void> {
     const session = sessionId();
-    const { content, path } = document;
-    const text = document.hasCrLf ? content.replaceAll('\n', '\r\n') : content;
+    const { content, path, loaded } = document;
+    const text = textOf(document);
     document.saved = null;
-    const result = await whileServerWorks(texts.write(session, path, text), () => {
+    document.conflict = '';
+    const saving = async (): Promise<ServiceResult<unknown>> => {
+      const server = await texts.serverOf(session);
+      if (!server.ok) return server;
+      if (!isSure && server.data !== document.server) {
+        document.conflict = 'otherServer';
+        return { ok: false, error: t('editor.otherServer') };
+      }
+      const result = await texts.write(session, path, text, isSure ? undefined : loaded);
+      if (result.ok) document.server = server.data;
+      return result;
+    };
+    const result = await whileServerWorks(saving(), () => {
       document.isOverdue = true;
     });
     document.isOverdue = false;
-    if (result.ok) document.saved = content;
+    if (result.ok) {
+      document.saved = content;
+      document.loaded = [text];
+    } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
+    // Whoever got no answer may have saved it all the same.
+    else if (!document.conflict) document.loaded = [...loaded, text];
+    // The notice over the text tells of it.
+    if (document.conflict) return;
     if (session !== sessionId() || find(path) !== document) return;
     if (result.ok) showSuccessToast(t('global.suMessage'));
     else showErrorToast(result.error || t('editor.saveFailed'));
   }
 
   /** What is typed meanwhile is for the next time. */
-  async function save(path: string): Promise<void> {
+  async function save(path: string, isSure = false): Promise<void> {
     const document = find(path);
     if (!document || document.readOnly || document.loading || document.failed) return;
     if (document.saving) {
@@ -119,9 +154,22 @@ export function useRemoteEditor(
     document.saving = true;
     do {
       document.isSavedAgain = false;
-      await write(document);
-    } while (document.isSavedAgain && document.dirty && find(path) === document);
+      await write(document, isSure);
+    } while (document.isSavedAgain && !document.conflict && document.dirty && find(path) === document);
     document.saving = false;
+  }
+
+  /** Keeps what was typed in a new file, and shows what the old one holds. */
+  async function saveAs(path: string, newPath: string): Promise<void> {
+    const document = find(path);
+    if (!document || document.saving) return;
+    document.saving = true;
+    const result = await texts.writeNew(sessionId(), newPath, textOf(document));
+    document.saving = false;
+    if (!result.ok) return showErrorToast(result.error || t('editor.saveFailed'));
+    showSuccessToast(t('global.suMessage'));
+    void load(document);
+    open(newPath);
   }
 
   /** Many servers have a file of the same path, and the one that is asked about may not be on screen. */
@@ -158,7 +206,9 @@ export function useRemoteEditor(
       const document = find(path);
       if (document) document.content = text;
     },
-    save,
+    save: (path: string) => save(path),
+    overwrite: (path: string) => save(path, true),
+    saveAs,
     close,
 
     // The screen's open part hands these on.

@@ -3,6 +3,9 @@ export default {
   saveFailed: 'Save failed. Your changes have been retained.',
   modified: 'Unsaved changes',
   notUtf8: 'This file is not valid UTF-8. Saving it would damage it, so it can only be viewed.',
+  changed: 'Somebody has changed the file since it was opened. Nothing was saved.',
+  otherServer: 'This text comes from another server or login. Nothing was saved here.',
+  overwrite: 'Overwrite anyway',
   search: {
     find: 'Find',
     findAll: 'All',

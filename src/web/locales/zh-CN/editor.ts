@@ -3,6 +3,9 @@ export default {
   saveFailed: '保存失败，修改内容已保留。',
   modified: '未保存修改',
   notUtf8: '此文件不是有效的 UTF-8 文本，保存会损坏其内容，因此仅供查看。',
+  changed: '文件在打开后已被他人修改，尚未保存。',
+  otherServer: '此文本来自另一台服务器或另一个账号，尚未保存到当前服务器。',
+  overwrite: '仍然覆盖',
   search: {
     find: '查找',
     findAll: '全部',

@@ -3,6 +3,9 @@ export default {
   saveFailed: '儲存失敗，修改內容已保留。',
   modified: '未儲存修改',
   notUtf8: '此檔案不是有效的 UTF-8 文字，儲存會損壞其內容，因此僅供檢視。',
+  changed: '檔案在開啟後已被他人修改，尚未儲存。',
+  otherServer: '此文字來自另一台伺服器或另一個帳號，尚未儲存到目前的伺服器。',
+  overwrite: '仍然覆蓋',
   search: {
     find: '尋找',
     findAll: '全部',
