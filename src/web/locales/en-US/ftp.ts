@@ -105,6 +105,8 @@ export default {
     },
   },
   content: {
+    pasteElsewhere:
+      'These files were cut on another server or login. Move the files with the same paths on this one?',
     noContent: 'Nothing here yet',
     connectErr: 'Connect failed',
     reconnection: 'Reconnect',

@@ -105,6 +105,7 @@ export default {
     },
   },
   content: {
+    pasteElsewhere: '这些文件是在另一台服务器或另一个账号上剪切的。仍要移动当前服务器上路径相同的文件吗？',
     noContent: '暂无内容',
     connectErr: 'FTP连接失败',
     reconnection: '重新连接',

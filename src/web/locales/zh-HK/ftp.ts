@@ -105,6 +105,7 @@ export default {
     },
   },
   content: {
+    pasteElsewhere: '這些檔案是在另一台伺服器或另一個帳號上剪下的。仍要移動目前伺服器上路徑相同的檔案嗎？',
     noContent: '暫無內容',
     connectErr: 'FTP連線失敗',
     reconnection: '重新連線',
