@@ -161,6 +161,10 @@ describe('a text', () => {
     await press('Control+s');
     await notice().getByText('来自另一台服务器').waitFor();
     expect(await textOf('/mine.txt')).toBe('loaded mine');
+    await notice().getByRole('button', { name: '刷新' }).click();
+    await button('取消').click();
+    await dialog().waitFor({ state: 'detached' });
+    await page.locator('.ace_line:visible', { hasText: 'loaded mine!' }).waitFor();
   });
 
   test('nothing unsaved is closed without a yes', async () => {

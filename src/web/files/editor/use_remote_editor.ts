@@ -3,6 +3,7 @@ import { TEXT_CHANGED } from '../../../types/remote_text';
 import type { ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
 import { t } from '../../locales';
+import { confirmDialog } from '../../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import type { EditorDocument } from './editor_document';
@@ -164,11 +165,13 @@ export function useRemoteEditor(
     const document = find(path);
     if (!document || document.saving) return;
     document.saving = true;
+    const { content } = document;
     const result = await texts.writeNew(sessionId(), newPath, textOf(document));
     document.saving = false;
     if (!result.ok) return showErrorToast(result.error || t('editor.saveFailed'));
     showSuccessToast(t('global.suMessage'));
-    void load(document);
+    // What was typed meanwhile is in no file yet.
+    if (document.content === content) void load(document);
     open(newPath);
   }
 
@@ -198,9 +201,17 @@ export function useRemoteEditor(
     /** Rises with every `open`, also of a text that is shown already. */
     openings,
     open,
-    reload(path: string): void {
+    async reload(path: string): Promise<void> {
       const document = find(path);
-      if (document) void load(document);
+      if (!document) return;
+      const question = {
+        txt: t('localWorkspace.files.editor.reloadConfirm', { path }),
+        okText: t('localWorkspace.files.editor.discard'),
+        cancelText: t('global.cancel'),
+        keyboard: true,
+      };
+      if (document.dirty && !(await confirmDialog(question).catch(() => false))) return;
+      void load(document);
     },
     edit(path: string, text: string): void {
       const document = find(path);
