@@ -190,6 +190,8 @@ test('an approval shows all that will happen, and where', async () => {
   expect(await asked(asks('resource_copy', copy))).toEqual(
     expect.arrayContaining(['"sourceRef": "mail-02",', '"command": "rm"', '"find": 1']),
   );
+  await show(asks('file_rollback', { changeId: '7' }));
+  await messages().getByText('/etc/nginx/nginx.conf', { exact: true }).waitFor();
   const rollback = {
     targetRef: here,
     arguments: { path: '/etc/other', changeId: '7' },
@@ -204,6 +206,7 @@ test('what is lost, or has no scope, can only be denied', async () => {
   for (const run of [
     asks('local_file_write_atomic', {}, { targetRef: here, localPreview: {} }),
     asks('file_write_atomic', { content: '' }, { allowedGrantScopes: [] }),
+    asks('file_rollback', { changeId: 'of nobody' }),
   ]) {
     await show(run);
     await expect.poll(() => button('拒绝').isEnabled()).toBe(true);

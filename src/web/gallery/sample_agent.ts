@@ -285,6 +285,7 @@ export const sampleAgent = {
       ok({ items: [...snapshots.values()].map(({ run }) => run).filter((run) => run.conversationId === id) }),
     availableResources: () => ok({ items: [resource(web, 'web-01 生产'), resource(mail, 'mail-02')] }),
     snapshot: (id: string) => ok(snapshots.get(id)),
+    fileChanges: () => ok({ items: [{ id: '7', path: '/etc/nginx/nginx.conf' }] }),
     /** Every decision stays on its way for a while. */
     approve(...decision: unknown[]) {
       decisions.push(decision);
