@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chownSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
@@ -289,6 +291,27 @@ test('one yes to a file serves all that reads it; each change is asked for, and 
       toolCalls: Array(5).fill({ status: 'completed' }),
       fileChanges: [{ path, status: 'rolled_back' }],
     },
+  });
+});
+
+test('a run may look at processes, but ends one only after a yes', async () => {
+  const sleep = longSleep();
+  const sleeper = spawn('sleep', sleep.split(' ').slice(1), canHaveOwnUser ? { uid: ownUser.id } : {});
+  const ended = once(sleeper, 'exit');
+  const { pid } = sleeper;
+  const inspect = { name: 'ssh_process_inspect', arguments: { pid } };
+  const signal = { name: 'ssh_process_signal', arguments: { pid, signal: 'TERM' } };
+  model.script.push(improvise, { toolCalls: [inspect] }, { toolCalls: [signal] }, { toolCalls: [inspect] });
+  const runId = await start('end it');
+  await reaches(runId, 'waiting_approval');
+  expect(await shownOf(runId)).toMatchObject({ toolName: signal.name, arguments: signal.arguments });
+  expect(commandsWith(sleep)).toHaveLength(1);
+  expect(await decide(runId, true)).toEqual({ ok: true, data: null });
+  expect(await ended).toEqual([null, 'SIGTERM']);
+  await reaches(runId, 'completed');
+  const snapshot = await program.page.evaluate((id) => window.agent.snapshot(id), runId);
+  expect(snapshot).toMatchObject({
+    data: { toolCalls: [{ status: 'completed' }, { status: 'completed' }, { status: 'failed' }] },
   });
 });
 

@@ -5,6 +5,12 @@ import { giveUp } from './server_script';
 import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
 
 const SSH_PACKAGE_NAME_MAX_CHARS = 128;
+const NAME = {
+  type: 'string',
+  minLength: 1,
+  maxLength: SSH_PACKAGE_NAME_MAX_CHARS,
+  description: '软件包名称',
+};
 const PACKAGE_NAME = /^[A-Za-z\d][\w+.:@-]*$/;
 const NO_MANAGER = giveUp(69, 'supported package manager not found');
 
@@ -23,12 +29,7 @@ export const packageQueryTool = serverTool({
     parameters: {
       type: 'object',
       properties: {
-        name: {
-          type: 'string',
-          minLength: 1,
-          maxLength: SSH_PACKAGE_NAME_MAX_CHARS,
-          description: '软件包名称',
-        },
+        name: NAME,
       },
       required: ['name'],
       additionalProperties: false,
@@ -75,12 +76,7 @@ export const packageActionTool = serverTool({
     parameters: {
       type: 'object',
       properties: {
-        name: {
-          type: 'string',
-          minLength: 1,
-          maxLength: SSH_PACKAGE_NAME_MAX_CHARS,
-          description: '软件包名称',
-        },
+        name: NAME,
         action: { type: 'string', enum: SSH_PACKAGE_ACTIONS, description: '固定的软件包动作' },
       },
       required: ['name', 'action'],
@@ -104,8 +100,8 @@ export const packageActionTool = serverTool({
 });
 
 /**
- * Without a person to ask, changed settings stay as they are. Else apt would also take a name that it doesn't know for
- * a pattern, and install all that fits it.
+ * Nobody is there to be asked: settings that were changed stay as they are. The last option keeps apt from taking a name
+ * that it doesn't know for a pattern, and installing whatever fits it.
  */
 const APT_OPTIONS =
   '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold -o APT::Cmd::Pattern-Only=true';
@@ -116,7 +112,7 @@ export function buildPackageActionCommand(asked: unknown, change: unknown) {
   if (name.endsWith('-')) throw new Refusal('软件包名称不合法');
   const action = SSH_PACKAGE_ACTIONS.find((one) => one === change);
   if (!action) throw new Refusal('软件包动作不受支持');
-  // Managers are content with an upgrade of what isn't there, or install it.
+  // Some managers call it done when what is to be upgraded isn't there, others install it.
   const command = `export LC_ALL=C
 export DEBIAN_FRONTEND=noninteractive
 name=${shellWord(name)}
@@ -128,14 +124,14 @@ done
 [ "$manager" ] || ${NO_MANAGER}
 is_installed() {
 case $manager in
-apt-get) dpkg-query -W -f='\${db:Status-Status}\n' -- "$name" | grep -qx installed ;;
+apt-get) dpkg-query -W -f='\${db:Status-Status}\\n' -- "$name" | grep -qx installed ;;
 dnf | yum) rpm -q -- "$name" ;;
 apk) apk info -e -- "$name" ;;
 pacman) pacman -Q -- "$name" ;;
 esac >/dev/null 2>&1
 }
 [ "$action" = install ] || is_installed || ${giveUp(66, '软件包未安装，无法升级')}
-printf 'manager=%s\naction=%s\n' "$manager" "$action"
+printf 'manager=%s\\naction=%s\\n' "$manager" "$action"
 case "$manager:$action" in
 apt-get:install) apt-get install ${APT_OPTIONS} -- "$name" ;;
 apt-get:upgrade) apt-get install --only-upgrade ${APT_OPTIONS} -- "$name" ;;
