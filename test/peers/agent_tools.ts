@@ -21,6 +21,7 @@ export async function callTool(
   args: Record<string, unknown> = {},
   boundTargets: AgentResourceRef[] = [],
   runId = 'run',
+  knowledgeRouter = new AgentKnowledgeRouter(),
 ): Promise<AgentToolResult> {
   const executionRouter = createCurrentAgentExecutionRouter();
   const call = await startAgentCall(boundTargets);
@@ -33,9 +34,9 @@ export async function callTool(
     ...(targetRef?.kind === 'terminal' && { terminalId: targetRef.connectionId }),
     boundTargets,
     requiredCapabilities: tool.requiredCapabilities ?? [],
-    platformCapabilities: [],
+    platformCapabilities: tool.requiredPlatformCapabilities ?? [],
     executionRouter,
-    knowledgeRouter: new AgentKnowledgeRouter(),
+    knowledgeRouter,
   };
   try {
     return await tool.execute(context, args);

@@ -22,16 +22,34 @@ import { packageActionTool, packageQueryTool } from './packages';
 import { processSignalTool } from './process_signal';
 import { processInspectTool, processListTool } from './processes';
 import { AgentToolRegistry } from './registry';
+import {
+  fileChmodTool,
+  fileListTool,
+  fileMkdirTool,
+  fileRenameTool,
+  ftpContextTool,
+  ftpDeleteTool,
+  ftpListTool,
+  ftpMkdirTool,
+  ftpReadTool,
+  ftpRenameTool,
+  ftpStatTool,
+  ftpWriteGuardedTool,
+} from './remote_files';
 import { serviceActionTool } from './service_action';
 import { journalQueryTool, serviceListTool, serviceStatusTool } from './services';
 import { directoryUsageTool, diskUsageTool } from './storage';
 import { systemSnapshotTool } from './system_snapshot';
 import { terminalContextTool, terminalExecTool } from './terminal';
+import { webFetchTool, webSearchTool, webSourceReadTool } from './web';
 
 /** All that the agent can do, in the order in which its model is told of it. */
 const TOOLS = [
   artifactReadTool,
   artifactSearchTool,
+  webSearchTool,
+  webFetchTool,
+  webSourceReadTool,
   terminalContextTool,
   systemSnapshotTool,
   fileTailTool,
@@ -41,6 +59,7 @@ const TOOLS = [
   processListTool,
   processInspectTool,
   portListTool,
+  fileListTool,
   fileStatTool,
   fileReadTool,
   fileSearchTool,
@@ -59,7 +78,10 @@ const TOOLS = [
   processSignalTool,
   packageActionTool,
   filePatchAtomicTool,
+  fileMkdirTool,
+  fileRenameTool,
   fileDeleteTool,
+  fileChmodTool,
   dockerContextTool,
   dockerContainerListTool,
   dockerContainerInspectTool,
@@ -68,6 +90,14 @@ const TOOLS = [
   dockerContainerActionTool,
   dockerImageListTool,
   terminalExecTool,
+  ftpContextTool,
+  ftpListTool,
+  ftpStatTool,
+  ftpReadTool,
+  ftpMkdirTool,
+  ftpWriteGuardedTool,
+  ftpRenameTool,
+  ftpDeleteTool,
 ];
 
 export function createBuiltinAgentTools(): AgentToolRegistry {

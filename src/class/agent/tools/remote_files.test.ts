@@ -1,0 +1,84 @@
+import { chownSync, existsSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { callTool, saveServer } from '../../../../test/peers/agent_tools';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
+import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
+import { newId } from '../../../common/common';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { addFtpConnection } from '../../ftp/connections';
+import {
+  fileChmodTool,
+  fileListTool,
+  fileMkdirTool,
+  fileRenameTool,
+  ftpDeleteTool,
+  ftpReadTool,
+  ftpWriteGuardedTool,
+} from './remote_files';
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterAll(() => handles.close());
+
+describe('on a host', () => {
+  let server: SshServer;
+  let host: AgentResourceRef;
+  beforeAll(async () => {
+    server = await startSshServer();
+    host = saveServer(server);
+  });
+  afterAll(() => server.stop());
+
+  test('folders are made, renamed and listed, and rights are set', async () => {
+    const call = (tool: typeof fileListTool, args: object) => callTool(tool, { ...args }, [host]);
+    const folder = join(server.home, 'many');
+    expect(await call(fileMkdirTool, { path: folder })).toEqual({ ok: true });
+    for (let number = 0; number <= 500; number++) writeFileSync(join(folder, `${number}`), '');
+    expect(await call(fileListTool, { path: folder })).toMatchObject({
+      data: { entries: { length: 500 }, total: 501, truncated: true },
+    });
+    const oldPath = join(folder, '0');
+    const newPath = join(folder, '1');
+    const { uid, gid } = statSync(folder);
+    chownSync(oldPath, uid, gid);
+    await expect(call(fileRenameTool, { oldPath, newPath })).rejects.toThrow('新路径已存在');
+    await expect(call(fileRenameTool, { oldPath, newPath: oldPath })).rejects.toThrow('新旧路径不能相同');
+    expect(await call(fileRenameTool, { oldPath, newPath, overwrite: true })).toMatchObject({
+      data: { overwritten: true },
+    });
+    expect(await call(fileChmodTool, { path: newPath, mode: '640' })).toMatchObject({
+      data: { mode: '0640' },
+    });
+    expect([existsSync(oldPath), statSync(newPath).mode & 0o777]).toEqual([false, 0o640]);
+    await expect(call(fileMkdirTool, { path: '/' })).rejects.toThrow('path 不能是根目录');
+  });
+});
+
+describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
+  let server: FtpServer;
+  let site: AgentResourceRef;
+  beforeAll(async () => {
+    server = await startFtpServer();
+    const fields = { ...accessToFtp(server), name: 'Site' };
+    site = { kind: 'ftp', connectionId: addFtpConnection(fields, newId(), true).id };
+  });
+  afterAll(() => server.stop());
+
+  test('texts are read and written, and nothing is replaced unasked or by what was blanked', async () => {
+    const call = (tool: typeof ftpReadTool, args: object) => callTool(tool, { ...args }, [site]);
+    const path = server.write('text', 'old');
+    expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'old', eof: true } });
+    await expect(call(ftpWriteGuardedTool, { path, content: 'new' })).rejects.toThrow('目标文件已存在');
+    await expect(
+      call(ftpWriteGuardedTool, { path, content: 'password=[redacted]', overwrite: true }),
+    ).rejects.toThrow();
+    expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'old' } });
+    await call(ftpWriteGuardedTool, { path, content: 'new', overwrite: true });
+    expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'new' } });
+    expect(await call(ftpDeleteTool, { path })).toMatchObject({ data: { type: 'file' } });
+  });
+});

@@ -1,0 +1,252 @@
+/** Files of hosts and FTP servers, where no command is needed: each call is one request of the server's protocol. */
+import { Refusal } from '../../../common/errors';
+import type { AgentCapability } from '../../../rules/agent_capabilities';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import {
+  boundedResourceOffset,
+  boundedResourceRead,
+  requireResourceTarget,
+  validateOverwrite,
+  validatePosixMode,
+  validateResourceContent,
+  validateResourcePath,
+} from '../resources/file_input';
+import { refuseRedacted } from './file_write';
+import { serverTool } from './server_tool';
+import type { AgentTool, AgentToolContext } from './tool';
+
+const MAX_ENTRIES = 500;
+
+const PATH = { type: 'string', minLength: 1, maxLength: 4096, description: '远程绝对路径' };
+const OVERWRITE = { type: 'boolean', description: '是否允许覆盖已有目标，默认 false' };
+
+type Args = Record<string, unknown>;
+type Call = (context: AgentToolContext, ref: () => AgentResourceRef, args: Args) => Promise<unknown>;
+
+interface FileTool extends Pick<AgentTool, 'risk' | 'parallelSafe' | 'approvalScopes'> {
+  name: string;
+  description: string;
+  properties: Record<string, object>;
+  /** Of the properties; whatever isn't named may be left out. */
+  required?: string[];
+  capability: AgentCapability;
+  version?: string;
+  timeoutMs?: number;
+  /** Gives what the model is told. `ref` is looked at after the arguments. */
+  call: Call;
+}
+
+const describe = ({ name, description, properties, required = [] }: FileTool) => ({
+  definition: {
+    name,
+    description,
+    parameters: { type: 'object', properties, required, additionalProperties: false },
+  },
+});
+
+const reach = (kind: 'terminal' | 'ftp', call: Call): Pick<AgentTool, 'execute'> => ({
+  async execute(context, args) {
+    const ref = () => requireResourceTarget(context.targetRef, kind, context.boundTargets);
+    const data = await call(context, ref, args);
+    return { ok: true, ...(data !== undefined && { data }) };
+  },
+});
+
+const common = ({ risk, parallelSafe, approvalScopes, version = '1.0.0', timeoutMs = 30_000 }: FileTool) => ({
+  ...{ risk, version, timeoutMs },
+  ...(parallelSafe && { parallelSafe }),
+  ...(approvalScopes && { approvalScopes }),
+});
+
+const hostTool = (tool: FileTool): AgentTool =>
+  serverTool({
+    ...describe(tool),
+    ...common(tool),
+    capability: tool.capability,
+    ...reach('terminal', tool.call),
+  });
+
+const ftpTool = (tool: FileTool): AgentTool => ({
+  ...describe(tool),
+  ...common(tool),
+  targetKinds: ['ftp'],
+  requiredCapabilities: [tool.capability],
+  ...reach('ftp', tool.call),
+});
+
+const list: Call = async (context, ref, args) => {
+  const path = validateResourcePath(args.path);
+  const entries = await context.executionRouter.list(context, ref(), 'file.list', path);
+  const total = entries.length;
+  return { path, entries: entries.slice(0, MAX_ENTRIES), total, truncated: total > MAX_ENTRIES };
+};
+
+const mkdir: Call = async (context, ref, args) => {
+  const path = writablePath(args.path);
+  return context.executionRouter.mkdir(context, ref(), 'file.write', path);
+};
+
+const rename: Call = async (context, ref, args) => {
+  const oldPath = writablePath(args.oldPath, 'oldPath');
+  const newPath = writablePath(args.newPath, 'newPath');
+  if (oldPath === newPath) throw new Refusal('新旧路径不能相同');
+  const target = ref();
+  const overwrite = validateOverwrite(args.overwrite);
+  return context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite);
+};
+
+const RENAMING = {
+  properties: { oldPath: PATH, newPath: PATH, overwrite: OVERWRITE },
+  required: ['oldPath', 'newPath'],
+  risk: 'write',
+  capability: 'file.rename',
+  call: rename,
+} as const;
+const READING = { risk: 'read', parallelSafe: true } as const;
+const ONE_PATH = { properties: { path: PATH }, required: ['path'] };
+
+export const fileListTool = hostTool({
+  name: 'file_list',
+  description: '列出 Terminal 目标上的目录内容；通过已绑定的文件执行器读取，结果最多返回 500 项。',
+  properties: { path: { ...PATH, description: '目标资源内的原生绝对路径' } },
+  required: ['path'],
+  version: '1.1.0',
+  ...READING,
+  capability: 'file.list',
+  call: list,
+});
+
+export const fileMkdirTool = hostTool({
+  name: 'file_mkdir',
+  description: '在 Terminal 目标上通过 SFTP 创建单级目录（父目录必须存在）',
+  ...ONE_PATH,
+  risk: 'write',
+  capability: 'file.write',
+  call: mkdir,
+});
+
+export const fileRenameTool = hostTool({
+  name: 'file_rename',
+  description: '在 Terminal 目标上通过 SFTP 重命名或移动文件/空目录',
+  ...RENAMING,
+  required: [...RENAMING.required],
+});
+
+export const fileChmodTool = hostTool({
+  name: 'file_chmod',
+  description: '在 Terminal 目标上通过 SFTP 设置不含特殊位的八进制权限',
+  properties: { path: PATH, mode: { type: 'string', pattern: '^[0-7]{3,4}$' } },
+  required: ['path', 'mode'],
+  risk: 'write',
+  capability: 'file.chmod',
+  async call(context, ref, args) {
+    const path = writablePath(args.path);
+    const { mode } = validatePosixMode(args.mode);
+    return context.executionRouter.chmod(context, ref(), 'file.chmod', path, mode);
+  },
+});
+
+export const ftpContextTool = ftpTool({
+  name: 'ftp_get_context',
+  description: '获取 FTP 目标的非敏感连接信息',
+  properties: {},
+  timeoutMs: 20_000,
+  ...READING,
+  capability: 'resource.context',
+  call: (context, ref) => context.executionRouter.context(context, ref(), 'resource.context'),
+});
+
+export const ftpListTool = ftpTool({
+  name: 'ftp_list',
+  description: '列出 FTP 目录内容；结果最多返回 500 项',
+  ...ONE_PATH,
+  ...READING,
+  capability: 'file.list',
+  call: list,
+});
+
+export const ftpStatTool = ftpTool({
+  name: 'ftp_stat',
+  description: '获取 FTP 文件或目录元数据',
+  ...ONE_PATH,
+  ...READING,
+  capability: 'file.stat',
+  async call(context, ref, args) {
+    const path = validateResourcePath(args.path);
+    return { path, ...(await context.executionRouter.stat(context, ref(), 'file.stat', path)) };
+  },
+});
+
+export const ftpReadTool = ftpTool({
+  name: 'ftp_read',
+  description: '读取 FTP 小型 UTF-8 文本文件；为防止无界下载，文件剩余大小不得超过单次上限',
+  properties: {
+    path: PATH,
+    offset: { type: 'integer', minimum: 0 },
+    limit: { type: 'integer', minimum: 1, maximum: 16_000 },
+  },
+  required: ['path'],
+  risk: 'controlled',
+  capability: 'file.read',
+  async call(context, ref, args) {
+    const path = validateResourcePath(args.path);
+    const [offset, limit] = [boundedResourceOffset(args.offset), boundedResourceRead(args.limit)];
+    return context.executionRouter.read(context, ref(), 'file.read', path, offset, limit);
+  },
+});
+
+export const ftpMkdirTool = ftpTool({
+  name: 'ftp_mkdir',
+  description: '创建 FTP 目录及缺失的父目录',
+  ...ONE_PATH,
+  risk: 'write',
+  capability: 'file.write',
+  call: mkdir,
+});
+
+export const ftpWriteGuardedTool = ftpTool({
+  name: 'ftp_write_guarded',
+  description: '写入 FTP UTF-8 文本（最多 65536 字节）；默认拒绝覆盖已有文件',
+  properties: {
+    path: PATH,
+    content: { type: 'string', maxLength: 65_536, description: 'UTF-8 文本内容' },
+    overwrite: OVERWRITE,
+  },
+  required: ['path', 'content'],
+  risk: 'write',
+  capability: 'file.write',
+  async call(context, ref, args) {
+    const path = writablePath(args.path);
+    const { content } = validateResourceContent(args.content);
+    refuseRedacted(content);
+    const target = ref();
+    const overwrite = validateOverwrite(args.overwrite);
+    return context.executionRouter.writeText(context, target, 'file.write', path, content, overwrite);
+  },
+});
+
+export const ftpRenameTool = ftpTool({
+  name: 'ftp_rename',
+  description: '重命名或移动 FTP 文件/目录',
+  ...RENAMING,
+  required: [...RENAMING.required],
+});
+
+export const ftpDeleteTool = ftpTool({
+  name: 'ftp_delete',
+  description: '删除 FTP 文件或空目录，不执行递归删除',
+  ...ONE_PATH,
+  risk: 'destructive',
+  approvalScopes: ['once'],
+  capability: 'file.delete',
+  async call(context, ref, args) {
+    const path = writablePath(args.path);
+    return context.executionRouter.delete(context, ref(), 'file.delete', path);
+  },
+});
+
+function writablePath(value: unknown, field = 'path'): string {
+  const path = validateResourcePath(value, field);
+  if (path === '/') throw new Refusal(`${field} 不能是根目录`);
+  return path;
+}
