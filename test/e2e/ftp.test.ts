@@ -220,8 +220,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await upload(local, '文件夹');
     await dialog('上传').getByText('全部覆盖').click();
     await dialog('上传').getByRole('button', { name: '确认' }).click();
-    await dialog('上传').getByText('100%').waitFor();
-    await press('Escape');
+    const progress = page.getByRole('region', { name: '上传' });
+    await progress.getByText('100%').waitFor();
     expect(readFileSync(join(server.home, 'site/page'), 'utf8')).toBe('sent');
 
     const large = join(folder, 'large');
@@ -229,7 +229,12 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     writeFileSync(large, '');
     truncateSync(large, 5_000_000_000);
     await upload(large, '文件');
-    await dialog('上传').getByRole('button', { name: '终止' }).click();
+    await progress.getByRole('button', { name: '终止' }).waitFor();
+    // Only the files are busy, and don't go unasked.
+    await page.locator('.ftp-tab-bar').getByRole('button', { name: '关闭当前' }).first().click();
+    await dialog('警告').getByRole('button', { name: '取消' }).click();
+    await dialog('警告').waitFor({ state: 'hidden' });
+    await progress.getByRole('button', { name: '终止' }).click();
     await dialog('警告').getByRole('button', { name: '终止' }).click();
     await page.getByText('已取消').waitFor();
     // The session goes on at once.

@@ -66,7 +66,6 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
 
   await page.getByRole('button', { name: '测试连接' }).focus();
   await press('Enter');
-  // The question about the server's key comes through the mask that holds everything else back.
   await page.getByRole('button', { name: '信任并连接' }).click();
   await toast('连接成功');
   await page.getByRole('button', { name: '保存' }).focus();

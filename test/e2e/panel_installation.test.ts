@@ -102,6 +102,11 @@ test('the panel is installed on a server, saved, and told with its login', async
   prepare('waits');
   await install();
   await page.locator('.xterm').getByText('正在安装').waitFor();
+  // The rest of the window isn't held up by it.
+  const side = page.locator('#kv-side');
+  await side.getByRole('button', { name: '终端', exact: true }).click();
+  await page.getByText('正在安装').waitFor({ state: 'hidden' });
+  await side.getByRole('button', { name: '面板', exact: true }).click();
   await closeTerminal();
   await page.getByText('关闭对话框将终止面板安装').waitFor();
   await button('确定').click();

@@ -110,6 +110,35 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   expect(await openTabs().count()).toBe(0);
 });
 
+test('whoever goes on while a console is on its way stays there, and finds it among the tabs', async () => {
+  await save('慢', await start());
+  await screen('工具箱').click();
+  await screen('面板').click();
+  const places = await page.evaluateHandle(() => {
+    const { panel } = window;
+    const { open } = panel;
+    panel.open = async (...which) => {
+      panel.open = open;
+      await new Promise((done) => addEventListener('goes on', done, { once: true }));
+      return open(...which);
+    };
+    const seen: string[] = [];
+    window.navigation.addEventListener('navigate', ({ destination }) => seen.push(destination.url));
+    return seen;
+  });
+  await card('慢').getByRole('button', { name: '打开面板' }).click();
+  const search = page.getByPlaceholder('搜索面板');
+  await search.click();
+  await page.keyboard.type('慢');
+  await page.evaluate(() => dispatchEvent(new Event('goes on')));
+  await openTabs().first().waitFor();
+  await page.keyboard.type('x');
+  expect(await search.inputValue()).toBe('慢x');
+  expect(await places.jsonValue()).toEqual([]);
+  await openTabs().first().getByRole('button', { name: '关闭' }).click();
+  await search.fill('');
+});
+
 test('a console has the keys once its tab is clicked, and makes way for a menu even when it hangs', async () => {
   const typing = `<script>
     addEventListener('keydown', async ({ key }) => {

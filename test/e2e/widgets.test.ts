@@ -138,14 +138,6 @@ test('a question resolves on yes, and every other answer is a refusal', async ()
   expect(await page.textContent('#answers')).toBe('true false false false');
 });
 
-test('the loading mask holds keys back and ends at one hide', async () => {
-  await page.click('#mask');
-  await page.locator('.loading-mask').waitFor();
-  await press('Enter', 'Enter');
-  await page.locator('.loading-mask').waitFor({ state: 'detached' });
-  expect(await page.evaluate(() => document.body.style.overflow)).toBe('');
-});
-
 test('a radio row moves over its enabled options and wraps', async () => {
   const row = page.getByRole('radiogroup', { name: 'Login' });
   await row.getByRole('radio', { checked: true }).focus();

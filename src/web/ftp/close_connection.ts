@@ -1,16 +1,20 @@
 import { closeParts } from '../open_parts';
 import { useFtpStore } from '../stores/ftp';
+import { mayEndTransfer } from './end_transfer';
 
 /** Under which the texts of a connection are registered as open parts. */
 export const resourceKeyOf = (connectionId: string) => `ftp:${connectionId}`;
 
 const error = 'sftpFiles.closeError';
 
-/** Asks only about texts that aren't saved; sessions and transfers end with their tabs. */
+/** Asks about texts that aren't saved, and transfers that would end. */
 const mayClose = (connectionId: string, tabIds?: string[]) =>
   closeParts(
     { resourceKey: resourceKeyOf(connectionId), tabIds },
-    { errors: { failed: error, held: error } },
+    {
+      mayEnd: async (parts) => !parts.some((part) => part.isBusy?.()) || mayEndTransfer(),
+      errors: { failed: error, held: error },
+    },
   );
 
 export async function closeConnection(id: string): Promise<void> {

@@ -4,7 +4,6 @@ import type { ServiceResult } from '../../types/service_result';
 import { answerOf } from '../calls';
 import { t } from '../locales';
 import { confirmDialog } from '../widgets/confirm_dialog';
-import { whileMasked } from '../widgets/loading_mask';
 import type { OperationResult } from '../widgets/OperationResultDialog.vue';
 
 /** Imports records from a file; `imported` is what an `OperationResultDialog` shows afterwards. */
@@ -19,10 +18,7 @@ export function useRecordImport() {
   ): Promise<void> {
     const question = { title: t('dialog.warning'), txt, okText: t('dialog.continue'), width: 350 };
     if (!(await confirmDialog(question).catch(() => false))) return;
-    const records = await whileMasked(async (tell) => {
-      const stopListening = window.import_callbacks.on(({ done, total }) => tell(`${done} / ${total}`));
-      return answerOf(read()).finally(stopListening);
-    });
+    const records = await answerOf(read());
     if (!records) return;
     const results = records.map((record) => ({
       name: nameOf(record),

@@ -130,6 +130,7 @@ export function useFtpTransfers(
     isShown,
     isPreparing,
     question,
+    isRunning: () => isShown.value && transfer.isRunning,
     /** Asks where to. */
     download,
     /** Asks for what; `source` is one of `FtpUploadSource`. */

@@ -21,6 +21,8 @@ export default {
   add: 'Add',
   notUse: 'Not now',
   dataLoading: 'Loading data',
+  working: 'Working…',
+  importing: 'Importing',
   serverStillWorks: 'The server has not finished yet. It goes on while you work elsewhere.',
   clipboardEmpty: 'The clipboard has no text to paste.',
   clipboardSilent: 'The clipboard does not answer. Nothing was pasted.',

@@ -1,10 +1,10 @@
 import { onUnmounted, ref } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
+import { whileServerWorks } from '../../calls';
 import { type Conflict, useConflictQuestion } from '../../files/use_conflict_question';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
-import { whileServerWorks } from '../../widgets/loading_mask';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { type FilePair, noteCopy, pasteAcross } from './file_pair';
 
@@ -42,6 +42,8 @@ interface Scene {
  */
 export function useFileTransfers(pane: FilePane) {
   const isPreparing = ref(false);
+  /** The server copies or moves files. */
+  const isPasting = ref(false);
   const { question, settle } = useConflictQuestion('sftp');
   let isGone = false;
   onUnmounted(() => {
@@ -132,7 +134,8 @@ export function useFileTransfers(pane: FilePane) {
     const items = check.data.conflicts.map(({ sourcePath: path, conflict }) => ({ path, conflict }));
     const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items) : [];
     if (!chosen?.length || !isStill(scene)) return;
-    const pasted = await whileServerWorks(() =>
+    isPasting.value = true;
+    const pasted = await whileServerWorks(
       window.sftp.pasteClipboard(
         scene.id,
         scene.directory,
@@ -140,6 +143,7 @@ export function useFileTransfers(pane: FilePane) {
         chosen.map(({ path, replace }) => ({ sourcePath: path, allowOverwrite: replace })),
       ),
     );
+    isPasting.value = false;
     if (pasted.ok) showSuccessToast(t('global.suMessage'));
     else showClipboardError(pasted);
     if (!isGone && scene.version === pane.version()) pane.refresh();
@@ -147,6 +151,7 @@ export function useFileTransfers(pane: FilePane) {
 
   return {
     isPreparing,
+    isPasting,
     question,
 
     /** Asks for the files (0) or the folders (1). */

@@ -1,0 +1,13 @@
+import { t } from '../locales';
+import { confirmDialog } from '../widgets/confirm_dialog';
+
+/** Asks before a running transfer is ended. */
+export function mayEndTransfer(): Promise<boolean> {
+  const question = {
+    title: t('dialog.warning'),
+    txt: t('downloadUpload.close.txt'),
+    okText: t('dialog.break'),
+    width: 350,
+  };
+  return confirmDialog(question).catch(() => false);
+}
