@@ -1,0 +1,198 @@
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import dayjs from 'dayjs';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { agentDatabase, withAgentTransaction } from '../../src/class/agent/records/database';
+import { insertRow } from '../../src/class/database/rows';
+import { AgentConversation, AgentRun } from '../../src/entity/agent_conversation';
+import { openHandles } from '../peers/handles';
+import { ModelService } from '../peers/model_service';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { findBarriers } from './accessibility';
+import { saveAgentWork } from './agent_work';
+import { openDisplay, type Program, removeHome, startProgram } from './program';
+
+/** More than the list reads at once. */
+const CONVERSATIONS = 150;
+
+const model = new ModelService();
+let server: SshServer;
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  const home = mkdtempSync(join(tmpdir(), 'kv-composer-'));
+  const display = await openDisplay();
+  makeHistory(join(home, 'data/db'));
+  [program, server] = await Promise.all([startProgram({ home, display }), startSshServer()]);
+  page = program.page;
+  server.trustIn(program.dataDir);
+  const baseUrl = `http://127.0.0.1:${await model.listen()}`;
+  await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
+  // The page reads its providers when it begins, and after changes of its own.
+  await page.reload();
+  await page.getByRole('button', { name: '打开 AI Agent' }).click();
+});
+afterAll(async () => {
+  const { home, display } = program;
+  await program.stop();
+  await server.stop();
+  model.close();
+  display.close();
+  removeHome(home);
+});
+
+function makeHistory(folder: string): void {
+  mkdirSync(folder, { recursive: true });
+  const handles = openHandles();
+  withAgentTransaction((tx) => {
+    for (let index = 0; index < CONVERSATIONS; index++) {
+      const id = String(index + 1);
+      const lastMessageAt = dayjs('2026-01-01').add(index, 'minute').format('YYYY-MM-DD HH:mm:ss');
+      insertRow(tx, AgentConversation, {
+        id,
+        title: `task ${id.padStart(3, '0')}`,
+        lastRunId: id,
+        lastMessageAt,
+      });
+      insertRow(tx, AgentRun, { id, conversationId: id, task: id, status: 'completed', state: 'completed' });
+    }
+  });
+  agentDatabase().$client.exec(`VACUUM INTO '${join(folder, 'agent.db')}'`);
+  handles.close();
+}
+
+beforeEach(async () => {
+  model.script.length = 0;
+  await page.keyboard.press('Escape');
+});
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const permission = () => button(/^选择新任务的 Agent 权限/);
+const scope = () => button(/^选择 AI 可访问的资源/);
+const text = () => page.getByRole('textbox', { name: 'Agent 任务' });
+const option = (name: string) => page.getByRole('option', { name });
+const list = () => page.getByRole('tree', { name: /^(会话历史|已归档)$/ });
+const row = (name: string) => list().getByRole('treeitem', { name });
+const openHistory = async () => {
+  if (!(await list().isVisible())) await button('会话历史').click();
+};
+const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim() ?? '');
+const latestRun = () =>
+  page.evaluate(async () => {
+    const runs = await window.agent.list(1);
+    return runs.ok ? runs.data.items[0] : undefined;
+  });
+const permissionMode = () =>
+  page.evaluate(async () => {
+    const settings = await window.settings.get();
+    return settings.ok && settings.data.agent.permissionMode;
+  });
+
+test('a task is written with an input method and sent by Enter; what is written meanwhile stays', async () => {
+  await button('新建会话').click();
+  await text().click();
+  const devtools = await page.context().newCDPSession(page);
+  const compose = { text: 'ni hao', selectionStart: 6, selectionEnd: 6 };
+  await devtools.send('Input.imeSetComposition', compose);
+  await page.keyboard.press('Enter');
+  await devtools.send('Input.imeSetComposition', { ...compose, text: '' });
+  await devtools.send('Input.insertText', { text: '你好' });
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('again ');
+  expect(await latestRun()).toMatchObject({ task: `${CONVERSATIONS}` });
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('and more');
+  await until(async () => expect(await latestRun()).toMatchObject({ task: '你好\nagain' }));
+  await button('发送').waitFor();
+  expect(await text().inputValue()).toContain('and more');
+});
+
+test('full access is asked for, and whoever says no goes on where they were', async () => {
+  await permission().click();
+  await option('完全访问').click();
+  await page.getByRole('dialog', { name: '开启完全访问？' }).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toContain('完全访问');
+  expect(await permissionMode()).toBe('confirm');
+  expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press('Enter');
+  await button('确认开启').click();
+  await expect.poll(permissionMode).toBe('full_access');
+  await permission().click();
+  await option('需要确认').click();
+  await expect.poll(permissionMode).toBe('confirm');
+});
+
+test('a search hides no server that was chosen, and the next task is given all of them', async () => {
+  await page.evaluate((host) => window.terminal.add({ name: 'mail', osType: 0, ...host }, 'mail'), {
+    ...accessByKey(server),
+    user: 'postmaster',
+  });
+  await button('新建会话').click();
+  await scope().click();
+  const tree = page.getByRole('tree', { name: '本次任务使用的资源' });
+  await tree.getByRole('treeitem', { name: 'web' }).click();
+  await page.getByPlaceholder('搜索资源、分组或地址').fill('MAIL');
+  await expect.poll(() => tree.getByRole('treeitem', { name: 'web' }).count()).toBe(0);
+  await tree.getByRole('treeitem', { name: 'mail' }).click();
+  expect(await findBarriers(page)).toEqual([]);
+  await button('确认').click();
+  await button('选择 AI 可访问的资源: 已选择 2 个资源').waitFor();
+  await text().fill('look');
+  await page.keyboard.press('Enter');
+  const ids = ['web', 'mail'].map((connectionId) => ({ kind: 'terminal', connectionId }));
+  await until(async () => expect(await latestRun()).toMatchObject({ task: 'look', requestedRefs: ids }));
+});
+
+test('the list reads on to its first conversation; of several, the one that is still at work stays', async () => {
+  await button('新建会话').click();
+  await scope().click();
+  await page.getByRole('treeitem', { name: 'web tester' }).click();
+  await button('确认').click();
+  await text().fill('Do this:\nterminal_exec {"command":"true","missingCapability":"none"}');
+  await page.keyboard.press('Enter');
+  await until(async () => expect(await latestRun()).toMatchObject({ status: 'waiting_approval' }));
+  await openHistory();
+  await list().focus();
+  await until(async () => {
+    await page.keyboard.press('End');
+    await row('task 001').waitFor({ timeout: 500 });
+  });
+  await button('批量管理').click();
+  await row('task 001').click();
+  await row('task 002').click();
+  await page.keyboard.press('Home');
+  await row('Do this').click();
+  expect(await findBarriers(page)).toEqual([]);
+  await button('永久删除').click();
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await page.getByText('成功 2 个，失败 0 个，跳过 1 个 跳过的会话仍有未结束任务。').waitFor();
+  const left = await page.evaluate(async () => {
+    const conversations = await window.agent.conversations(200);
+    return conversations.ok ? conversations.data.items.map(({ title }) => title) : [];
+  });
+  expect(left).toContainEqual(expect.stringContaining('Do this'));
+  expect(left).not.toContain('task 001');
+});
+
+test('a conversation is named, put away and taken back', async () => {
+  await openHistory();
+  const act = async (name: string, action: string) => {
+    await row(name).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: action }).click();
+  };
+  await act('task 150', '重命名会话');
+  await page.getByRole('textbox', { name: '会话标题' }).fill('certificates');
+  await page.keyboard.press('Enter');
+  await act('certificates', '归档会话');
+  await page.getByText('会话已归档').waitFor();
+  await page.getByRole('tab', { name: '已归档' }).click();
+  await act('certificates', '取消归档');
+  await page.getByText('会话已恢复到历史列表').waitFor();
+  await page.getByRole('tab', { name: '会话历史' }).click();
+  await row('certificates').waitFor();
+});
