@@ -29,7 +29,7 @@ afterAll(async () => {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const panel = () => page.getByRole('complementary', { name: 'AI 助手' });
 const task = () => page.getByRole('textbox', { name: 'Agent 任务' });
-const scope = () => button('选择 AI 可访问的资源');
+const scope = () => page.getByRole('button', { name: /^选择 AI 可访问的资源/ });
 const widthOf = async () => Math.round((await panel().boundingBox())?.width ?? 0);
 
 /** What the scripted model does then, and what waits for a yes. */
