@@ -7,7 +7,7 @@ const RESOURCE_PATH_MAX_CHARS = 4096;
 /** Leaves room for the rest of a result that the model is shown whole. */
 const RESOURCE_READ_MAX_BYTES = 16_000;
 const RESOURCE_WRITE_MAX_BYTES = 64 * 1024;
-const RESOURCE_TRANSFER_MAX_BYTES = 8 * 1024 * 1024;
+export const RESOURCE_TRANSFER_MAX_BYTES = 8 * 1024 * 1024;
 const MAX_OFFSET = 2 ** 40;
 
 /** Only one spelling, so that what was approved is what is touched. */

@@ -1,4 +1,6 @@
 import { versioned } from '../contract/records';
+import { artifactDiffTool } from './artifact_diff';
+import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
 import { sshCommandLookupTool } from './command_lookup';
 import {
@@ -47,6 +49,7 @@ import { webFetchTool, webSearchTool, webSourceReadTool } from './web';
 const TOOLS = [
   artifactReadTool,
   artifactSearchTool,
+  artifactDiffTool,
   webSearchTool,
   webFetchTool,
   webSourceReadTool,
@@ -82,6 +85,7 @@ const TOOLS = [
   fileRenameTool,
   fileDeleteTool,
   fileChmodTool,
+  fileUploadArtifactTool,
   dockerContextTool,
   dockerContainerListTool,
   dockerContainerInspectTool,
@@ -98,6 +102,7 @@ const TOOLS = [
   ftpWriteGuardedTool,
   ftpRenameTool,
   ftpDeleteTool,
+  ftpUploadArtifactTool,
 ];
 
 export function createBuiltinAgentTools(): AgentToolRegistry {

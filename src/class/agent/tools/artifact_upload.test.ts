@@ -1,0 +1,64 @@
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ServerFiles } from '../../../../test/peers/agent_files';
+import { callTool } from '../../../../test/peers/agent_tools';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
+import { newId } from '../../../common/common';
+import { addFtpConnection } from '../../ftp/connections';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload';
+
+// One character lies across two pages.
+const TEXT = `${'a'.repeat(15_999)}😀\r\n`;
+const sha256 = createHash('sha256').update(TEXT).digest('hex');
+
+let handles: Handles;
+let files: ServerFiles;
+let artifactId: string;
+beforeAll(async () => {
+  handles = openHandles();
+  files = await ServerFiles.start();
+  artifactId = (await new DatabaseAgentArtifactStore().storeText('run', 'call', TEXT)).id;
+});
+afterAll(async () => {
+  await files.stop();
+  handles.close();
+});
+
+test('a text of the run becomes a file of the server, and replaces one only when asked to', async () => {
+  const path = files.path("a 'new' file");
+  const upload = (args: object = {}) => files.call(fileUploadArtifactTool, { artifactId, path, ...args });
+  expect(await upload()).toMatchObject({
+    ok: true,
+    data: { path, bytesWritten: 16_005, overwritten: false, sha256, artifactId, artifactSha256: sha256 },
+  });
+  expect(readFileSync(path, 'utf8')).toBe(TEXT);
+  expect((await upload({ overwrite: true })).data.overwritten).toBe(true);
+  for (const [args, refusal] of [
+    [{}, 'target already exists; explicitly set overwrite=true'],
+    [{ overwrite: 'true' }, 'overwrite 必须是布尔值'],
+    [{ path: '/' }, 'path cannot be root directory'],
+    [{ artifactId: 'a.b' }, 'artifactId is invalid'],
+    [{ artifactId: 'other' }, 'Agent Artifact 不存在'],
+  ] as const)
+    await expect(upload(args)).rejects.toThrow(refusal);
+  expect(readdirSync(files.folder)).toEqual(["a 'new' file"]);
+});
+
+test.skipIf(!canRunFtpServer)('the same on an FTP site', async () => {
+  const server = await startFtpServer();
+  const fields = { ...accessToFtp(server), name: 'Site' };
+  const site = { kind: 'ftp', connectionId: addFtpConnection(fields, newId(), true).id } as const;
+  const path = join(server.home, 'new');
+  expect(await callTool(ftpUploadArtifactTool, { artifactId, path }, [site])).toMatchObject({
+    data: { sha256, artifactSha256: sha256 },
+  });
+  expect(readFileSync(path, 'utf8')).toBe(TEXT);
+  await expect(callTool(ftpUploadArtifactTool, { artifactId, path }, [files.host])).rejects.toThrow(
+    '工具需要 ftp 目标资源',
+  );
+  await server.stop();
+});

@@ -1,0 +1,81 @@
+import { Refusal } from '../../../common/errors';
+import { sha256Of } from '../resources/file_content';
+import {
+  RESOURCE_TRANSFER_MAX_BYTES,
+  requireResourceTarget,
+  validateOverwrite,
+  validateResourcePath,
+} from '../resources/file_input';
+import type { AgentTool } from './tool';
+import { readArtifactText } from './whole_artifact';
+
+export const fileUploadArtifactTool = uploadTool(
+  'file_upload_artifact',
+  '将当前 Agent Run 的有界 Artifact 通过 SFTP 原子上传到 Terminal 目标；默认拒绝覆盖',
+  'terminal',
+  ['remote-linux-ssh', 'remote-linux-sftp'],
+);
+
+export const ftpUploadArtifactTool = uploadTool(
+  'ftp_upload_artifact',
+  '将当前 Agent Run 的有界 Artifact 上传到 FTP；默认拒绝覆盖',
+  'ftp',
+  ['ftp'],
+);
+
+function uploadTool(
+  name: string,
+  description: string,
+  kind: 'terminal' | 'ftp',
+  executionAdapterIds: string[],
+): AgentTool {
+  return {
+    definition: {
+      name,
+      description,
+      parameters: {
+        type: 'object',
+        properties: {
+          artifactId: { type: 'string', minLength: 1, maxLength: 128 },
+          path: { type: 'string', minLength: 1, maxLength: 4096 },
+          overwrite: { type: 'boolean' },
+        },
+        required: ['artifactId', 'path'],
+        additionalProperties: false,
+      },
+    },
+    version: '1.0.0',
+    risk: 'write',
+    timeoutMs: 60_000,
+    targetKinds: [kind],
+    requiredCapabilities: ['artifact.upload'],
+    executionAdapterIds,
+    async execute(context, args) {
+      const { artifactId } = args;
+      if (typeof artifactId !== 'string' || !/^[\w-]{1,128}$/.test(artifactId))
+        throw new Refusal('artifactId is invalid');
+      const bytes = await readBytes(context.runId, artifactId);
+      const path = validateResourcePath(args.path);
+      if (path === '/') throw new Refusal('path cannot be root directory');
+      const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
+      const overwrite = validateOverwrite(args.overwrite);
+      const uploaded = await context.executionRouter.uploadBuffer(
+        context,
+        target,
+        'artifact.upload',
+        path,
+        bytes,
+        overwrite,
+      );
+      return { ok: true, data: { ...uploaded, artifactId, artifactSha256: await sha256Of(bytes) } };
+    },
+  };
+}
+
+async function readBytes(runId: string, artifactId: string): Promise<Buffer> {
+  const { text, isWhole } = await readArtifactText(runId, artifactId, RESOURCE_TRANSFER_MAX_BYTES);
+  const bytes = Buffer.from(text);
+  if (!isWhole || bytes.length > RESOURCE_TRANSFER_MAX_BYTES)
+    throw new Refusal(`Artifact exceeds ${RESOURCE_TRANSFER_MAX_BYTES} bytes`);
+  return bytes;
+}

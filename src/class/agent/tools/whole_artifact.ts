@@ -1,0 +1,20 @@
+import { AGENT_LIMITS } from '../../../rules/agent_contract';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+
+/** The text of an artifact, as far as `maxChars` lets it be read. */
+export async function readArtifactText(
+  runId: string,
+  id: string,
+  maxChars: number,
+): Promise<{ text: string; isWhole: boolean }> {
+  const store = new DatabaseAgentArtifactStore();
+  let text = '';
+  let isWhole = false;
+  while (!isWhole && text.length < maxChars) {
+    const limit = Math.min(AGENT_LIMITS.artifactPageChars, maxChars - text.length);
+    const page = await store.read(runId, id, text.length, limit);
+    text += page.content;
+    isWhole = page.done;
+  }
+  return { text, isWhole };
+}
