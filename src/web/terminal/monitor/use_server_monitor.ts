@@ -3,6 +3,7 @@ import { onUnmounted, ref, shallowRef, watch } from 'vue';
 import type { MonitorSample } from '../../../types/server_monitor';
 import type { ServiceFailure } from '../../../types/service_result';
 import { SSH_AUTH_FAILED_LEVEL, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
+import { isAwaited } from '../../focus';
 import { useTerminalStore } from '../../stores/terminal';
 import {
   leaveReconnectGroup,
@@ -86,7 +87,7 @@ export function useServerMonitor(serverKey: string) {
 
   async function retry(): Promise<void> {
     if (state.value === 'connecting') return;
-    store.activateServerConnection(store.findServer(serverKey)?.id ?? '');
+    if (isAwaited()) store.activateServerConnection(store.findServer(serverKey)?.id ?? '');
     leave();
     await connect();
   }

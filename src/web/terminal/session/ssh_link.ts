@@ -1,6 +1,7 @@
 import type { HostAccess } from '../../../types/saved_host';
 import { NO_ANSWER } from '../../../types/service_result';
 import { type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
+import { isAwaited } from '../../focus';
 import { t } from '../../locales';
 import { useTerminalStore } from '../../stores/terminal';
 import { showErrorToast } from '../../widgets/toasts';
@@ -94,7 +95,8 @@ export class SshLink implements TerminalTransport {
   async reconnect(): Promise<void> {
     const store = useTerminalStore();
     const server = store.serverList.find(({ key }) => key === this.serverKey);
-    if (server) store.activateServerConnection(server.id);
+    // One that comes back by itself leaves the person where they are.
+    if (server && isAwaited()) store.activateServerConnection(server.id);
     this.leave();
     await this.connect();
   }
