@@ -10,6 +10,7 @@ test('a listing without time zone and year is dated by one exact time', () => {
     ['Dec 31 19:00', '20250101000000', -300],
     ['Mar 3 21:05', '20250303060500', 0],
     ['Mar 3 14:05', 'no such file', 0],
+    ['03-03-25  02:05PM', '20250303060500', 480],
   ];
   for (const [listed, exact, minutes] of cases) expect(offsetBetween(listed, exact)).toBe(minutes);
 });
@@ -28,7 +29,9 @@ test('times are those of this machine, and none lies in the future', () => {
     ['Jan 2 19:30', 480, local(2025, 0, 2, 11, 30)],
     ['Feb 29 10:00', 0, local(2024, 1, 29, 10, 0)],
     ['Mar 3 2019', 0, local(2019, 2, 3, 0, 0).slice(0, 10)],
-    ['12-05-96 05:03PM', 0, null],
+    ['12-05-96 05:03PM', 0, local(1996, 11, 5, 17, 3)],
+    ['12-05-2019  12:03AM', 480, local(2019, 11, 4, 16, 3)],
+    ['12-05-19 17:03', 0, local(2019, 11, 5, 17, 3)],
     ['3月 3 2019', 0, null],
   ];
   for (const [listed, offset, time] of cases) expect(listedTime(listed, offset, now)).toBe(time);

@@ -11,7 +11,11 @@ import type { FtpSession } from './sessions';
 const ENTRIES_AT_ONCE = 500;
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 /** A date that tells when, and not in which year. */
-const TIME_OF_DAY = /^[A-Z][a-z]{2}\s+\d{1,2}\s+\d{1,2}:\d{2}/;
+const TIME_OF_DAY = /^(?:[A-Z][a-z]{2}\s+\d{1,2}|\d\d-\d\d-\d{2,4})\s+\d{1,2}:\d{2}/;
+/** As Windows servers list it: month, day and year, and a time of twelve hours or of 24. */
+const WINDOWS_DATE = /^\s*(\d\d)-(\d\d)-(\d{4}|\d\d)\s+(\d\d):(\d\d)([AP]M)?/i;
+/** Two digits of a year from here on belong to the last century. */
+const LAST_CENTURY = 70;
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** No place on earth is further from UTC. */
@@ -106,8 +110,16 @@ export function listedTime(listed: string, offset: number, now = Date.now()): st
   return null;
 }
 
-/** "Mar 3 14:05" of the given year, or "Mar 3 2019", as if it were UTC; NaN for any other text. */
+function readWindowsDate([, month, day, year = '', hour, minute, half]: RegExpExecArray): number {
+  const century = year.length === 4 ? 0 : Number(year) < LAST_CENTURY ? 2000 : 1900;
+  const hours = half ? (Number(hour) % 12) + (half.toUpperCase() === 'PM' ? 12 : 0) : Number(hour);
+  return Date.UTC(century + Number(year), Number(month) - 1, Number(day), hours, Number(minute));
+}
+
+/** "Mar 3 14:05" of the given year, or a date with its own year, as if it were UTC; NaN for any other text. */
 function readDate(listed: string, year: number): number {
+  const windowsDate = WINDOWS_DATE.exec(listed);
+  if (windowsDate) return readWindowsDate(windowsDate);
   const parts = /^\s*([A-Z][a-z]{2})\s+(\d{1,2})\s+(?:(\d{1,2}):(\d{2})|(\d{4}))/.exec(listed);
   const month = MONTHS.indexOf(parts?.[1] ?? '');
   if (!parts || month < 0) return Number.NaN;
