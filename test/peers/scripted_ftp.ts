@@ -6,6 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 export interface FtpScript {
   /** The lines of each directory's listing. */
   listings: Record<string, string[]>;
+  /** Each reply arrives in two pieces, of which the first one looks complete. */
+  inPieces?: true;
   /** Takes the place of the usual reply to a command. */
   replies?: Record<string, string>;
   /** What there is to download; of all others there is no end. */
@@ -29,7 +31,15 @@ export async function startScriptedFtp(
   const sockets = new Set<Socket>();
   const server = createServer((control) => {
     sockets.add(control.on('error', () => {}));
-    const say = (reply: string) => void control.write(`${reply}\r\n`);
+    let said = Promise.resolve();
+    const say = (reply: string) => {
+      if (!script.inPieces) return void control.write(`${reply}\r\n`);
+      said = said.then(async () => {
+        control.write(reply.slice(0, -1));
+        await wait(20);
+        control.write(`${reply.slice(-1)}\r\n`);
+      });
+    };
     say('220 Ready');
     let data: Promise<Socket> | undefined;
     const answer = async (line: string) => {

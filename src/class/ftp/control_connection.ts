@@ -12,6 +12,9 @@ export interface FtpServer {
   family?: 4 | 6 | undefined;
 }
 
+/** No reply of a server has a longer line. */
+const MAX_LINE_LENGTH = 64 * 1024;
+
 /** Why a line has ended. Whatever was going on over it fails with the same words. */
 export class LineEnd extends Error {
   constructor(
@@ -42,6 +45,8 @@ export class ControlConnection extends FTPContext {
   /** The command that has opened a data connection before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
+  /** The beginning of a line whose end is still to come, and the socket that it came from. */
+  private begun: { socket?: Socket; text: string } = { text: '' };
 
   constructor(
     readonly server: FtpServer,
@@ -62,6 +67,17 @@ export class ControlConnection extends FTPContext {
   override send(command: string): void {
     if (/[\r\n\0]/.test(command)) throw new FTPError({ code: 501, message: '名称中不能包含换行符' });
     super.send(command);
+  }
+
+  /** `basic-ftp` would take a piece of a line for all of it, and the rest for the next answer. */
+  protected override _onControlSocketData(piece: string): void {
+    const { socket, begun } = this;
+    // What came before the encryption belongs to nothing that comes after it.
+    const text = begun.socket === socket ? begun.text + piece : piece;
+    const end = text.lastIndexOf('\n') + 1;
+    this.begun = { socket, text: text.slice(end) };
+    if (text.length - end > MAX_LINE_LENGTH) this.closeWithError(new Error('服务器的应答过长'));
+    else if (end > 0) super._onControlSocketData(text.slice(0, end));
   }
 
   override closeWithError(reason: Error): void {

@@ -417,7 +417,7 @@ describe('odd servers', () => {
     const { id, commands } = await play({
       replies: { EPSV: '500 What?', MDTM: '213 20250303060500' },
       listings: {
-        '/': ['12-05-96  05:03PM       <DIR>          My files', '12-05-96  05:03PM  17 a b.txt'],
+        '/': ['12-05-96  05:03PM       <DIR>          My files', '03-03-25  02:05PM  17 a b.txt'],
         '/unix': [
           'total 3',
           'drwxr-xr-x 2 ftp ftp 4096 Mar 3 2019 .',
@@ -429,20 +429,25 @@ describe('odd servers', () => {
       },
     });
     expect(await given(FtpOperator.list(id, '/'))).toMatchObject([
-      { name: 'My files', type: 2, updateTime: null },
-      { name: 'a b.txt', type: 1, size: 17, updateTime: null },
+      { name: 'My files', type: 2 },
+      { name: 'a b.txt', type: 1, size: 17, updateTime: '2025-03-03 06:05:00' },
     ]);
     expect(await given(FtpOperator.list(id, '/unix'))).toMatchObject([
       { name: 'link', type: 3, link: '/a b' },
       { name: 'new.txt', updateTime: expect.stringMatching(/-03-03 06:05:00$/) },
       { name: 'old.txt', permissions: { user: 6, group: 4, world: 4 } },
     ]);
-    expect(commands).toContain('MDTM /unix/new.txt');
+    expect(commands).toContain('MDTM /a b.txt');
     const local = join(data.userData, 'local');
     mkdirSync(local);
     const download = told(FtpOperator.download(id, local, [{ path: '/bad', type: 2 }]));
     expect(await download).toContain('../escaped');
     expect(readdirSync(data.userData)).not.toContain('escaped');
+  });
+
+  test('a reply that arrives in pieces is one reply', async () => {
+    const { id } = await play({ inPieces: true, replies: { SITE: '550 Not yours' }, listings: {} });
+    expect(await told(FtpOperator.chmod(id, '/a', '644'))).toBe('修改权限失败: 550 Not yours');
   });
 
   test('a name may change its case where the server takes both for one', async () => {
