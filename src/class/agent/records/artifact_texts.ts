@@ -4,6 +4,7 @@ import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
+import { Aes } from '../../aes';
 import { insertRow } from '../../database/rows';
 import { storedAgentJson } from '../policy/stored_redaction';
 import type { AgentToolResult } from '../tools/tool';
@@ -24,6 +25,12 @@ const MAX_QUERY_CHARS = 256;
 const MAX_HITS = 50;
 const CHARS_BEFORE_HIT = 120;
 const CHARS_AFTER_HIT = 180;
+
+/** Whole files of servers, with whatever secrets they hold: on disk they are encrypted. */
+const FILE_TYPES = ['resource_compare_left', 'resource_compare_right', 'resource_copy_source'];
+const toDisk = (type: string, text: string) => (FILE_TYPES.includes(type) ? Aes.encrypt(text) : text);
+const fromDisk = (type: string, text: string) =>
+  FILE_TYPES.includes(type) ? (Aes.decrypt(text) ?? text) : text;
 
 const { content: _, ...infoColumns } = getTableColumns(AgentArtifact);
 const oldestFirst = [asc(AgentArtifact.createdTime), asc(sql`${AgentArtifact}.rowid`)];
@@ -94,8 +101,9 @@ function store(
     sha256: createHash('sha256').update(bytes).digest('hex'),
     preview: createPreview(content),
   };
+  const texts = { content: toDisk(type, content), preview: toDisk(type, descriptor.preview) };
   withAgentTransaction((tx) =>
-    insertRow(tx, AgentArtifact, { ...origin, ...descriptor, content, type, mimeType }),
+    insertRow(tx, AgentArtifact, { ...origin, ...descriptor, ...texts, type, mimeType }),
   );
   return descriptor;
 }
@@ -107,7 +115,8 @@ function listArtifacts(runId: string): AgentArtifactInfo[] {
     .from(AgentArtifact)
     .where(eq(AgentArtifact.runId, runId))
     .orderBy(...oldestFirst)
-    .all();
+    .all()
+    .map((artifact) => ({ ...artifact, preview: fromDisk(artifact.type, artifact.preview) }));
 }
 
 function readArtifact(runId: string, id: string, from: unknown, limit: unknown): AgentArtifactPage {
@@ -171,7 +180,7 @@ function findText(runId: string, id: string): { type: string; content: string } 
   if (!found) return undefined;
   if (latest.id !== id) {
     const text = agentDatabase().select({ content }).from(AgentArtifact).where(isWanted).get();
-    latest = { id, content: text?.content ?? '' };
+    latest = { id, content: fromDisk(found.type, text?.content ?? '') };
   }
   return { type: found.type, content: latest.content };
 }

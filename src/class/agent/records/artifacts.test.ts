@@ -70,6 +70,10 @@ test('a text is kept letter by letter, and read page by page', async () => {
   const options = { type: 'resource_copy_source', maxBytes: Buffer.byteLength(text) };
   const { id, sizeBytes, contentChars } = await store.storeText('run', 'call', text, options);
   expect([sizeBytes, contentChars]).toEqual([42_011, 18_011]);
+  // A file of a server may hold secrets.
+  const onDisk = agentDatabase().$client.prepare('SELECT content, preview FROM agent_artifacts').get();
+  expect(JSON.stringify(onDisk)).not.toContain('password');
+  expect((await store.list('run'))[0]?.preview).toContain('password=a');
   const first = await store.read('run', id);
   expect(first).toMatchObject({ offset: 0, nextOffset: 16_000, done: false, totalChars: 18_011 });
   const second = await store.read('run', id, first.nextOffset);

@@ -38,6 +38,8 @@ import {
   ftpStatTool,
   ftpWriteGuardedTool,
 } from './remote_files';
+import { resourceCompareTool } from './resource_compare';
+import { resourceCopyTool } from './resource_copy';
 import { serviceActionTool } from './service_action';
 import { journalQueryTool, serviceListTool, serviceStatusTool } from './services';
 import { directoryUsageTool, diskUsageTool } from './storage';
@@ -103,6 +105,8 @@ const TOOLS = [
   ftpRenameTool,
   ftpDeleteTool,
   ftpUploadArtifactTool,
+  resourceCompareTool,
+  resourceCopyTool,
 ];
 
 export function createBuiltinAgentTools(): AgentToolRegistry {

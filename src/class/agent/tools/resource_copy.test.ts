@@ -1,0 +1,106 @@
+import { readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { saveHost } from '../../../../test/peers/agent_call';
+import { ServerFiles } from '../../../../test/peers/agent_files';
+import { callTool } from '../../../../test/peers/agent_tools';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
+import { newId } from '../../../common/common';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { addFtpConnection } from '../../ftp/connections';
+import { resourceCompareTool } from './resource_compare';
+import { resourceCopyTool } from './resource_copy';
+
+// With a byte order mark, and characters across the ends of pages.
+const TEXT = `\ufeffpassword=a\r\n${'字😀'.repeat(6000)}\n`;
+
+let handles: Handles;
+let files: ServerFiles;
+let other: AgentResourceRef;
+beforeAll(async () => {
+  handles = openHandles();
+  files = await ServerFiles.start();
+  other = saveHost(files.server);
+});
+afterAll(async () => {
+  await files.stop();
+  handles.close();
+});
+
+const copy = (
+  sourcePath: string,
+  destinationPath: string,
+  args: object = {},
+  [destinationRef, sourceRef] = [other, files.host],
+) =>
+  callTool(resourceCopyTool, { sourceRef, sourcePath, destinationRef, destinationPath, ...args }, [
+    destinationRef,
+    sourceRef,
+  ]);
+
+test('a text is copied from server to server, and compared there', async () => {
+  const from = files.make("it's $(id)", TEXT);
+  const to = files.make('old', 'old', 0o640);
+  await expect(copy(from, to)).rejects.toThrow('destination exists');
+  expect(readFileSync(to, 'utf8')).toBe('old');
+  expect(await copy(from, to, { overwrite: true })).toMatchObject({
+    ok: true,
+    data: { source: { path: from, bytes: Buffer.byteLength(TEXT) }, destination: { ref: other, path: to } },
+  });
+  expect([readFileSync(to, 'utf8'), statSync(to).mode & 0o777]).toEqual([TEXT, 0o640]);
+  const created = files.path('new');
+  await copy(from, created);
+  expect([readFileSync(created, 'utf8'), statSync(created).mode & 0o777]).toEqual([TEXT, 0o600]);
+
+  const sides = { leftRef: files.host, leftPath: from, rightRef: other };
+  const compare = (rightPath: string, targets = [other, files.host]) =>
+    callTool(resourceCompareTool, { ...sides, rightPath }, targets);
+  const { data } = await compare(to);
+  expect((data as { diff: string }).diff).not.toMatch(/^[+-]/m);
+  const unmarked = files.make('unmarked', TEXT.slice(1));
+  expect(await compare(unmarked)).toMatchObject({ data: { diff: expect.stringMatching(/^\+ password/) } });
+  const third = saveHost(files.server);
+  await expect(compare(to, [third, other, files.host])).rejects.toThrow(
+    'resource_compare targetRef must identify one of the compared resources',
+  );
+});
+
+test('nothing is written where the copy is refused', async () => {
+  const from = files.make('source', 'a');
+  const large = files.make('large', 'a'.repeat(65_537));
+  const link = files.path('link');
+  symlinkSync(from, link);
+  const before = readdirSync(files.folder);
+  const to = files.path('refused');
+  const overwrite = true;
+  await expect(copy(large, to)).rejects.toThrow('terminal destination supports at most 65536 bytes');
+  await expect(copy(from, link, { overwrite })).rejects.toThrow('refusing symbolic link');
+  await expect(copy(from, files.folder, { overwrite })).rejects.toThrow('not a regular file');
+  await expect(copy(from, '/', { overwrite })).rejects.toThrow('destination cannot be root directory');
+  await expect(copy(from, to, { overwrite: 'true' })).rejects.toThrow('overwrite 必须是布尔值');
+  await expect(copy(from, from, { sourceRef: other })).rejects.toThrow('source and destination must differ');
+  await expect(copy(from, to, { destinationRef: files.host })).rejects.toThrow(
+    'resource_copy targetRef must identify destinationRef',
+  );
+  const unbound = { kind: 'terminal', connectionId: 'gone' };
+  await expect(copy(from, to, { sourceRef: unbound })).rejects.toThrow(
+    'resource ["terminal","gone"] lacks required capability: file.read',
+  );
+  expect(readdirSync(files.folder)).toEqual(before);
+});
+
+test.skipIf(!canRunFtpServer)('large texts go to an FTP site and come back from there', async () => {
+  const server = await startFtpServer();
+  const fields = { ...accessToFtp(server), name: 'Site' };
+  const site = { kind: 'ftp', connectionId: addFtpConnection(fields, newId(), true).id } as const;
+  const text = `\ufeff${'a'.repeat(8 * 1024 * 1024 - 3)}`;
+  const path = join(server.home, 'new');
+  await copy(files.make('whole', text), path, {}, [site, files.host]);
+  expect(readFileSync(path, 'utf8') === text).toBe(true);
+  const small = server.write('small', TEXT);
+  const back = files.path('back');
+  await copy(small, back, {}, [files.host, site]);
+  expect(readFileSync(back, 'utf8')).toBe(TEXT);
+  await server.stop();
+});

@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import { Refusal } from '../../../common/errors';
+import { shellWord } from '../../ssh/guarded_script';
+import { sha256Of } from '../resources/file_content';
+import { validateOverwrite, validateResourcePath } from '../resources/file_input';
+import {
+  BETWEEN_FILES,
+  FILE_PATH,
+  FILE_REF,
+  type FileRef,
+  keepText,
+  parseFileRef,
+  requireCapability,
+  requireTargetAmong,
+} from './resource_texts';
+import { aboutPath, DIGEST } from './server_file';
+import { giveUp, requireCommands } from './server_script';
+import { executeAgentCommand, failureOf } from './server_tool';
+import type { AgentTool, AgentToolContext } from './tool';
+
+/** The text is a part of the script that writes it. */
+const MAX_SERVER_BYTES = 64 * 1024;
+
+export const resourceCopyTool: AgentTool = {
+  ...BETWEEN_FILES,
+  definition: {
+    name: 'resource_copy',
+    description: '经后端有界文本中转，将一个已绑定文件资源复制到另一个已绑定资源',
+    parameters: {
+      type: 'object',
+      properties: {
+        sourceRef: FILE_REF,
+        sourcePath: FILE_PATH,
+        destinationRef: FILE_REF,
+        destinationPath: FILE_PATH,
+        overwrite: { type: 'boolean' },
+      },
+      required: ['sourceRef', 'sourcePath', 'destinationRef', 'destinationPath'],
+      additionalProperties: false,
+    },
+  },
+  risk: 'write',
+  timeoutMs: 120_000,
+  requiredCapabilities: ['file.read', 'file.write'],
+  capabilityMatch: 'across_bound_resources',
+  async execute(context, { sourceRef, sourcePath, destinationRef, destinationPath, overwrite }) {
+    const from = parseFileRef(sourceRef, 'sourceRef');
+    const to = parseFileRef(destinationRef, 'destinationRef');
+    requireCapability(context, from, 'file.read');
+    requireCapability(context, to, 'file.write');
+    const isSameResource = from.kind === to.kind && from.connectionId === to.connectionId;
+    if (isSameResource && sourcePath === destinationPath)
+      throw new Refusal('source and destination must differ');
+    // Whoever approves the call approves what it changes.
+    requireTargetAmong(context, [to], 'resource_copy targetRef must identify destinationRef');
+    const { text, ...source } = await keepText(context, from, sourcePath, 'resource_copy_source');
+    const mayReplace = validateOverwrite(overwrite);
+    const written = await write(context, to, destinationPath, Buffer.from(text), mayReplace);
+    return { ok: true, data: { source, destination: { ref: to, ...written } } };
+  },
+};
+
+async function write(
+  context: AgentToolContext,
+  ref: FileRef,
+  destination: unknown,
+  bytes: Buffer,
+  overwrite: boolean,
+): Promise<object> {
+  const path = validateResourcePath(destination);
+  if (path === '/') throw new Refusal('destination cannot be root directory');
+  if (ref.kind === 'ftp')
+    return context.executionRouter.uploadBuffer(context, ref, 'file.write', path, bytes, overwrite);
+  if (bytes.length > MAX_SERVER_BYTES)
+    throw new Refusal(`terminal destination supports at most ${MAX_SERVER_BYTES} bytes`);
+  const sha256 = await sha256Of(bytes);
+  const execution = await executeAgentCommand(
+    { ...context, targetRef: ref, requiredCapabilities: ['file.write'] },
+    writeScript(path, bytes, sha256, overwrite),
+    { timeoutMs: 30_000, maxOutputChars: 24_000, runsToEnd: true },
+  );
+  if (execution.truncated) throw new Refusal('destination output was truncated; remote state is unknown');
+  const failure = failureOf(execution, { ended: 'terminal destination exited with' });
+  if (failure) throw new Refusal(failure);
+  return { path, bytesWritten: bytes.length, sha256, execution };
+}
+
+const REGULAR_ONLY = `[ -f "$path" ] || ${giveUp(65, 'destination is not a regular file')}`;
+
+/** What is replaced keeps its rights; a new file is for its owner alone. */
+const writeScript = (path: string, bytes: Buffer, sha256: string, overwrite: boolean) => `${aboutPath(path)}
+temp=${shellWord(`${path}.agent-copy-${randomUUID()}`)}
+[ ! -L "$path" ] || ${giveUp(65, 'refusing symbolic link')}
+[ ! -e "$path" ] || ${overwrite ? REGULAR_ONLY : giveUp(73, 'destination exists')}
+${requireCommands('base64')}
+${DIGEST}
+trap 'rm -f "$temp"' EXIT
+trap 'exit 143' HUP INT TERM
+umask 077
+printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
+[ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'written data differs')}
+if [ -f "$path" ]; then
+mode=$(stat -c %a "$path") && chmod "$mode" "$temp" || exit
+fi
+trap '' HUP INT TERM
+mv -f "$temp" "$path" || exit
+[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}
+printf 'status=written\\nsha256=${sha256}\\n'`;

@@ -1,0 +1,85 @@
+/** Texts of several resources of a run, which pass through its own store on their way. */
+import { Refusal } from '../../../common/errors';
+import { type AgentCapability, hasAgentCapabilities } from '../../../rules/agent_capabilities';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import { sha256Of } from '../resources/file_content';
+import { RESOURCE_TRANSFER_MAX_BYTES, validateResourcePath } from '../resources/file_input';
+import type { AgentTool, AgentToolContext } from './tool';
+import { notUtf8 } from './utf8_page';
+import { readArtifactText } from './whole_artifact';
+import { readRemoteFile } from './whole_file';
+
+export type FileRef = { kind: 'terminal' | 'ftp'; connectionId: string };
+
+export const BETWEEN_FILES = {
+  version: '1.0.0',
+  targetKinds: ['terminal', 'ftp'],
+  executionAdapterIds: ['remote-linux-ssh', 'remote-linux-sftp', 'ftp'],
+} satisfies Partial<AgentTool>;
+
+export const FILE_PATH = { type: 'string', minLength: 1, maxLength: 4096 };
+export const FILE_REF = {
+  type: 'object',
+  properties: {
+    kind: { type: 'string', enum: ['terminal', 'ftp'] },
+    connectionId: { type: 'string', minLength: 1, maxLength: 128 },
+  },
+  required: ['kind', 'connectionId'],
+  additionalProperties: false,
+};
+
+export function parseFileRef(value: unknown, field: string): FileRef {
+  const ref = parseAgentResourceRef(value, field);
+  if (ref.kind !== 'terminal' && ref.kind !== 'ftp') throw new Refusal(`${field} must be a file resource`);
+  return { kind: ref.kind, connectionId: ref.connectionId };
+}
+
+export function requireCapability(
+  { boundResources }: AgentToolContext,
+  ref: FileRef,
+  capability: AgentCapability,
+): void {
+  const key = agentResourceRefKey(ref);
+  const resource = boundResources.find((bound) => agentResourceRefKey(bound.ref) === key);
+  if (!resource || !hasAgentCapabilities(resource, [capability]))
+    throw new Refusal(`resource ${key} lacks required capability: ${capability}`);
+}
+
+export function requireTargetAmong(
+  { targetRef }: AgentToolContext,
+  refs: AgentResourceRef[],
+  refusal: string,
+): void {
+  const key = targetRef && agentResourceRefKey(targetRef);
+  if (!refs.some((ref) => agentResourceRefKey(ref) === key)) throw new Refusal(refusal);
+}
+
+/** Reads a text and keeps it for the run. What is given is what was kept. */
+export async function keepText(context: AgentToolContext, ref: FileRef, file: unknown, type: string) {
+  const path = validateResourcePath(file);
+  const content = await read(context, ref, path);
+  const { runId, toolCallId } = context;
+  const options = { type, maxBytes: RESOURCE_TRANSFER_MAX_BYTES };
+  const kept = await new DatabaseAgentArtifactStore().storeText(runId, toolCallId, content, options);
+  const { id: artifactId, sizeBytes: bytes, sha256 } = kept;
+  const { text } = await readArtifactText(runId, artifactId, RESOURCE_TRANSFER_MAX_BYTES);
+  if ((await sha256Of(Buffer.from(text))) !== sha256)
+    throw new Refusal('persisted resource Artifact failed SHA-256 verification');
+  return { ref, path, bytes, sha256, artifactId, text };
+}
+
+async function read(context: AgentToolContext, ref: FileRef, path: string): Promise<string> {
+  if (ref.kind === 'terminal') {
+    const side = { ...context, targetRef: ref, requiredCapabilities: ['file.read'] as const };
+    return (await readRemoteFile(side, path, RESOURCE_TRANSFER_MAX_BYTES, 60_000)).content;
+  }
+  const { executionRouter } = context;
+  const page = await executionRouter.read(context, ref, 'file.read', path, 0, RESOURCE_TRANSFER_MAX_BYTES);
+  // Larger files are refused, so that only a character without its end can be missing.
+  if (!page.eof) throw notUtf8();
+  // A page counts the byte order mark without giving it.
+  const hasMark = page.bytesRead > Buffer.byteLength(page.content);
+  return hasMark ? `\ufeff${page.content}` : page.content;
+}
