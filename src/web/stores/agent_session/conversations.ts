@@ -8,7 +8,7 @@ import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
 /** How many runs a conversation opens with, and how many more come when it is scrolled to its beginning. */
-const RUNS_AT_ONCE = 100;
+const RUNS_AT_ONCE = 30;
 
 export interface BulkCounts {
   done: number;
