@@ -17,7 +17,7 @@ import { compare, compareSlowest, median } from './report';
 
 const RUNS = 200;
 const STEPS_A_RUN = 25;
-const OPENINGS = 10;
+const OPENINGS = 30;
 const FRAMES = 600;
 const KEYS = 100;
 const ANSWER = `It is **busy** with \`nginx\`.\n\n- one\n- two\n\n${'A line of the answer. '.repeat(20)}`;

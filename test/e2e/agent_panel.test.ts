@@ -47,7 +47,8 @@ test('what is missing for a first task is said, with the way there', async () =>
   await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
   await page.reload();
   await button('AI 助手 打开 AI Agent').click();
-  await task().waitFor();
+  // Whoever has opened it may write at once.
+  await expect.poll(() => task().evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
 test('the panel stands beside the screen, or over it where there is no room', async () => {
