@@ -141,6 +141,24 @@ test('a run that goes on after a crash carries nothing out that was asked for be
   expect(agent.store.listApprovals(runId)).toMatchObject([{ status: 'denied' }]);
 });
 
+test('after a restart a yes carries out its own call and none of those behind it, which may lack a secret', async () => {
+  const done = vi.fn(async () => ({ ok: true }));
+  agent.tools.register(tool('change', done, { risk: 'write' }));
+  const commands = ['uptime', 'echo password=abc123 >settings'];
+  agent.script.push(
+    { toolCalls: commands.map((command) => ({ name: 'change', arguments: { command } })) },
+    { text: 'done' },
+  );
+  const runId = agent.start();
+  const outcome = await agent.launch(runId);
+  agent.checkpoints.delete(runId);
+  const callId = outcome.status === 'waiting_approval' ? outcome.pendingToolCall.id : '';
+  agent.store.decideToolCall(runId, callId, { approved: true });
+  expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'done' });
+  expect(done.mock.calls).toMatchObject([[{}, { command: 'uptime' }]]);
+  expect(agent.questions.at(-1)).toMatchObject({ from: 'tool', text: expect.stringContaining('未执行') });
+});
+
 test.each<[string, Partial<AgentCheckpoint>, string]>([
   [
     'a call was under way',

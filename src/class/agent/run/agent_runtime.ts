@@ -63,6 +63,8 @@ export class AgentRuntime {
     // Of what was done on this machine the stored one has only a summary.
     if (source === 'stored' && run.localSnapshots.length > 0)
       throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+    // They may lack their secrets. The model is told that nothing came of them.
+    if (source === 'stored') delete checkpoint.remainingToolCalls;
     return run;
   }
 

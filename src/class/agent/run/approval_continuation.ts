@@ -5,6 +5,7 @@ import type { ActiveRun } from './active_run';
 import { executeBatch } from './calls/batch_execution';
 import { processToolCalls } from './calls/call_admission';
 import { prepareCall } from './calls/call_preparation';
+import { answerUnbegunCalls } from './calls/interrupted_calls';
 
 /** Does what the person has decided. Gives the call that waits for them now, if one does. */
 export async function continueAfterDecision(run: ActiveRun): Promise<AgentModelToolCall | undefined> {
@@ -28,6 +29,7 @@ export async function continueAfterDecision(run: ActiveRun): Promise<AgentModelT
     const waiting = await processToolCalls(run, remaining);
     if (waiting) return waiting;
   }
+  answerUnbegunCalls(run);
   await run.saveCheckpoint();
   run.transition('model_call');
   return undefined;

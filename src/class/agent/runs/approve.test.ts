@@ -3,6 +3,8 @@ import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { PageDocument } from '../../../../test/peers/page_document';
 import { selectModels } from '../../ai/models';
 import { addProvider } from '../../ai/providers';
+import { listApprovals } from '../history/runs';
+import type { NewAgentToolCall } from '../records/tool_call_store';
 import { decideCall } from './approve';
 import { agentStore } from './runs';
 import { stopRun } from './stop';
@@ -20,17 +22,21 @@ let runId: string;
 beforeEach(async () => {
   handles = openHandles();
   page = new PageDocument(handles.userData);
+  await waitWith(CALL, { toolVersion: '1.1.0', risk: 'destructive' });
+});
+
+async function waitWith(call: typeof CALL, tool: Pick<NewAgentToolCall, 'toolVersion' | 'risk'>) {
   const store = agentStore();
   runId = store.createRun({ conversationId: 'talk', task: 'look' }).id;
-  const checkpoint = { version: 1, messages: [], iterations: 1, pendingToolCall: CALL } as const;
+  const checkpoint = { version: 1, messages: [], iterations: 1, pendingToolCall: call } as const;
   const lists = { boundTargets: [], boundResources: [], platformCapabilities: [] };
   await store.saveCheckpoint(runId, { ...checkpoint, messages: [], ...lists });
   store.createToolCall({
-    ...{ runId, callId: 'call', toolName: CALL.name, toolVersion: '1.1.0' },
-    ...{ risk: 'destructive', approval: 'pending', arguments: JSON.parse(CALL.arguments) },
+    ...{ runId, callId: 'call', toolName: call.name, ...tool },
+    ...{ approval: 'pending', arguments: JSON.parse(call.arguments) },
   });
   store.transition(runId, 'waiting_approval');
-});
+}
 afterEach(() => {
   page.close();
   handles.close();
@@ -58,6 +64,16 @@ test('a stop wins over a yes that is still being checked', async () => {
   await expect(yes).rejects.toThrow('Agent 当前没有等待审批的操作');
   expect(approvals()).toMatchObject([{ status: 'denied' }]);
   expect(agentStore().getRun(runId)?.status).toBe('cancelled');
+});
+
+test('a call that has lost a secret can only be denied, also where an approval would cover any such call', async () => {
+  addModel();
+  const search = { path: '/etc/app.conf', query: 'password=abc123' };
+  const call = { ...CALL, name: 'file_search', arguments: JSON.stringify(search) };
+  await waitWith(call, { toolVersion: '1.2.0', risk: 'controlled' });
+  expect(listApprovals(runId).items).toMatchObject([{ status: 'pending', allowedGrantScopes: [] }]);
+  await expect(say(true)).rejects.toThrow('只能拒绝');
+  expect(approvals()).toMatchObject([{ status: 'pending' }]);
 });
 
 function addModel(): void {

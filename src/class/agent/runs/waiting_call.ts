@@ -1,9 +1,11 @@
 /** The call that a run waits with for the person: shown, approved and carried out in the same words. */
 import { isPlainRecord } from '../../../rules/records';
+import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import { parseJson } from '../../parse_json';
 import { toAgentApprovalDTO } from '../contract/records';
+import { holdsRedactionMark } from '../policy/redaction';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { allowedAgentGrantScopes, hashAgentPermissionArguments } from '../policy/tool_permissions';
 import type { AgentApprovalRow } from '../records/approval_store';
@@ -15,9 +17,14 @@ import { isOfThisMachine } from './targets';
 /** After a restart only what was stored is left, and that lacks the call's secrets. */
 export async function readWaitingCall(runId: string): Promise<AgentModelToolCall | undefined> {
   const exact = agentRuns().checkpoints.get(runId);
-  const checkpoint = exact ?? parseJson(await agentStore().readCheckpoint(runId));
-  return (checkpoint as typeof exact)?.pendingToolCall;
+  if (exact) return exact.pendingToolCall;
+  const stored = parseJson(await agentStore().readCheckpoint(runId)) as AgentCheckpoint | undefined;
+  const call = stored?.pendingToolCall;
+  return call && isWhole(call) ? call : undefined;
 }
+
+/** The hash doesn't tell: of a search in a file it covers only the path. */
+const isWhole = (stored: Pick<AgentModelToolCall, 'arguments'>) => !holdsRedactionMark(stored.arguments);
 
 /** What the person is asked about, complete; undefined where part of it is lost. */
 export function exactArguments(
@@ -44,5 +51,6 @@ export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry)
 
 function askedArguments(row: AgentApprovalRow): Record<string, unknown> | undefined {
   const waiting = agentRuns().checkpoints.get(row.runId)?.pendingToolCall;
-  return exactArguments(row, waiting?.id === row.toolCallId ? waiting : row);
+  if (waiting?.id === row.toolCallId) return exactArguments(row, waiting);
+  return isWhole(row) ? exactArguments(row, row) : undefined;
 }
