@@ -141,6 +141,14 @@ test('a run that goes on after a crash carries nothing out that was asked for be
   expect(agent.store.listApprovals(runId)).toMatchObject([{ status: 'denied' }]);
 });
 
+test('a run that was interrupted while its answer was looked at asks for it again', async () => {
+  agent.script.push({ text: 'done' });
+  const draft: AgentMessage = { role: 'assistant', content: 'draft' };
+  const runId = await interrupt({ messages: [{ role: 'user', content: 'look' }, draft] });
+  expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'done' });
+  expect(agent.questions[0]).toMatchObject({ from: 'user', text: 'look' });
+});
+
 test('after a restart a yes carries out its own call and none of those behind it, which may lack a secret', async () => {
   const done = vi.fn(async () => ({ ok: true }));
   agent.tools.register(tool('change', done, { risk: 'write' }));

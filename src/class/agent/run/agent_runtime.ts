@@ -73,7 +73,12 @@ export class AgentRuntime {
     if (run.state === 'waiting_approval') return continueAfterDecision(run);
     if (run.state !== 'created' && run.state !== 'interrupted')
       throw new Refusal(`Agent 运行不能从 ${run.state} 状态继续`);
-    if (run.state === 'interrupted') answerUnbegunCalls(run);
+    if (run.state === 'interrupted') {
+      answerUnbegunCalls(run);
+      // Of an answer that was being looked at. Some services refuse a conversation that ends with their own words.
+      const { messages } = run.checkpoint;
+      if (messages.at(-1)?.role === 'assistant') messages.pop();
+    }
     // Before anything else: a crash while the plan is made must leave a run that can go on.
     await run.saveCheckpoint();
     run.transition('preparing');
