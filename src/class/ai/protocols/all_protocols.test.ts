@@ -170,6 +170,26 @@ test.each(ADAPTERS)('%s: half an answer is none', async (_, Adapter) => {
   }
 });
 
+test.each(ADAPTERS)(
+  '%s: an error in place of an answer is one, and never tells the key',
+  async (_, Adapter) => {
+    const error = { message: 'wrong key sk-1234', code: 'wrong_key' };
+    const busy = { code: 500, msg: '忙' };
+    const cases: [body: unknown, failure: object][] = [
+      [{ error }, { code: 'wrong_key', message: 'wrong key ****' }],
+      [`data: ${JSON.stringify({ error })}\n\n`, { code: 'wrong_key', message: 'wrong key ****' }],
+      [busy, { status: 500, message: '忙' }],
+      [`data: ${JSON.stringify(busy)}\n\ndata: [DONE]\n\n`, { code: 'incomplete_stream' }],
+    ];
+    const adapter = new Adapter({ ...config, apiKey: 'sk-1234' });
+    for (const [body, failure] of cases) {
+      service.script.push({ status: 200, body });
+      const asked = adapter.streamChat({ model: 'm', messages: [question] }, () => {});
+      await expect(asked).rejects.toMatchObject({ data: failure });
+    }
+  },
+);
+
 test.each(ADAPTERS)('%s: a stop ends an answer at once', async (_, Adapter) => {
   const stop = new AbortController();
   const events: AiStreamEvent[] = [];

@@ -75,7 +75,10 @@ export class AnthropicStream {
   result(): AiAdapterResult {
     if (!this.isWhole) throw incompleteStream({ responseId: textOf(this.message.id) });
     for (const [index, call] of this.calls) {
-      this.blocks[index] = { ...this.blocks[index], input: parseArguments(call.function.arguments) };
+      const block = this.blocks[index] ?? {};
+      // Gateways may give them with the call's first event, and nothing after it.
+      call.function.arguments ||= JSON.stringify(block.input ?? {});
+      this.blocks[index] = { ...block, input: parseArguments(call.function.arguments) };
     }
     // Filtering closes the gaps of places that never came.
     const content = this.blocks.filter(Boolean);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AiAdapterRequest, AiMessage } from './adapter';
+import { AnthropicStream } from './anthropic_answer';
 import { anthropicBody } from './anthropic_request';
 
 const call = {
@@ -105,4 +106,14 @@ test.each<[string, Partial<AiAdapterRequest>, Record<string, unknown>, Record<st
 ])('%s sets limit, thinking and effort', (_, request, extra, expected) => {
   const sent = body(request, extra);
   expect(Object.fromEntries(Object.keys(expected).map((key) => [key, sent[key]]))).toEqual(expected);
+});
+
+test('a call keeps the arguments that came with its first event', () => {
+  const stream = new AnthropicStream('m', () => {});
+  const block = { type: 'tool_use', id: 'a', name: 'read_file', input: { path: '/etc/hosts' } };
+  stream.take({ type: 'content_block_start', index: 0, content_block: block });
+  stream.take({ type: 'message_stop' });
+  const { toolCalls, providerState } = stream.result();
+  expect(toolCalls[0]?.function.arguments).toBe('{"path":"/etc/hosts"}');
+  expect(providerState?.content).toEqual([block]);
 });

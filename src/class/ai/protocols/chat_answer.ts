@@ -1,7 +1,7 @@
 /** What comes back in the chat completions protocol. */
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
-import { errorInStream, incompleteResponse, incompleteStream } from './adapter_error';
+import { incompleteResponse, incompleteStream } from './adapter_error';
 import { recordOf, textOf } from './messages';
 
 /** Vendors have their own words for an answer that stops in the middle. */
@@ -10,8 +10,7 @@ const WITHHELD = ['content_filter', 'sensitive'];
 const BROKEN_OFF = ['error', 'network_error', 'insufficient_system_resource'];
 
 export function readChatAnswer(answer: unknown): AiAdapterResult {
-  const { error, id, model, choices, usage } = recordOf(answer);
-  if (error) throw errorInStream({ error });
+  const { id, model, choices, usage } = recordOf(answer);
   const choice = firstChoice(choices);
   const message = recordOf(choice.message);
   const calls = Array.isArray(message.tool_calls) ? message.tool_calls.filter(isPlainRecord) : [];
@@ -46,7 +45,6 @@ export class ChatStream {
 
   /** None of them is the last: that one is no JSON. */
   take(piece: Record<string, unknown>): boolean {
-    if (piece.error) throw errorInStream(piece);
     this.id = textOf(piece.id) || this.id;
     if (piece.usage) this.usage = mergeUsage(this.usage, piece.usage);
     const choice = firstChoice(piece.choices);
@@ -69,11 +67,11 @@ export class ChatStream {
     return false;
   }
 
-  /** The finish reason or the protocol's last event: services leave out the one or the other. */
+  /** The finish reason or, after an answer, the protocol's last event: services leave out the one or the other. */
   result(hasLastEvent: boolean): AiAdapterResult {
     const { id, model, content, reasoning, finishReason, usage } = this;
     const toolCalls = this.toolCalls.list();
-    if (!hasLastEvent && !finishReason) {
+    if (!finishReason && (!hasLastEvent || (!content && toolCalls.length === 0))) {
       const counts = { contentLength: content.length, toolCallCount: toolCalls.length };
       throw incompleteStream({ responseId: id, ...counts });
     }

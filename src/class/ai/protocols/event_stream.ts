@@ -36,7 +36,8 @@ export async function readEventStream(
       start = end + 1;
       if (data === undefined) continue;
       hasData = true;
-      if (onData(data)) return true;
+      // An empty one is a sign of life.
+      if (data && onData(data)) return true;
     }
     rest.lastLine += text.slice(start);
     rest.plainText = hasData ? '' : rest.plainText + text;

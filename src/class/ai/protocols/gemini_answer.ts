@@ -6,6 +6,7 @@ import { countOf, recordOf, textOf } from './messages';
 
 export function readGeminiAnswer(answer: unknown): AiAdapterResult {
   const record = recordOf(answer);
+  if (!record.candidates && !record.promptFeedback) throw errorInStream(record);
   const whole = new GeminiStream(textOf(record.modelVersion), () => {});
   whole.take(record);
   return { ...whole.result(), raw: answer };
@@ -29,8 +30,7 @@ export class GeminiStream {
 
   /** The last piece may be followed by one that only counts, so the stream's own end is awaited. */
   take(piece: Record<string, unknown>): boolean {
-    const { error, responseId, candidates, promptFeedback, usageMetadata } = piece;
-    if (error) throw errorInStream({ error });
+    const { responseId, candidates, promptFeedback, usageMetadata } = piece;
     const candidate = recordOf(Array.isArray(candidates) ? candidates[0] : undefined);
     // A request that is turned away gets no candidate at all.
     const finishReason = candidate.finishReason ?? recordOf(promptFeedback).blockReason;

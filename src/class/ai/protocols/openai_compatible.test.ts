@@ -151,7 +151,7 @@ test('services end their streams in their own ways, or send none', async () => {
     choices: [{ message: { content: '好', tool_calls: null }, finish_reason: 'stop' }],
   };
   const cases: [body: unknown, content: string][] = [
-    [piece({ content: '好' }, { finish_reason: 'stop' }), '好'],
+    [`data:\n\n${piece({ content: '好' }, { finish_reason: 'stop' })}`, '好'],
     [`${piece({ content: '好' })}data: [DONE]`, '好'],
     [piece({ content: '好' }, { finish_reason: 'stop' }).trim(), '好'],
     [`${piece({ content: '好' })}data: [DONE]\n\n${piece({ content: 'late' })}`, '好'],

@@ -3,7 +3,7 @@ import { messageOf } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
 import { type AiAnswer, type AiRequest, AiRequestError, orStopped, readText } from '../client';
-import { normalizeAiError, safeProviderUrl } from '../provider_error';
+import { normalizeAiError, safeProviderUrl, withoutSecret } from '../provider_error';
 import type {
   AgentProviderConfig,
   AiAdapterRequest,
@@ -11,7 +11,7 @@ import type {
   AiStreamEvent,
   ProtocolAdapter,
 } from './adapter';
-import { AiAdapterError, configError } from './adapter_error';
+import { AiAdapterError, configError, errorInStream } from './adapter_error';
 import { type Endpoint, htmlAnswer, parseAnswerText } from './answer_text';
 import { dataOf, readEventStream } from './event_stream';
 import { recordOf } from './messages';
@@ -35,6 +35,8 @@ interface AiCall {
   isStream: boolean;
   signal: AbortSignal | undefined;
   url: string;
+  /** What the request was signed with. */
+  secret: string;
 }
 
 /** What every protocol does alike: one request goes out, its answer is read, and what went wrong gets a name. */
@@ -75,9 +77,20 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     });
   }
 
-  private readWhole(text: string, { url, request }: AiCall): AiAdapterResult {
-    const result = this.readAnswer(parseAnswerText(text, url, this.endpoint));
+  private readWhole(text: string, call: AiCall): AiAdapterResult {
+    const { request } = call;
+    const answer = this.parse(text, call);
+    const result = this.readAnswer(answer);
+    // Gateways say in forms of their own what went wrong, and call it a success.
+    if (!result.finishReason && !result.content && result.toolCalls.length === 0) throw errorInStream(answer);
     return { ...result, model: result.model || request.model };
+  }
+
+  /** An error can take the place of every answer and event, also one that the protocol writes otherwise. */
+  private parse(text: string, { url }: AiCall): Record<string, unknown> {
+    const record = recordOf(parseAnswerText(text, url, this.endpoint));
+    if (record.error) throw errorInStream(record);
+    return record;
   }
 
   private async readStream(
@@ -89,7 +102,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     let hasLastEvent = false;
     const take = (data: string) => {
       hasLastEvent = data === DONE;
-      return hasLastEvent || stream.take(recordOf(parseAnswerText(data, call.url, this.endpoint)));
+      return hasLastEvent || stream.take(this.parse(data, call));
     };
     const rest = await readEventStream(body, take);
     const last = rest && dataOf(rest.lastLine);
@@ -116,7 +129,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     signal: AbortSignal | undefined,
     read: (answer: AiAnswer, call: AiCall) => Promise<AiAdapterResult>,
   ): Promise<AiAdapterResult> {
-    const call: AiCall = { request, isStream, signal, url: '' };
+    const call: AiCall = { request, isStream, signal, url: '', secret: '' };
     const post = async (isRefused: boolean) =>
       this.config.client.stream(await this.write(call, isRefused), (answer) => {
         this.refusePage(answer, call.url);
@@ -132,17 +145,19 @@ export abstract class PostedAdapter implements ProtocolAdapter {
         throw error;
       });
     } catch (error) {
-      const named = nameFailure(error);
-      this.log('error', 'adapter error', call, { normalized: named.data, original: error });
+      const named = withoutKey(nameFailure(error), call.secret);
+      this.log('error', 'adapter error', call, { normalized: named.data, original: named.cause });
       throw named;
     }
   }
 
-  private async write({ request, isStream, signal, url }: AiCall, isRefused: boolean): Promise<AiRequest> {
+  private async write(call: AiCall, isRefused: boolean): Promise<AiRequest> {
+    const { request, isStream, signal, url } = call;
     const { extraHeaders, extraBody } = this.config;
     const added = Object.entries(parseExtra(extraHeaders)).map(([name, value]) => [name, String(value)]);
     const body = JSON.stringify(this.bodyFor(request, isStream, parseExtra(extraBody)));
     const secret = await orStopped(this.credential(isRefused), signal);
+    call.secret = secret;
     const headers = { 'content-type': 'application/json', ...this.headersFor(request, secret) };
     // The client lets the later of two names hold, whatever their case.
     return {
@@ -192,6 +207,13 @@ function nameFailure(error: unknown): AiAdapterError {
   // A stop stays known as one.
   if (error instanceof Error && error.name === 'AbortError') named.name = error.name;
   return named;
+}
+
+/** A service may repeat the key within an answer, not only in a refusal. */
+function withoutKey(error: AiAdapterError, secret: string): AiAdapterError {
+  const message = withoutSecret(error.message, secret);
+  if (message === error.message) return error;
+  return new AiAdapterError({ ...error.data, message, providerMessage: message, raw: undefined });
 }
 
 /** The key is for this address only, so nobody follows to another. */
