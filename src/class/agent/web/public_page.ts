@@ -53,6 +53,7 @@ export class PublicPages {
   constructor(
     resolve: ResolveAll = systemLookup,
     connector: (options: { lookup: LookupFunction }) => buildConnector.connector = buildConnector,
+    private readonly limitMs = REQUEST_LIMIT_MS,
   ) {
     const connect = connector({ lookup: guardedLookup(resolve) });
     // Every request has a connection of its own, whose address was judged for it.
@@ -62,10 +63,19 @@ export class PublicPages {
   async get(address: string, signal: AbortSignal, maxBytes = MAX_PAGE_BYTES): Promise<PublicPage> {
     let url = normalizePublicWebUrl(address);
     for (let redirects = 0; ; redirects += 1) {
-      const answer = await this.ask(url, AbortSignal.any([signal, AbortSignal.timeout(REQUEST_LIMIT_MS)]));
-      if (answer.status < 300 || answer.status >= 400) return { url, ...(await readPage(answer, maxBytes)) };
-      await answer.body?.cancel();
-      const location = answer.headers.get('location');
+      const limit = new AbortController();
+      // Its timer holds it: what `AbortSignal.timeout` gives is lost as garbage once only `any` knows of it.
+      const timer = setTimeout(() => limit.abort(new Refusal('网页响应超时')), this.limitMs).unref();
+      let location: string | null;
+      try {
+        const answer = await this.ask(url, AbortSignal.any([signal, limit.signal]));
+        if (answer.status < 300 || answer.status >= 400)
+          return { url, ...(await readPage(answer, maxBytes)) };
+        await answer.body?.cancel();
+        location = answer.headers.get('location');
+      } finally {
+        clearTimeout(timer);
+      }
       if (!location) throw new Refusal('网页重定向缺少目标地址');
       if (redirects === MOST_REDIRECTS) throw new Refusal('网页重定向次数超过限制');
       url = normalizePublicWebUrl(URL.canParse(location, url) ? new URL(location, url).href : location);

@@ -1,6 +1,8 @@
 import type { LookupAddress } from 'node:dns';
 import type { RequestListener } from 'node:http';
 import type { LookupFunction } from 'node:net';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { gzipSync } from 'node:zlib';
 import { buildConnector } from 'undici';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -21,6 +23,8 @@ const NAMES: Record<string, string[][]> = {
 
 let web: AiService;
 let provider: PublicWebKnowledgeProvider;
+/** Gives up soon. */
+let hasty: PublicPages;
 /** The addresses that were connected to. */
 let reached: string[];
 const never = new AbortController().signal;
@@ -50,6 +54,7 @@ beforeEach(async () => {
     });
     return (options, callback) => connect({ ...options, protocol: 'http:', port }, callback);
   };
+  hasty = new PublicPages(resolve, connector, 300);
   provider = new PublicWebKnowledgeProvider(new PublicPages(resolve, connector));
 });
 afterEach(() => web.close());
@@ -131,6 +136,16 @@ test('what is no page, too long or too slow fails', async () => {
   await expect(provider.fetch('http://example.com', stop.signal)).rejects.toMatchObject({
     name: 'AbortError',
   });
+});
+
+test('a page that never ends is given up, whatever the garbage collector takes', async () => {
+  setFlagsFromString('--expose_gc');
+  const collect = runInNewContext('gc');
+  web.answer = (_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).write('<p>');
+    collect();
+  };
+  await expect(hasty.get('http://example.com', never)).rejects.toThrow('网页响应超时');
 });
 
 test('a search gives where its hits lead, as far as that is wanted', async () => {
