@@ -12,6 +12,7 @@ import { agentDatabase, withAgentTransaction } from './database';
 import { parseAgentHistoryPolicy } from './history_policy';
 import { AgentMaintenance, emptyReport } from './maintenance';
 import { AgentMaintenanceScheduler } from './maintenance_scheduler';
+import { DatabaseAgentMemoryStore } from './memory/store';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const POLICY = { retentionMode: 'count', maxConversations: 2, eventRetentionDays: 30, artifactTtlDays: 7 };
@@ -117,6 +118,23 @@ test('of too many conversations the oldest go, archived ones first, but none tha
   requireHandle('store').set('app.agent.history.maxConversations', 1);
   expect(await maintenance.run()).toMatchObject({ evictedConversations: 0 });
   expect(idsOf(AgentConversation)).toHaveLength(3);
+});
+
+test('a conversation that is used while older ones go stays', async () => {
+  for (const id of ['a', 'b', 'c', 'd']) addConversation(id, id);
+  const detach = vi.spyOn(DatabaseAgentMemoryStore.prototype, 'detachDeletedRuns');
+  detach.mockImplementationOnce(async () => {
+    addRun('new', 'completed', 0, 1, 'b');
+    agentDatabase()
+      .update(AgentConversation)
+      .set({ lastMessageAt: 'e' })
+      .where(eq(AgentConversation.id, 'b'))
+      .run();
+    return { deletedEpisodic: 0, detachedMemories: 0 };
+  });
+  expect(await maintenance.run()).toMatchObject({ evictedConversations: 1 });
+  expect(idsOf(AgentConversation)).toEqual(['b', 'c', 'd']);
+  detach.mockRestore();
 });
 
 test('"forever" keeps everything, expired artifacts included', async () => {

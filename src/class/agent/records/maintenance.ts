@@ -87,11 +87,12 @@ export class AgentMaintenance {
     report: AgentMaintenanceReport,
   ): Promise<void> {
     const excess = Math.min(countUnpinned() - kept, limit);
-    for (const id of excess > 0 ? findOldestConversations(excess) : []) {
-      // The person may have deleted or pinned some since. From here to the deletion nothing can come between.
+    for (const { id, lastMessageAt } of excess > 0 ? findOldestConversations(excess) : []) {
+      // The person may have deleted, pinned or used some since. From here to the deletion nothing can come between.
       if (countUnpinned() <= kept) return;
       const runIds = findIdleRuns(id, active);
-      if (!runIds || findRow(agentDatabase(), AgentConversation, id)?.pinned !== 0) continue;
+      const conversation = findRow(agentDatabase(), AgentConversation, id);
+      if (!runIds || conversation?.pinned !== 0 || conversation.lastMessageAt !== lastMessageAt) continue;
       report.evictedRuns += (await deleteRunsCascade(runIds, () => deleteConversationRow(id))).runs;
       report.evictedConversations++;
       await this.memories.detachDeletedRuns(runIds);
@@ -113,18 +114,16 @@ function countUnpinned(): number {
 }
 
 /** Archived ones first, then those in which nothing has happened for the longest time. */
-function findOldestConversations(most: number): string[] {
+function findOldestConversations(most: number): { id: string; lastMessageAt: string }[] {
   const { id, pinned, archived, lastMessageAt, createdTime } = AgentConversation;
   const oldest = [desc(archived), asc(lastMessageAt), asc(createdTime)];
-  return idsOf(
-    agentDatabase()
-      .select({ id })
-      .from(AgentConversation)
-      .where(eq(pinned, 0))
-      .orderBy(...oldest)
-      .limit(most)
-      .all(),
-  );
+  return agentDatabase()
+    .select({ id, lastMessageAt })
+    .from(AgentConversation)
+    .where(eq(pinned, 0))
+    .orderBy(...oldest)
+    .limit(most)
+    .all();
 }
 
 /** All runs of a conversation, or nothing when one of them is still to go on. */
