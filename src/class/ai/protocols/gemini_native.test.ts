@@ -8,7 +8,7 @@ const call = {
   function: { name: 'inspect', arguments: '{"host":"甲"}' },
 } as const;
 
-test('a conversation becomes turns, each result under the name of its tool', () => {
+test('a conversation becomes turns, with all results of one answer together under the names of their tools', () => {
   const state = (protocol: string, parts: unknown[]) => ({
     providerState: { protocol, content: { role: 'model', parts } },
   });
@@ -28,10 +28,7 @@ test('a conversation becomes turns, each result under the name of its tool', () 
   const parameters = { type: 'object', properties: { host: {} } };
   const tools = [{ type: 'function', function: { name: 'inspect', parameters } }] as const;
   const request = { model: 'gemini-3.6-flash', messages, tools: [...tools], temperature: 0.7, topP: 1 };
-  const result = (name: string, response: object) => ({
-    role: 'user',
-    parts: [{ functionResponse: { name, response } }],
-  });
+  const result = (name: string, response: object) => ({ functionResponse: { name, response } });
   const sent = geminiBody(request, {});
   expect(sent).toEqual({
     systemInstruction: { parts: [{ text: 'Be brief.' }] },
@@ -41,9 +38,14 @@ test('a conversation becomes turns, each result under the name of its tool', () 
     contents: [
       { role: 'user', parts: [{ text: 'Look.' }] },
       { role: 'model', parts: [{ functionCall: { name: 'inspect', args: { host: '甲' } } }] },
-      result('inspect', { ok: true }),
-      result('tool', { result: 'plain' }),
-      result('inspect', { result: [1] }),
+      {
+        role: 'user',
+        parts: [
+          result('inspect', { ok: true }),
+          result('tool', { result: 'plain' }),
+          result('inspect', { result: [1] }),
+        ],
+      },
       { role: 'model', parts: written },
       { role: 'model', parts: [{ text: 'No.' }] },
     ],

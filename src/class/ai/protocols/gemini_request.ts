@@ -76,18 +76,24 @@ function turnsOf(messages: AiMessage[]): Turn[] {
       tool_calls.map((call) => [call.id, call.function.name] as const),
     ),
   );
-  return messages.flatMap((message): Turn[] => {
+  const turns: Turn[] = [];
+  /** The service refuses a turn that answers fewer calls than the one before it has asked for. */
+  let results: Part[] = [];
+  for (const message of messages) {
     const { role, content, tool_call_id = '' } = message;
-    if (role === 'system') return [];
-    if (role === 'user') return [{ role, parts: [{ text: content }] }];
+    if (role === 'system') continue;
     if (role === 'tool') {
-      const functionResponse = { name: names.get(tool_call_id) ?? 'tool', response: responseOf(content) };
-      return [{ role: 'user', parts: [{ functionResponse }] }];
+      if (results.length === 0) turns.push({ role: 'user', parts: results });
+      const name = names.get(tool_call_id) ?? 'tool';
+      results.push({ functionResponse: { name, response: responseOf(content) } });
+      continue;
     }
-    const parts = partsOf(message);
-    // The service refuses an empty turn, and with it the whole conversation.
-    return parts.length > 0 ? [{ role: 'model', parts }] : [];
-  });
+    results = [];
+    const parts = role === 'user' ? [{ text: content }] : partsOf(message);
+    // It refuses an empty turn, too, and with it the whole conversation.
+    if (parts.length > 0) turns.push({ role: role === 'user' ? 'user' : 'model', parts });
+  }
+  return turns;
 }
 
 /** As the model wrote them, signatures included, when they are still there. */
