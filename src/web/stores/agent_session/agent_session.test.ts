@@ -43,6 +43,13 @@ test('a task shows the same steps, however its events arrive, and after a reload
 
 test('the end of a run is shown together with what came of it', async () => {
   const session = await page.open();
+  // What is remembered of it is written down after its end.
+  page.wire.deliver = (event) => {
+    const { sequence, type } = event;
+    return type === 'run_completed'
+      ? [event, { ...event, sequence: sequence + 1, type: 'memory_recorded' }]
+      : [event];
+  };
   const seen = new Set<string>();
   const look = () => session.activePhase === 'completed' && seen.add(session.activeRun?.result ?? '');
   watch(() => session.activeRun, look, { flush: 'sync' });

@@ -67,7 +67,8 @@ export const useAgentSession = defineStore('agentSession', () => {
       resources.refreshAvailableResources(),
       calls.attempt(async () => {
         await conversations.reloadConversations();
-        for (const run of dataOf(await read(() => agent.list(RUNS_AT_FIRST))).items) runs.upsertRun(run);
+        const { items } = dataOf(await read(() => agent.list(RUNS_AT_FIRST)));
+        for (const run of items) state.runsById.set(run.id, run);
         return true;
       }),
     ]);

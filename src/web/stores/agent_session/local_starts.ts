@@ -27,17 +27,28 @@ export function useLocalStarts(
     state.error = { code: 'LOCAL_AGENT_RESULT_UNKNOWN', message };
   }
 
+  const fingerprintOf = (task: AgentTask) => JSON.stringify([task, permissionMode.value]);
+
+  /** Another request is still without an answer, which is shown; the same one may be sent again. */
+  function isHeldUp(task: AgentTask): boolean {
+    const isOther = unanswered !== undefined && unanswered.fingerprint !== fingerprintOf(task);
+    if (isOther || unansweredRetries.size > 0) showUnconfirmed();
+    return isOther || unansweredRetries.size > 0;
+  }
+
+  function isRetryHeldUp(runId: string): boolean {
+    const isOther = unanswered !== undefined || [...unansweredRetries.keys()].some((id) => id !== runId);
+    if (isOther) showUnconfirmed();
+    return isOther;
+  }
+
   /** Undefined when nobody knows whether it has started, which is shown. */
   async function startLocally(
     task: AgentTask,
     targets: readonly AgentLocalResourceRef[],
     signal: AbortSignal,
   ): Promise<AgentStartResult | undefined> {
-    const fingerprint = JSON.stringify([task, permissionMode.value]);
-    if (unansweredRetries.size > 0 || (unanswered && unanswered.fingerprint !== fingerprint)) {
-      showUnconfirmed();
-      return undefined;
-    }
+    const fingerprint = fingerprintOf(task);
     const preparations: string[] = [];
     const giveBack = () => {
       for (const requestId of preparations.splice(0))
@@ -93,11 +104,6 @@ export function useLocalStarts(
 
   /** Undefined when nobody knows whether it has started, which is shown. */
   async function retryLocally(runId: string): Promise<AgentStartResult | undefined> {
-    const isOtherUnanswered = [...unansweredRetries.keys()].some((id) => id !== runId);
-    if (unanswered || isOtherUnanswered) {
-      showUnconfirmed();
-      return undefined;
-    }
     const requestId = unansweredRetries.get(runId) ?? crypto.randomUUID();
     unansweredRetries.set(runId, requestId);
     const answer = await agent.retry(runId, { requestId });
@@ -109,5 +115,5 @@ export function useLocalStarts(
     return dataOf(answer);
   }
 
-  return { startLocally, retryLocally };
+  return { isHeldUp, isRetryHeldUp, startLocally, retryLocally };
 }

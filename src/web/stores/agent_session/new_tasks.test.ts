@@ -42,7 +42,10 @@ test('a task on this machine whose answer is lost is only ever asked about again
   expect(await session.startTask('here')).toBe(false);
   expect(session.state.error?.code).toBe('LOCAL_AGENT_RESULT_UNKNOWN');
   expect(await session.startTask('something else')).toBe(false);
+  session.chooseResources([]);
+  expect(await session.startTask('here')).toBe(false);
   expect(session.state.error?.code).toBe('LOCAL_AGENT_RESULT_UNKNOWN');
+  session.chooseResources([HERE, THERE]);
 
   const data = page.storeRun('here');
   page.wire.detours.set('agent.start', () => ({ ok: true, data }));

@@ -44,7 +44,7 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     const isRead = await calls.attempt(async () => {
       connections.value = dataOf(await read(() => agent.availableResources())).items;
       // An environment of this machine stays: the start of a task says what is wrong with it.
-      selectResources(state.requestedRefs.filter((ref) => ref.kind === 'local' || isSelectable(ref)));
+      keepReferences(state.requestedRefs.filter((ref) => ref.kind === 'local' || isSelectable(ref)));
       return true;
     });
     return isRead === true;
@@ -75,14 +75,17 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
   /** Nothing happens while a task is in progress, which keeps its own. */
   function selectResources(refs: readonly AgentResourceRef[]): void {
     if (active.isActive.value) return;
-    const chosen = new Map(refs.map((ref) => [agentResourceRefKey(ref), ref]));
     const kept = state.requestedRefs.map(agentResourceRefKey);
-    const wanted = [...chosen].filter(([key, ref]) => {
-      return selectableKeys.value.has(key) || (ref.kind === 'local' && kept.includes(key));
-    });
-    if (JSON.stringify(wanted.map(([key]) => key)) === JSON.stringify(kept)) return;
+    const isKept = (ref: AgentResourceRef) => ref.kind === 'local' && kept.includes(agentResourceRefKey(ref));
+    const chosen = new Map(refs.map((ref) => [agentResourceRefKey(ref), ref]));
+    keepReferences([...chosen.values()].filter((ref) => isSelectable(ref) || isKept(ref)));
+  }
+
+  function keepReferences(refs: readonly AgentResourceRef[]): void {
+    const keysOf = (all: readonly AgentResourceRef[]) => all.map(agentResourceRefKey).join();
+    if (keysOf(refs) === keysOf(state.requestedRefs)) return;
     detachStart();
-    state.requestedRefs = wanted.map(([, ref]) => asReference(ref));
+    state.requestedRefs = refs.map(asReference);
   }
 
   /** The person's own choice: from now on the connection on screen changes nothing about it. */

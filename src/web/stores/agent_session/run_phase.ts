@@ -11,7 +11,7 @@ export function runPhase(run: AgentRunDTO | undefined): RunPhase {
 }
 
 /** It is still to go on by itself: until it has ended, its conversation takes no other task. */
-export function isBlocking({ status }: AgentRunDTO): boolean {
+export function isBlocking({ status }: Pick<AgentRunDTO, 'status'>): boolean {
   return status === 'created' || status === 'running' || status === 'waiting_approval';
 }
 

@@ -9,7 +9,6 @@ import type { AgentState } from './state';
 
 const EVENTS_AT_ONCE = 500;
 
-const RUN_END = /^run_(?:completed|failed|cancelled|interrupted)$/;
 /** Their calls change what is kept of files and commands of this machine. */
 const CHANGING_LOCAL_TOOLS = [
   'local_file_write_atomic',
@@ -50,7 +49,7 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
       return;
     }
     addEvents(runId, [event]);
-    const isEnd = RUN_END.test(event.type);
+    const isEnd = isOfEndedRun(event);
     if (!isEnd) follow(event);
     // What came of the run is shown together with its end.
     if (isEnd || isToldAnew(event)) void reloadRun(runId).then((isRead) => isRead || follow(event));
@@ -87,7 +86,7 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
     }
     const newest = state.eventsByRun.get(runId)?.at(-1);
     // It came while the answer was on its way, which knows nothing of it.
-    if (newest && newest.sequence > page.nextSequence && !RUN_END.test(newest.type)) follow(newest);
+    if (newest && newest.sequence > page.nextSequence && !isOfEndedRun(newest)) follow(newest);
     return true;
   }
 
@@ -119,6 +118,9 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
   return { upsertRun, acceptEvent, reloadRun, loadRun, forgetSteps, forgetRuns, reloadUnfinished };
 }
 export type AgentRuns = ReturnType<typeof useAgentRuns>;
+
+/** Some things are still written down after a run's end. */
+const isOfEndedRun = ({ state }: AgentEventDTO) => !isBlocking({ status: AGENT_STATUS_OF_STATE[state] });
 
 /** Whether the run's approvals, tool calls or file changes are others now. */
 function isToldAnew({ type, state, payload }: AgentEventDTO): boolean {

@@ -39,7 +39,11 @@ export function useAgentTasks(
   { calls, runs, active, permissionMode, choices, showStarted }: Parts,
 ) {
   const { agent } = window;
-  const { startLocally, retryLocally } = useLocalStarts(state, calls, permissionMode);
+  const { isHeldUp, isRetryHeldUp, startLocally, retryLocally } = useLocalStarts(
+    state,
+    calls,
+    permissionMode,
+  );
   /** Of the start on its way: aborted, it changes nothing on screen any more. */
   let start = new AbortController();
 
@@ -66,6 +70,7 @@ export function useAgentTasks(
       enableReview: true,
       ...choices(),
     };
+    if (isHeldUp(task)) return false;
     const targets = requestedRefs.filter(isLocal);
     const draft = state.drafts.get(conversationId);
     start = new AbortController();
@@ -156,6 +161,7 @@ export function useAgentTasks(
     const run = state.runsById.get(runId);
     const isBusy = state.submitting || state.resumingRunId || state.stoppingRunId;
     if (!run || !canRetry(run) || isBusy || active.isStreaming.value || active.viewingArchived.value) return;
+    if (isRetryHeldUp(runId)) return;
     start = new AbortController();
     const { signal } = start;
     const isLocalRun = hasLocalTarget(run);
