@@ -1,0 +1,30 @@
+import { posix, win32 } from 'node:path';
+import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
+import { CONTROL } from '../../local/checks';
+
+export type HostPlatform = LocalExecutionSnapshot['platform'];
+
+const NAMES: Partial<Record<NodeJS.Platform, HostPlatform>> = {
+  win32: 'windows',
+  darwin: 'macos',
+  linux: 'linux',
+};
+
+/** Undefined on a system that the agent doesn't work on. */
+export const hostPlatform = (): HostPlatform | undefined => NAMES[process.platform];
+
+export const pathsOf = (platform: HostPlatform | undefined) => (platform === 'windows' ? win32 : posix);
+
+const MAX_PATH_LENGTH = 32_768;
+
+/** Whether programs may be looked for there: an absolute folder, and one entry of a search path. */
+export function isSearchableFolder(path: string, platform: HostPlatform | undefined): boolean {
+  if (path.length > MAX_PATH_LENGTH || CONTROL.test(path)) return false;
+  return platform === 'windows' ? /^[a-z]:[\\/][^:<>"|?*%]*$/i.test(path) : /^\/[^\\:]*$/.test(path);
+}
+
+/** Equal for two spellings of the same folder. */
+export function folderKey(path: string, platform: HostPlatform | undefined): string {
+  const normal = pathsOf(platform).resolve(path);
+  return platform === 'windows' ? normal.toLowerCase() : normal;
+}
