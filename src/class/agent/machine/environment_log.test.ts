@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { localTerminalErrorLog } from '../../local/error_log';
-import { LocalAgentEnvironmentError } from './environment_errors';
+import { LocalAgentEnvironmentError, localAgentEnvironmentErrorCode } from './environment_errors';
 import { logLocalAgentEnvironmentError, setLocalAgentEnvironmentStage } from './environment_log';
 
 let userData = '';
@@ -55,4 +55,14 @@ test('whoever has gone or called it off leaves no record', () => {
   const codes = ['LOCAL_CALLER_FORBIDDEN', 'LOCAL_AGENT_CALLER_INVALID', 'LOCAL_AGENT_CANCELLED'];
   for (const code of [...codes, 'LOCAL_AGENT_INVALID_INPUT', 'LOCAL_OPERATION_CANCELED'])
     expect(added(() => logLocalAgentEnvironmentError(Object.assign(new Error('x'), { code }), {}))).toBe('');
+});
+
+test('the page is told no code but those that were meant for it', () => {
+  const withCode = (code: string) => Object.assign(new Error('x'), { code });
+  const told = [
+    new LocalAgentEnvironmentError('LOCAL_AGENT_TIMED_OUT'),
+    withCode('LOCAL_CALLER_FORBIDDEN'),
+    withCode('LOCAL_WSL_QUERY_TIMEOUT'),
+  ].map(localAgentEnvironmentErrorCode);
+  expect(told).toEqual(['LOCAL_AGENT_TIMED_OUT', 'LOCAL_CALLER_FORBIDDEN', 'LOCAL_AGENT_INTERNAL_ERROR']);
 });

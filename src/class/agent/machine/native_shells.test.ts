@@ -47,7 +47,12 @@ const candidate = (family: 'bash' | 'sh') => ({
   executable: join(folder, 'bin', family),
   trustedRoot: join(folder, 'bin'),
 });
-const machine: ShellMachine = { platform: 'linux', candidates: () => [candidate('bash'), candidate('sh')] };
+const pathTimeoutMs = 20_000;
+const machine: ShellMachine = {
+  platform: 'linux',
+  pathTimeoutMs,
+  candidates: () => [candidate('bash'), candidate('sh')],
+};
 const discover = (changes: Partial<ShellMachine> = {}) =>
   discoverLocalAgentEnvironments({ ...machine, ...changes }, caller);
 
@@ -58,7 +63,7 @@ async function discoverOne(changes: Partial<ShellMachine> = {}) {
 }
 
 test.skipIf(process.platform === 'win32')('finds the shells of this very machine', async () => {
-  const here: ShellMachine = { platform: requireLocalPlatform(process.platform) };
+  const here: ShellMachine = { platform: requireLocalPlatform(process.platform), pathTimeoutMs };
   const found = await discoverLocalAgentEnvironments(here, caller);
   const shell = found.find(({ executable }) => executable === '/bin/sh');
   if (!shell) throw new Error('no sh');
@@ -131,7 +136,13 @@ test('a dead disk ends the search at its limit, yet not ahead of the call that h
         reject(new Error('late'));
       }, 100);
     });
-  const files = { ...drive, realpath: async (path: string) => path, stat, access, status };
+  const files: ShellFileSystem = {
+    ...drive,
+    realpath: async (path) => path,
+    stat: async () => ({ isFile: () => true, isDirectory: () => true }),
+    access: async () => undefined,
+    status,
+  };
   const search = discover({ fileSystem: files, pathTimeoutMs: 50, candidates: () => [candidate('sh')] });
   await expect(search).rejects.toThrow('LOCAL_AGENT_TIMED_OUT');
   expect(ended).toBe(true);
@@ -141,7 +152,7 @@ test('on Windows, shells are found in the folders of the system, in any letter c
   vi.stubEnv('SystemRoot', 'C:\\WINDOWS');
   vi.stubEnv('ProgramW6432', undefined);
   vi.stubEnv('ProgramFiles', 'C:\\Program Files');
-  const windows: ShellMachine = { platform: 'win32', fileSystem: drive };
+  const windows: ShellMachine = { platform: 'win32', pathTimeoutMs, fileSystem: drive };
   put('program files/powershell/7/pwsh.exe');
   put('windows/system32/cmd.exe');
   const found = await discoverLocalAgentEnvironments(windows, caller);

@@ -15,7 +15,7 @@ import { sharedPathCalls } from '../../local/shared_path_calls';
 import { platformCandidates } from '../../local_terminal/profiles/shell_candidates';
 import { LocalAgentEnvironmentError } from './environment_errors';
 import { logLocalAgentEnvironmentError, setLocalAgentEnvironmentStage } from './environment_log';
-import type { LocalAgentEnvironmentObservation } from './environment_records';
+import { type LocalAgentEnvironmentObservation, nativeShellIdentity } from './environment_records';
 
 type ShellFamily = LocalExecutionSnapshot['shellFamily'];
 
@@ -123,11 +123,6 @@ export function localAgentShellFingerprint(
   const numbers = [dev, ino, size, mtimeNs, ctimeNs, mode].map(String);
   const text = JSON.stringify([resolved, ...numbers, family, 'local-agent-shell-v1']);
   return createHash('sha256').update(text).digest('hex');
-}
-
-/** Windows takes any letter case for the same file. */
-export function nativeShellIdentity(executable: string, platform: LocalPlatform): string {
-  return platform === 'win32' ? executable.toLowerCase() : executable;
 }
 
 /** As the error log names them. */
