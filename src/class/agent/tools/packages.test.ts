@@ -92,6 +92,31 @@ test('apt upgrades only what is there, and never takes away or guesses', async (
   await server.stop();
 });
 
+test('a package that conflicts with the new one stays', async () => {
+  const server = await ServerFiles.start();
+  const known = (name: string, fields: string) =>
+    `Package: ${name}\nVersion: 1\nArchitecture: all\nMaintainer: a\nDescription: a\n${fields}\n\n`;
+  server.make('installed', known('old-mail', 'Status: install ok installed'));
+  server.make('Packages', known('new-mail', 'Conflicts: old-mail\nFilename: ./new\nSize: 1'));
+  server.make('sources', `deb [trusted=yes] file:${server.folder} ./\n`);
+  for (const name of ['lists', 'cache', 'parts']) server.makeFolder(name, 0o777);
+  const config = [
+    ...['Cache "cache"', 'State::Lists "lists"', 'State::Status "installed"'],
+    ...['Etc::SourceList "sources"', 'Etc::SourceParts "parts"', 'Etc::PreferencesParts "parts"'],
+  ].map((line) => `Dir::${line.replace(' "', ` "${server.folder}/`)};\n`);
+  const settings = server.make('settings', [...config, 'APT::Sandbox::User "root";\n'].join(''));
+  server.replaceCommand(
+    'apt-get',
+    `export APT_CONFIG=${settings}
+/usr/bin/apt-get update >&2 && /usr/bin/apt-get --simulate "$@"`,
+  );
+  expect(await server.call(packageActionTool, { name: 'new-mail', action: 'install' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('Packages need to be removed but remove is disabled'),
+  });
+  await server.stop();
+});
+
 test('every other manager does it in its own way, too', async () => {
   const server = await ServerFiles.startSmall();
   const change = (action: string) => server.call(packageActionTool, { name: 'web', action });

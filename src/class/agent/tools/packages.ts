@@ -100,11 +100,14 @@ export const packageActionTool = serverTool({
 });
 
 /**
- * Nobody is there to be asked: settings that were changed stay as they are. The last option keeps apt from taking a name
- * that it doesn't know for a pattern, and installing whatever fits it.
+ * Nobody is there to be asked: settings that were changed stay as they are, and so do other packages, which apt would
+ * take away where they conflict with the new one. The last option keeps it from taking a name that it doesn't know for
+ * a pattern, and installing whatever fits it.
  */
-const APT_OPTIONS =
-  '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold -o APT::Cmd::Pattern-Only=true';
+const APT_OPTIONS = [
+  '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold',
+  '-o APT::Get::Remove=false -o APT::Cmd::Pattern-Only=true',
+].join(' ');
 
 export function buildPackageActionCommand(asked: unknown, change: unknown) {
   const name = validatePackageName(asked);
