@@ -138,12 +138,19 @@ trap 'exit 130' INT TERM
 printf %s "$content" | base64 -d | (umask 077; dd of="$temp" conv=fsync status=none) || ${giveUp(74, '写入内容解码失败')}
 [ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}`;
 
-/** The new file belongs to whom the old one does, who may do with it what they could. `cp` brings access lists along. */
-const TAKE_PLACE = `cp --attributes-only --preserve=mode "$backup" "$temp" 2>/dev/null
-chown "$(stat -c %u:%g "$backup")" "$temp" && chmod "$(stat -c %a "$backup")" "$temp" || exit
+/**
+ * The new file `$temp` belongs to whom the old one does, who may do with it what they could. `cp` brings access lists
+ * along.
+ */
+export const takeRights = (
+  old: '$backup' | '$path',
+) => `cp --attributes-only --preserve=mode "${old}" "$temp" 2>/dev/null
+chown "$(stat -c %u:%g "${old}")" "$temp" && chmod "$(stat -c %a "${old}")" "$temp" || exit
 rights() { ls -ldn "$1" | { read -r mode links owner group rest; echo "$mode $owner $group"; }; }
-[ "$(rights "$temp")" = "$(rights "$backup")" ] || ${giveUp(74, '无法保留原文件的权限')}
-if selinuxenabled 2>/dev/null; then chcon --reference="$backup" "$temp" || exit; fi
+[ "$(rights "$temp")" = "$(rights "${old}")" ] || ${giveUp(74, '无法保留原文件的权限')}
+if selinuxenabled 2>/dev/null; then chcon --reference="${old}" "$temp" || exit; fi`;
+
+const TAKE_PLACE = `${takeRights('$backup')}
 new=$(place "$temp") || exit
 [ ! -L "$path" ] && [ "$(place "$path")" = "$(place "$backup")" ] || ${giveUp(75, '写入前原文件发生变化')}
 [ "$(digest <"$backup")" = "$original" ] || ${giveUp(75, '写入前原文件内容发生变化')}

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { saveHost } from '../../../../test/peers/agent_call';
 import { ServerFiles } from '../../../../test/peers/agent_files';
 import { callTool } from '../../../../test/peers/agent_tools';
+import { addToAccessList, attributesOf } from '../../../../test/peers/extended_attributes';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
@@ -49,6 +50,15 @@ test('a text is copied from server to server, and compared there', async () => {
     data: { source: { path: from, bytes: Buffer.byteLength(TEXT) }, destination: { ref: other, path: to } },
   });
   expect([readFileSync(to, 'utf8'), statSync(to).mode & 0o777]).toEqual([TEXT, 0o640]);
+  const owned = files.make('owned', 'old', 0o640);
+  addToAccessList(owned);
+  const rights = () => {
+    const { mode, uid, gid } = statSync(owned);
+    return { mode, uid, gid, attributes: attributesOf(owned) };
+  };
+  const before = rights();
+  await copy(from, owned, { overwrite: true }, [files.asRoot.host, files.host]);
+  expect([readFileSync(owned, 'utf8'), rights()]).toEqual([TEXT, before]);
   const created = files.path('new');
   await copy(from, created);
   expect([readFileSync(created, 'utf8'), statSync(created).mode & 0o777]).toEqual([TEXT, 0o600]);

@@ -3,6 +3,7 @@ import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
+import { takeRights } from './file_write_script';
 import {
   BETWEEN_FILES,
   FILE_PATH,
@@ -87,7 +88,7 @@ async function write(
 
 const REGULAR_ONLY = `[ -f "$path" ] || ${giveUp(65, 'destination is not a regular file')}`;
 
-/** What is replaced keeps its rights; a new file is for its owner alone. */
+/** What is replaced keeps its owner and its rights; a new file is for its owner alone. */
 const writeScript = (path: string, bytes: Buffer, sha256: string, overwrite: boolean) => `${aboutPath(path)}
 temp=${shellWord(`${path}.agent-copy-${randomUUID()}`)}
 [ ! -L "$path" ] || ${giveUp(65, 'refusing symbolic link')}
@@ -100,7 +101,7 @@ umask 077
 printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
 [ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'written data differs')}
 if [ -f "$path" ]; then
-mode=$(stat -c %a "$path") && chmod "$mode" "$temp" || exit
+${takeRights('$path')}
 fi
 trap '' HUP INT TERM
 mv -f "$temp" "$path" || exit
