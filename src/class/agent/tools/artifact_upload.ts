@@ -6,6 +6,7 @@ import {
   validateOverwrite,
   validateResourcePath,
 } from '../resources/file_input';
+import { refuseRedacted } from './file_write';
 import type { AgentTool } from './tool';
 import { readArtifactText } from './whole_artifact';
 
@@ -54,11 +55,13 @@ function uploadTool(
       const { artifactId } = args;
       if (typeof artifactId !== 'string' || !/^[\w-]{1,128}$/.test(artifactId))
         throw new Refusal('artifactId is invalid');
-      const bytes = await readBytes(context.runId, artifactId);
+      const { bytes, text, type } = await readWhole(context.runId, artifactId);
       const path = validateResourcePath(args.path);
       if (path === '/') throw new Refusal('path cannot be root directory');
       const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
       const overwrite = validateOverwrite(args.overwrite);
+      // Results are kept without the secrets in them, which the file would lose for good.
+      if (overwrite && type === 'tool_result') refuseRedacted(text);
       const uploaded = await context.executionRouter.uploadBuffer(
         context,
         target,
@@ -72,10 +75,10 @@ function uploadTool(
   };
 }
 
-async function readBytes(runId: string, artifactId: string): Promise<Buffer> {
-  const { text, isWhole } = await readArtifactText(runId, artifactId, RESOURCE_TRANSFER_MAX_BYTES);
+async function readWhole(runId: string, artifactId: string) {
+  const { text, isWhole, type } = await readArtifactText(runId, artifactId, RESOURCE_TRANSFER_MAX_BYTES);
   const bytes = Buffer.from(text);
   if (!isWhole || bytes.length > RESOURCE_TRANSFER_MAX_BYTES)
     throw new Refusal(`Artifact exceeds ${RESOURCE_TRANSFER_MAX_BYTES} bytes`);
-  return bytes;
+  return { bytes, text, type };
 }

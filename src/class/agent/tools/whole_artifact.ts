@@ -6,15 +6,17 @@ export async function readArtifactText(
   runId: string,
   id: string,
   maxChars: number,
-): Promise<{ text: string; isWhole: boolean }> {
+): Promise<{ text: string; isWhole: boolean; type: string }> {
   const store = new DatabaseAgentArtifactStore();
   let text = '';
   let isWhole = false;
+  let type = '';
   while (!isWhole && text.length < maxChars) {
     const limit = Math.min(AGENT_LIMITS.artifactPageChars, maxChars - text.length);
     const page = await store.read(runId, id, text.length, limit);
     text += page.content;
     isWhole = page.done;
+    type = page.type;
   }
-  return { text, isWhole };
+  return { text, isWhole, type };
 }
