@@ -1,0 +1,175 @@
+import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { agentResourceRefKey, parseAgentResourceRef } from '../../policy/resource_refs';
+import type { AgentToolResult } from '../../tools/tool';
+import type { LocalNativeCallContext } from '../call_context';
+import { type HostPlatform, hostPlatform } from '../host';
+import { type NativeRunner, UnfinishedNativeRun } from '../native_run';
+import { buildNativeProcessEnvironment } from '../process_environment';
+import { type ProgramLookup, resolveNativeExecutable } from '../program_lookup';
+import { type NativeDirectory, prepareNativeDirectory } from '../working_folder';
+import { NATIVE_QUERIES, type NativeQuery, type NativeSystemToolName } from './queries';
+import { QueryRun } from './query_run';
+import { invalidInput, readFields } from './request';
+
+/** More would make the machine slow that they are to tell about. */
+const MAX_ACTIVE_QUERIES = 4;
+
+export class NativeSystemQueryBudget {
+  private readonly active = new Set<symbol>();
+
+  /** Gives the way to free the place again. */
+  claim(): () => void {
+    if (this.active.size >= MAX_ACTIVE_QUERIES) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
+    const place = Symbol('query');
+    this.active.add(place);
+    return () => void this.active.delete(place);
+  }
+}
+
+const sharedBudget = new NativeSystemQueryBudget();
+
+export interface NativeQueryHost {
+  run: NativeRunner;
+  budget?: NativeSystemQueryBudget;
+  platform?: HostPlatform;
+  resolveExecutable?: ProgramLookup;
+  buildEnvironment?: typeof buildNativeProcessEnvironment;
+}
+
+export interface NativeSystemOperation {
+  /** As an approval is bound to them. */
+  arguments: Record<string, unknown>;
+  /** Never waits: await `reach` right before. */
+  assertCurrent(): void;
+  reach(signal: AbortSignal): Promise<void>;
+  /** Once. Fails only when nobody knows what became of a program; any other failure is a result. */
+  execute(signal: AbortSignal): Promise<AgentToolResult>;
+}
+
+/** Starts nothing, so that it can be repeated and dropped. */
+export async function prepareNativeSystemOperation(
+  context: LocalNativeCallContext,
+  toolName: NativeSystemToolName,
+  request: unknown,
+  host: NativeQueryHost,
+): Promise<NativeSystemOperation> {
+  const { snapshot, signal } = context;
+  const assertPreparing = () => {
+    context.assertCurrent();
+    if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+  };
+  assertPreparing();
+  const platform = requireOwnPlatform(context, host.platform ?? hostPlatform());
+  if (!Object.hasOwn(NATIVE_QUERIES, toolName)) throw invalidInput();
+  const kind = NATIVE_QUERIES[toolName];
+  const given = readFields(request, ['cwd', 'cwdIdentity', 'targetRef', ...kind.fields]);
+  const { cwd, cwdIdentity, targetRef } = given;
+  if (cwd !== undefined && typeof cwd !== 'string') throw invalidInput();
+  const query = kind.prepare(given);
+  if (targetRef !== undefined && keyOfTarget(targetRef) !== agentResourceRefKey(snapshot.target))
+    throw failure('LOCAL_AGENT_CONTEXT_MISMATCH');
+  const directory = await prepareNativeDirectory(context, { cwd, cwdIdentity });
+  assertPreparing();
+  return {
+    arguments: {
+      targetRef: { ...snapshot.target },
+      cwd: directory.cwd,
+      cwdIdentity: directory.cwdIdentity,
+      ...query.arguments,
+    },
+    assertCurrent: directory.assertCurrent,
+    reach: directory.reach,
+    execute: executeOnce(context, platform, query, directory, host),
+  };
+}
+
+function executeOnce(
+  context: LocalNativeCallContext,
+  platform: HostPlatform,
+  query: NativeQuery,
+  directory: NativeDirectory,
+  {
+    run,
+    budget = sharedBudget,
+    resolveExecutable = resolveNativeExecutable,
+    buildEnvironment = buildNativeProcessEnvironment,
+  }: NativeQueryHost,
+): NativeSystemOperation['execute'] {
+  let isUsed = false;
+  return async (signal) => {
+    const assertSession = () => {
+      withCode(context.assertCurrent);
+      if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+    };
+    const check = async () => {
+      assertSession();
+      await directory.reach(signal);
+      withCode(directory.assertCurrent);
+    };
+    const queryRun = new QueryRun({
+      platform,
+      cwd: directory.cwd,
+      signal,
+      buildEnvironment: () => buildEnvironment(context),
+      resolveExecutable,
+      run,
+      assertSession,
+      check,
+    });
+    let release = () => {};
+    try {
+      await check();
+      if (isUsed) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+      release = budget.claim();
+      isUsed = true;
+      const data = await query.read(queryRun);
+      await check();
+      release();
+      return { ok: true, data };
+    } catch (error) {
+      if (queryRun.isOutcomeUnknown) {
+        if (error instanceof UnfinishedNativeRun) void error.gone.then(release);
+        throw error;
+      }
+      release();
+      return failedResult(localAgentContextErrorCode(error));
+    }
+  };
+}
+
+/** What runs programs tells its own failures from unforeseen ones by their class. */
+function withCode(check: () => void): void {
+  try {
+    check();
+  } catch (error) {
+    throw failure(localAgentContextErrorCode(error));
+  }
+}
+
+/** A shell in WSL, or one of another machine, never answers for this one. */
+function requireOwnPlatform(
+  { environment }: LocalNativeCallContext,
+  host: HostPlatform | undefined,
+): HostPlatform {
+  const { environmentKind, distribution, platform, hostPlatform: machine } = environment;
+  const isOwn = environmentKind === 'native' && !distribution && platform === host && machine === host;
+  if (!host || !isOwn) throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  return host;
+}
+
+function keyOfTarget(ref: unknown): string {
+  try {
+    return agentResourceRefKey(parseAgentResourceRef(ref));
+  } catch {
+    throw invalidInput();
+  }
+}
+
+function failedResult(code: LocalAgentContextCode): AgentToolResult {
+  const stopped = { LOCAL_AGENT_CANCELLED: 'cancelled', LOCAL_AGENT_TIMED_OUT: 'timed_out' };
+  const status = stopped[code as keyof typeof stopped] ?? 'failed';
+  return { ok: false, error: code, data: { status, code } };
+}
+
+const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);
