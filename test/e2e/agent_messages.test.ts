@@ -186,12 +186,31 @@ test('an approval shows all that will happen, and where', async () => {
     expect.arrayContaining(['/etc/a', 'a', '- b', '+ B', 'c', '- x', '× 2']),
   );
   // Nothing hides in what only looks like a machine, or like a list of changes.
-  const copy = { sourceRef: mail, destinationRef: { ...web, command: 'rm' }, operations: [{ find: 1 }] };
+  const copy = {
+    destinationPath: '/srv/copy',
+    sourceRef: mail,
+    destinationRef: { ...web, command: 'rm' },
+    operations: [{ find: 1 }],
+  };
   expect(await asked(asks('resource_copy', copy))).toEqual(
-    expect.arrayContaining(['"sourceRef": "mail-02",', '"command": "rm"', '"find": 1']),
+    expect.arrayContaining(['/srv/copy', '"sourceRef": "mail-02",', '"command": "rm"', '"find": 1']),
   );
   await show(asks('file_rollback', { changeId: '7' }));
   await messages().getByText('/etc/nginx/nginx.conf', { exact: true }).waitFor();
+  const upload = asks('ftp_upload_artifact', { artifactId: 'site', path: '/srv/site.conf' });
+  await show({
+    ...upload,
+    artifacts: [{ id: 'site', toolCallId: 'read' }],
+    toolCalls: [
+      { callId: 'read', toolName: 'file_read', arguments: { path: '/etc/site.conf', targetRef: mail } },
+    ],
+  });
+  const uploaded = messages().locator('section[aria-busy]');
+  for (const text of [
+    /^listen 80;\s+server_name example.com;\s*$/,
+    /"\/etc\/site.conf",\s+"targetRef": "mail-02"/,
+  ])
+    await uploaded.locator('pre', { hasText: text }).waitFor();
   const rollback = {
     targetRef: here,
     arguments: { path: '/etc/other', changeId: '7' },
@@ -207,6 +226,7 @@ test('what is lost, or has no scope, can only be denied', async () => {
     asks('local_file_write_atomic', {}, { targetRef: here, localPreview: {} }),
     asks('file_write_atomic', { content: '' }, { allowedGrantScopes: [] }),
     asks('file_rollback', { changeId: 'of nobody' }),
+    asks('file_upload_artifact', { artifactId: 'gone', path: '/srv/a' }),
   ]) {
     await show(run);
     await expect.poll(() => button('拒绝').isEnabled()).toBe(true);

@@ -2,6 +2,7 @@ import type { AgentEventType } from '../../rules/agent_events';
 import { AGENT_STATUS_OF_STATE, type AgentRunState } from '../../rules/agent_run_states';
 import type {
   AgentApprovalDTO,
+  AgentArtifactDTO,
   AgentEventDTO,
   AgentFileChangeDTO,
   AgentRunDTO,
@@ -29,6 +30,7 @@ export interface Sample {
   toolCalls?: Partial<AgentToolCallDTO>[];
   approval?: Partial<AgentApprovalDTO>;
   fileChanges?: Partial<AgentFileChangeDTO>[];
+  artifacts?: Partial<AgentArtifactDTO>[];
 }
 
 const look = (
@@ -242,7 +244,7 @@ function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRu
       (one, place) => ({ contractVersion, id: `${id}-${place}`, runId: id, updatedAt: TIME, ...one }) as Row,
     );
   return {
-    ...{ contractVersion, run, localSessionStates: [], plan: null, artifacts: [] },
+    ...{ contractVersion, run, localSessionStates: [], plan: null },
     toolCalls: rows(sample.toolCalls),
     approvals: rows(
       approval && [
@@ -250,6 +252,7 @@ function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRu
       ],
     ),
     fileChanges: rows(sample.fileChanges),
+    artifacts: rows(sample.artifacts),
     events: { contractVersion, items, nextSequence: items.length, hasMore: false },
   };
 }
@@ -265,6 +268,8 @@ for (const [id, runs] of Object.entries(samples)) addSamples(id, runs);
 const decisions: unknown[][] = [];
 
 const ok = async <T>(data: T) => ({ ok: true, data });
+const LONG_TEXT = 'listen 80;\nserver_name example.com;\n';
+const LONG_TEXT_PAGE = 20;
 const nothing = () => ok({ items: [] });
 const resource = (ref: AgentResourceRef, label: string) => ({ ...ref, label, capabilities: ['file.read'] });
 
@@ -286,6 +291,14 @@ export const sampleAgent = {
     availableResources: () => ok({ items: [resource(web, 'web-01 生产'), resource(mail, 'mail-02')] }),
     snapshot: (id: string) => ok(snapshots.get(id)),
     fileChanges: () => ok({ items: [{ id: '7', path: '/etc/nginx/nginx.conf' }] }),
+    artifact: async (_run: string, id: string, offset: number) =>
+      id === 'site'
+        ? ok({
+            content: LONG_TEXT.slice(offset, offset + LONG_TEXT_PAGE),
+            done: offset + LONG_TEXT_PAGE >= LONG_TEXT.length,
+            totalChars: LONG_TEXT.length,
+          })
+        : { ok: false },
     /** Every decision stays on its way for a while. */
     approve(...decision: unknown[]) {
       decisions.push(decision);

@@ -109,7 +109,7 @@ function takeTexts(args: Record<string, unknown>) {
   };
   const texts = {
     // A command has its folder in the place of a path.
-    path: take('path') ?? take('cwd') ?? '',
+    path: take('path') ?? take('destinationPath') ?? take('cwd') ?? '',
     reason: take('missingCapability') ?? '',
     command: take('command'),
     content: take('content'),
