@@ -42,7 +42,8 @@ export class EnvironmentJobs<Result> {
     if (this.pending >= MAX_PENDING) throw new LocalAgentEnvironmentError('LOCAL_AGENT_LIMIT_EXCEEDED');
     this.pending += 1;
     try {
-      while (this.job && this.job.key !== key) {
+      // One that everybody has left is about to fail, which is no answer to somebody new.
+      while (this.job && (this.job.key !== key || this.job.callers === 0)) {
         await this.waitBehind(this.job, caller);
         this.check(caller);
       }

@@ -316,14 +316,15 @@ describe('one environment', () => {
     const trying = registry.refreshEnvironment(ref, request.signal).finally(() => order.push('answered'));
     await trial.begun;
     request.abort(new Error('called off'));
-    // A search of everything waits until then, too.
-    const listing = list(registry);
+    // Whoever asks next waits until then, and isn't called off with it.
+    const next = [registry.refreshEnvironment(ref, caller), list(registry)];
     await new Promise(setImmediate);
     order.push('released');
     registry.assertNativeExecutionIdentity(ref, caller);
     trial.release();
     await expect(trying).rejects.toThrow('called off');
     expect(order).toEqual(['released', 'answered']);
-    expect((await listing).environments).toHaveLength(1);
+    await Promise.all(next);
+    expect(probe).toHaveBeenCalledTimes(4);
   });
 });
