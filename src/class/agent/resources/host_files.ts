@@ -11,6 +11,8 @@ import { octal } from './file_input';
 import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
+const SPECIAL_BITS = 0o7000;
+
 /** Files of saved hosts by SFTP. */
 export const remoteLinuxSftp: RoutedAdapter = {
   ...REMOTE_LINUX_SFTP_ADAPTER,
@@ -81,7 +83,10 @@ export const remoteLinuxSftp: RoutedAdapter = {
 
     chmod: (target, path, mode) =>
       onHost(target, async (files) => {
-        await files.setRights(path, mode);
+        const found = await files.stat(path);
+        // A shared folder stays one: nobody has asked for anything else, and no tool could bring it back.
+        const kept = found.isDirectory() ? found.mode & SPECIAL_BITS : 0;
+        await files.setRights(path, kept | mode);
         return { path, mode: octal(mode) };
       }),
   },

@@ -1,4 +1,4 @@
-import { chownSync, existsSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, existsSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { callTool, saveServer } from '../../../../test/peers/agent_tools';
@@ -54,6 +54,9 @@ describe('on a host', () => {
       data: { mode: '0640' },
     });
     expect([existsSync(oldPath), statSync(newPath).mode & 0o777]).toEqual([false, 0o640]);
+    chmodSync(folder, 0o3700);
+    await call(fileChmodTool, { path: folder, mode: '0775' });
+    expect(statSync(folder).mode & 0o7777).toBe(0o3775);
     await expect(call(fileMkdirTool, { path: '/' })).rejects.toThrow('path 不能是根目录');
   });
 });
