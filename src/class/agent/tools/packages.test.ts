@@ -104,7 +104,10 @@ test('a package that conflicts with the new one stays', async () => {
     ...['Cache "cache"', 'State::Lists "lists"', 'State::Status "installed"'],
     ...['Etc::SourceList "sources"', 'Etc::SourceParts "parts"', 'Etc::PreferencesParts "parts"'],
   ].map((line) => `Dir::${line.replace(' "', ` "${server.folder}/`)};\n`);
-  const settings = server.make('settings', [...config, 'APT::Sandbox::User "root";\n'].join(''));
+  const settings = server.make(
+    'settings',
+    [...config, 'APT { Sandbox::User "root"; Get::AutomaticRemove "true"; };\n'].join(''),
+  );
   server.replaceCommand(
     'apt-get',
     `export APT_CONFIG=${settings}

@@ -106,7 +106,7 @@ export const packageActionTool = serverTool({
  */
 const APT_OPTIONS = [
   '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold',
-  '-o APT::Get::Remove=false -o APT::Cmd::Pattern-Only=true',
+  '-o APT::Get::Remove=false -o APT::Get::AutomaticRemove=false -o APT::Cmd::Pattern-Only=true',
 ].join(' ');
 
 export function buildPackageActionCommand(asked: unknown, change: unknown) {

@@ -98,6 +98,11 @@ test('nothing is written where the copy is refused', async () => {
     'resource ["terminal","gone"] lacks required capability: file.read',
   );
   expect(readdirSync(files.folder)).toEqual(before);
+  const mend = files.replaceCommand('sha256sum', `echo theirs >${to}; /usr/bin/sha256sum`);
+  await expect(copy(from, to)).rejects.toThrow('destination exists');
+  mend();
+  expect(readFileSync(to, 'utf8')).toBe('theirs\n');
+  expect(readdirSync(files.folder)).toHaveLength(before.length + 1);
 });
 
 test.skipIf(!canRunFtpServer)('large texts go to an FTP site and come back from there', async () => {

@@ -88,6 +88,10 @@ async function write(
 
 const REGULAR_ONLY = `[ -f "$path" ] || ${giveUp(65, 'destination is not a regular file')}`;
 
+/** Somebody else may have taken it meanwhile. Some versions of `mv` call that a success. */
+const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
+[ ! -e "$temp" ] || ${giveUp(73, 'destination exists')}`;
+
 /** What is replaced keeps its owner and its rights; a new file is for its owner alone. */
 const writeScript = (path: string, bytes: Buffer, sha256: string, overwrite: boolean) => `${aboutPath(path)}
 temp=${shellWord(`${path}.agent-copy-${randomUUID()}`)}
@@ -104,6 +108,6 @@ if [ -f "$path" ]; then
 ${takeRights('$path')}
 fi
 trap '' HUP INT TERM
-mv -f "$temp" "$path" || exit
+${overwrite ? 'mv -f "$temp" "$path" || exit' : TAKE_FREE_NAME}
 [ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}
 printf 'status=written\\nsha256=${sha256}\\n'`;
