@@ -111,7 +111,8 @@ test('a pop-up begins at what is chosen, moves in its lists by keys, and gives t
 
   // Pictures stand in rows of eight.
   await page.getByRole('button', { name: 'picture 9' }).press('Enter');
-  await expect.poll(focused).toBe('9');
+  // The button shows the same text.
+  await page.getByRole('option', { name: 'picture 9', exact: true }).and(page.locator(':focus')).waitFor();
   await press('ArrowDown', 'ArrowRight');
   expect(await focused()).toBe('18');
   await press('ArrowDown', 'ArrowLeft', 'Enter');
