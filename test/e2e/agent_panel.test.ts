@@ -126,10 +126,16 @@ test('whatever is open, what waits for the person is told of, and runs once afte
   await page.keyboard.press('Enter');
   const waiting = button('等待确认');
   await waiting.waitFor();
-  await button('会话历史').click();
-  await button('收起').click();
-  await waiting.click();
   const allow = button('允许一次');
+  // Also while there is no model for another task.
+  for (const isOn of [false, true]) {
+    await panel().getByRole('button', { name: '设置', exact: true }).click();
+    const provider = page.getByRole('switch', { name: 'Scripted' });
+    await provider.press('Space');
+    await expect.poll(() => provider.isChecked()).toBe(isOn);
+    await waiting.click();
+    await allow.waitFor();
+  }
   await allow.dblclick();
   await until(() => expect(readFileSync(join(server.home, 'asked'), 'utf8')).toBe('ran\n'));
   await expect.poll(() => waiting.count()).toBe(0);
