@@ -5,6 +5,7 @@ import type { AgentToolResult } from '../../tools/tool';
 import type { LocalNativeCallContext } from '../call_context';
 import { type HostPlatform, hostPlatform } from '../host';
 import { type NativeRunner, UnfinishedNativeRun } from '../native_run';
+import type { PreparedNativeOperation } from '../prepared_operation';
 import { buildNativeProcessEnvironment } from '../process_environment';
 import { type ProgramLookup, resolveNativeExecutable } from '../program_lookup';
 import { type NativeDirectory, prepareNativeDirectory } from '../working_folder';
@@ -37,23 +38,13 @@ export interface NativeQueryHost {
   buildEnvironment?: typeof buildNativeProcessEnvironment;
 }
 
-export interface NativeSystemOperation {
-  /** As an approval is bound to them. */
-  arguments: Record<string, unknown>;
-  /** Never waits: await `reach` right before. */
-  assertCurrent(): void;
-  reach(signal: AbortSignal): Promise<void>;
-  /** Once. Fails only when nobody knows what became of a program; any other failure is a result. */
-  execute(signal: AbortSignal): Promise<AgentToolResult>;
-}
-
 /** Starts nothing, so that it can be repeated and dropped. */
 export async function prepareNativeSystemOperation(
   context: LocalNativeCallContext,
   toolName: NativeSystemToolName,
   request: unknown,
   host: NativeQueryHost,
-): Promise<NativeSystemOperation> {
+): Promise<PreparedNativeOperation> {
   const { snapshot, signal } = context;
   const assertPreparing = () => {
     context.assertCurrent();
@@ -95,7 +86,7 @@ function executeOnce(
     resolveExecutable = resolveNativeExecutable,
     buildEnvironment = buildNativeProcessEnvironment,
   }: NativeQueryHost,
-): NativeSystemOperation['execute'] {
+): PreparedNativeOperation['execute'] {
   let isUsed = false;
   return async (signal) => {
     const assertSession = () => {
