@@ -17,12 +17,15 @@ export function querySystem(
 ): Promise<string> {
   // Not execFile's own time limit: when that passes just after the program has ended, it drops what is
   // still to be read and reports a success.
-  const limit = AbortSignal.timeout(timeoutMs);
-  const signal = cancelled ? AbortSignal.any([cancelled, limit]) : limit;
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), timeoutMs).unref();
+  const signal = cancelled ? AbortSignal.any([cancelled, limit.signal]) : limit.signal;
   const env = { PATH: '/usr/bin:/bin', LC_ALL: 'C' };
   return new Promise((resolve, reject) => {
-    execFile(program, args, { env, signal, maxBuffer: maxBytes }, (error, output) =>
-      error ? reject(error) : resolve(output),
-    );
+    execFile(program, args, { env, signal, maxBuffer: maxBytes }, (error, output) => {
+      clearTimeout(timer);
+      if (error) reject(error);
+      else resolve(output);
+    });
   });
 }

@@ -58,8 +58,10 @@ export class ServedPicture {
   body({ start, end }: ByteRange, request: AbortSignal): ReadableStream<Uint8Array> {
     if (this.#bodies >= MAX_BODIES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
     const left = new AbortController();
-    const signal = AbortSignal.any([this.#signal, request, left.signal, AbortSignal.timeout(BODY_LIMIT_MS)]);
+    const limit = new AbortController();
+    const signal = AbortSignal.any([this.#signal, request, left.signal, limit.signal]);
     signal.throwIfAborted();
+    const timer = setTimeout(() => limit.abort(), BODY_LIMIT_MS).unref();
     this.#bodies++;
     let position = start;
     let reading = Promise.resolve();
@@ -77,6 +79,7 @@ export class ServedPicture {
       {
         start: (controller) => {
           signal.addEventListener('abort', () => {
+            clearTimeout(timer);
             if (!left.signal.aborted) controller.error(new Error('Preview stream canceled.'));
             // A read that is under way still counts.
             void reading.finally(() => this.#bodies--);
