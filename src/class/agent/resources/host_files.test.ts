@@ -122,7 +122,10 @@ describe.each(canHaveOwnUser ? [ownUser.name, 'root'] : [''])('over a login as %
     await expect(router.mkdir(call, host, 'file.write', made)).rejects.toThrow();
     const link = join(folder, 'link');
     symlinkSync(made, link);
-    expect(await router.chmod(call, host, 'file.chmod', made, 0o700)).toEqual({ path: made, mode: '0700' });
+    expect(await router.chmod(call, host, 'file.chmod', made, 0o700)).toMatchObject({
+      path: made,
+      mode: '0700',
+    });
     const entries = (await router.list(call, host, 'file.list', folder)) as { name: string }[];
     expect(entries.sort((one, other) => one.name.localeCompare(other.name))).toMatchObject([
       { name: 'link', isSymbolicLink: true, isDirectory: false },

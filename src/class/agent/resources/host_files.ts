@@ -87,7 +87,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
         // A shared folder stays one: nobody has asked for anything else, and no tool could bring it back.
         const kept = found.isDirectory() ? found.mode & SPECIAL_BITS : 0;
         await files.setRights(path, kept | mode);
-        return { path, mode: octal(mode) };
+        return { path, mode: octal(mode), previousMode: octal(found.mode & 0o7777) };
       }),
   },
 };

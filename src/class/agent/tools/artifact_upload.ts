@@ -8,6 +8,7 @@ import {
 } from '../resources/file_input';
 import { refuseRedacted } from './file_write';
 import type { AgentTool } from './tool';
+import { withWayBack } from './way_back';
 import { readArtifactText } from './whole_artifact';
 
 export const fileUploadArtifactTool = uploadTool(
@@ -70,7 +71,10 @@ function uploadTool(
         bytes,
         overwrite,
       );
-      return { ok: true, data: { ...uploaded, artifactId, artifactSha256: await sha256Of(bytes) } };
+      return {
+        ok: true,
+        data: { ...withWayBack(uploaded), artifactId, artifactSha256: await sha256Of(bytes) },
+      };
     },
   };
 }

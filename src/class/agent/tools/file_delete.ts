@@ -1,7 +1,9 @@
 import { Refusal } from '../../../common/errors';
+import { shellWord } from '../../ssh/guarded_script';
 import { aboutPath } from './server_file';
 import { giveUp } from './server_script';
 import { executeAgentCommand, failureOf, serverTool } from './server_tool';
+import { withWayBack } from './way_back';
 
 const MAX_PATH_CHARS = 900;
 
@@ -27,7 +29,7 @@ export const fileDeleteTool = serverTool({
     const error = execution.truncated
       ? 'delete output was truncated; remote state is unknown'
       : failureOf(execution);
-    return { ok: !error, data: { path, execution }, ...(error && { error }) };
+    return { ok: !error, data: withWayBack({ path, execution }), ...(error && { error }) };
   },
 });
 
@@ -37,13 +39,20 @@ export function buildFileDeleteCommand(path: unknown) {
   const [, ...names] = path.split('/');
   if (names.some((name) => ['', '.', '..'].includes(name)))
     throw new Refusal('path must be a non-root canonical path');
+  const end = path.lastIndexOf('/');
+  const parent = path.slice(0, end) || '/';
+  // From within its folder, which is held meanwhile: a link on the way would lead to what nobody has approved.
   const command = `${aboutPath(path)}
-[ ! -L "$path" ] || ${giveUp(65, 'refusing symbolic link')}
-[ -e "$path" ] || ${giveUp(66, 'path does not exist')}
-if [ -f "$path" ]; then type=file; rm -- "$path" || exit
-elif [ -d "$path" ]; then type=empty_directory; rmdir -- "$path" || exit
+parent=${shellWord(parent)}
+name=./${shellWord(path.slice(end + 1))}
+[ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'path does not exist')}
+cd -P -- "$parent" || exit
+[ "$(pwd -P)" = "$parent" ] || ${giveUp(65, 'path leads through a symbolic link')}
+[ ! -L "$name" ] || ${giveUp(65, 'refusing symbolic link')}
+if [ -f "$name" ]; then type=file; rm -- "$name" || exit
+elif [ -d "$name" ]; then type=empty_directory; rmdir -- "$name" || exit
 else ${giveUp(65, 'only regular files or directories are supported')}; fi
-[ ! -e "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'path still exists after delete')}
+[ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(75, 'path still exists after delete')}
 printf 'status=deleted\\ntype=%s\\n' "$type"`;
   return { path, command };
 }

@@ -74,6 +74,7 @@ test('one file or empty folder is deleted, never what a link leads to or a folde
   const remove = (name: string) => files.call(fileDeleteTool, { path: name });
   for (const [name, exitCode, error] of [
     [files.path('link'), 65, 'refusing symbolic link'],
+    [`${files.path('link')}/-it's *`, 65, 'path leads through a symbolic link'],
     [files.path('none'), 66, 'path does not exist'],
     [full, 1, 'Directory not empty'],
   ] as const)
@@ -83,7 +84,10 @@ test('one file or empty folder is deleted, never what a link leads to or a folde
       data: { execution: { exitCode } },
     });
   for (const name of [path, full, empty])
-    expect([(await remove(name)).ok, existsSync(name)]).toEqual([true, false]);
+    expect([await remove(name), existsSync(name)]).toMatchObject([
+      { ok: true, data: { canBeUndone: false } },
+      false,
+    ]);
   for (const name of ['relative', `/${'a'.repeat(900)}`])
     await expect(remove(name)).rejects.toThrow('path is invalid');
   for (const name of ['/', '/tmp/../etc/passwd'])

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -57,7 +57,11 @@ test('a server without the programs for it says which one is missing', async () 
   await bare.stop();
 });
 
-test('a probe sends one request, and any answer counts', async () => {
+test('a probe sends one request, whatever the account has set up, and any answer counts', async () => {
+  writeFileSync(
+    join(server.server.home, '.curlrc'),
+    `url = http://127.0.0.1:${port}/asked-by-nobody\nlocation\n`,
+  );
   const path = "/health[1-3]{a,b}?q='$(id)";
   const probe = { mode: 'http', host: ' 127.0.0.1 ', port, scheme: 'http', path };
   const { ok, data } = await server.call(networkProbeTool, probe);

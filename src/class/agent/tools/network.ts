@@ -104,8 +104,8 @@ export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const scheme = input.scheme === 'http' ? 'http' : 'https';
   const path = requireHttpPath(input.path);
   const url = `${scheme}://${host.includes(':') ? `[${host}]` : host}:${port}${path}`;
-  // Otherwise brackets in a path would stand for many addresses.
-  const options = `--globoff --silent --show-error --output /dev/null --max-time ${timeoutSeconds} --max-redirs 0`;
+  // One request, whatever the settings of the account say, and brackets in a path never stand for many addresses.
+  const options = `--disable --globoff --silent --show-error --output /dev/null --max-time ${timeoutSeconds} --max-redirs 0`;
   const answer = String.raw`'http_code=%{http_code}\nremote_ip=%{remote_ip}\ntime_total=%{time_total}\n'`;
   const command = `export LC_ALL=C; curl ${options} --write-out ${answer} -- ${shellWord(url)}`;
   return { mode, host, port, scheme, path, timeoutSeconds, command };

@@ -48,10 +48,10 @@ describe('on a host', () => {
     await expect(call(fileRenameTool, { oldPath, newPath })).rejects.toThrow('新路径已存在');
     await expect(call(fileRenameTool, { oldPath, newPath: oldPath })).rejects.toThrow('新旧路径不能相同');
     expect(await call(fileRenameTool, { oldPath, newPath, overwrite: true })).toMatchObject({
-      data: { overwritten: true },
+      data: { overwritten: true, canBeUndone: false },
     });
     expect(await call(fileChmodTool, { path: newPath, mode: '640' })).toMatchObject({
-      data: { mode: '0640' },
+      data: { mode: '0640', previousMode: '0644' },
     });
     expect([existsSync(oldPath), statSync(newPath).mode & 0o777]).toEqual([false, 0o640]);
     chmodSync(folder, 0o3700);

@@ -14,6 +14,7 @@ import {
 import { refuseRedacted } from './file_write';
 import { serverTool } from './server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
+import { withWayBack } from './way_back';
 
 const MAX_ENTRIES = 500;
 
@@ -92,7 +93,9 @@ const rename: Call = async (context, ref, args) => {
   if (oldPath === newPath) throw new Refusal('新旧路径不能相同');
   const target = ref();
   const overwrite = validateOverwrite(args.overwrite);
-  return context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite);
+  return withWayBack(
+    await context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite),
+  );
 };
 
 const RENAMING = {
@@ -221,7 +224,9 @@ export const ftpWriteGuardedTool = ftpTool({
     refuseRedacted(content);
     const target = ref();
     const overwrite = validateOverwrite(args.overwrite);
-    return context.executionRouter.writeText(context, target, 'file.write', path, content, overwrite);
+    return withWayBack(
+      await context.executionRouter.writeText(context, target, 'file.write', path, content, overwrite),
+    );
   },
 });
 
@@ -241,7 +246,7 @@ export const ftpDeleteTool = ftpTool({
   capability: 'file.delete',
   async call(context, ref, args) {
     const path = writablePath(args.path);
-    return context.executionRouter.delete(context, ref(), 'file.delete', path);
+    return withWayBack(await context.executionRouter.delete(context, ref(), 'file.delete', path));
   },
 });
 

@@ -47,7 +47,10 @@ test('a text is copied from server to server, and compared there', async () => {
   expect(readFileSync(to, 'utf8')).toBe('old');
   expect(await copy(from, to, { overwrite: true })).toMatchObject({
     ok: true,
-    data: { source: { path: from, bytes: Buffer.byteLength(TEXT) }, destination: { ref: other, path: to } },
+    data: {
+      source: { path: from, bytes: Buffer.byteLength(TEXT) },
+      destination: { ref: other, path: to, canBeUndone: false },
+    },
   });
   expect([readFileSync(to, 'utf8'), statSync(to).mode & 0o777]).toEqual([TEXT, 0o640]);
   const owned = files.make('owned', 'old', 0o640);
@@ -60,7 +63,7 @@ test('a text is copied from server to server, and compared there', async () => {
   await copy(from, owned, { overwrite: true }, [files.asRoot.host, files.host]);
   expect([readFileSync(owned, 'utf8'), rights()]).toEqual([TEXT, before]);
   const created = files.path('new');
-  await copy(from, created);
+  expect(await copy(from, created)).toMatchObject({ data: { destination: { canBeUndone: true } } });
   expect([readFileSync(created, 'utf8'), statSync(created).mode & 0o777]).toEqual([TEXT, 0o600]);
 
   const sides = { leftRef: files.host, leftPath: from, rightRef: other };

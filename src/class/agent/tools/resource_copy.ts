@@ -15,9 +15,10 @@ import {
   requireTargetAmong,
 } from './resource_texts';
 import { aboutPath, DIGEST } from './server_file';
-import { giveUp, requireCommands } from './server_script';
+import { fieldsOf, giveUp, requireCommands } from './server_script';
 import { executeAgentCommand, failureOf } from './server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
+import { withWayBack } from './way_back';
 
 /** The text is a part of the script that writes it. */
 const MAX_SERVER_BYTES = 64 * 1024;
@@ -57,7 +58,7 @@ export const resourceCopyTool: AgentTool = {
     const { text, ...source } = await keepText(context, from, sourcePath, 'resource_copy_source');
     const mayReplace = validateOverwrite(overwrite);
     const written = await write(context, to, destinationPath, Buffer.from(text), mayReplace);
-    return { ok: true, data: { source, destination: { ref: to, ...written } } };
+    return { ok: true, data: { source, destination: { ref: to, ...withWayBack(written) } } };
   },
 };
 
@@ -83,7 +84,8 @@ async function write(
   if (execution.truncated) throw new Refusal('destination output was truncated; remote state is unknown');
   const failure = failureOf(execution, { ended: 'terminal destination exited with' });
   if (failure) throw new Refusal(failure);
-  return { path, bytesWritten: bytes.length, sha256, execution };
+  const overwritten = fieldsOf(execution.stdout).overwritten === 'true';
+  return { path, bytesWritten: bytes.length, sha256, overwritten, execution };
 }
 
 const REGULAR_ONLY = `[ -f "$path" ] || ${giveUp(65, 'destination is not a regular file')}`;
@@ -102,12 +104,14 @@ ${DIGEST}
 trap 'rm -f "$temp"' EXIT
 trap 'exit 143' HUP INT TERM
 umask 077
+overwritten=false
 printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
 [ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'written data differs')}
 if [ -f "$path" ]; then
+overwritten=true
 ${takeRights('$path')}
 fi
 trap '' HUP INT TERM
 ${overwrite ? 'mv -f "$temp" "$path" || exit' : TAKE_FREE_NAME}
 [ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}
-printf 'status=written\\nsha256=${sha256}\\n'`;
+printf 'status=written\\nsha256=${sha256}\\noverwritten=%s\\n' $overwritten`;

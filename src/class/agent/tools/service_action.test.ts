@@ -61,6 +61,10 @@ test('a server without systemd says so', async () => {
 test('only what was meant to be done is done, and only what is known is told', () => {
   expect(() => buildServiceActionCommand('nginx; id', 'reload')).toThrow('systemd 服务名称不合法');
   expect(() => buildServiceActionCommand('nginx', 'stop')).toThrow('systemd 服务动作不受支持');
+  for (const unit of ['poweroff.target', 'systemd-reboot', 'systemd-suspend.service', 'user.slice'])
+    expect(() => buildServiceActionCommand(unit, 'restart')).toThrow('影响整台主机');
+  for (const unit of ['systemd-resolved.service', 'docker.socket', 'user@1000.service', 'target'])
+    expect(buildServiceActionCommand(unit, 'restart')).toMatchObject({ service: unit });
   expect(parseServiceActionOutput('status_after=x\n\nstatus_after=failed\naction_code=1\n')).toEqual({
     statusBefore: 'unknown',
     statusAfter: 'failed',

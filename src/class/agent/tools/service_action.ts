@@ -6,6 +6,13 @@ import { NO_SYSTEMD, requireSystemd, serviceName } from './services';
 
 const SERVICE_ACTIONS = ['reload', 'restart'];
 
+/**
+ * Units that stand for the machine's whole state, or for all that somebody runs. Whoever restarts one of them powers the
+ * server off, suspends it or ends what was never asked about.
+ */
+const WHOLE_STATE =
+  /\.(?:target|slice|scope)$|^systemd-(?:poweroff|reboot|soft-reboot|halt|kexec|suspend|hibernate|hybrid-sleep|suspend-then-hibernate)(?:\.service)?$/;
+
 export const serviceActionTool = serverTool({
   definition: {
     name: 'ssh_service_action',
@@ -48,6 +55,7 @@ export function buildServiceActionCommand(unit: unknown, asked: unknown) {
   const service = serviceName(unit);
   const action = SERVICE_ACTIONS.find((one) => one === asked);
   if (!action) throw new Refusal('systemd 服务动作不受支持');
+  if (WHOLE_STATE.test(service)) throw new Refusal('此 systemd 单元会影响整台主机，不能由服务工具操作');
   const command = `${requireSystemd}
 unit=${shellWord(service)}
 before=$(systemctl is-active -- "$unit" 2>&1)

@@ -1,9 +1,10 @@
+import { filtered } from './server_script';
 import { executeAgentCommand, outputResult, serverTool } from './server_tool';
 
 /**
  * The figures come first, so that they are there even when the rest is cut. Where awk is mawk, its %d ends at 2 GB.
  */
-const SYSTEM_SNAPSHOT_COMMAND = String.raw`export LC_ALL=C
+const SYSTEM_SNAPSHOT_COMMAND = `${String.raw`export LC_ALL=C
 printf '## metrics\n'
 printf 'hostname=%s\n' "$(hostname 2>/dev/null || true)"
 printf 'cpu_count=%s\n' "$(getconf _NPROCESSORS_ONLN 2>/dev/null || nproc 2>/dev/null || true)"
@@ -15,7 +16,8 @@ printf '\n## uptime\n' && uptime
 printf '\n## disk\n' && df -P
 printf '\n## memory\n' && (free -m 2>/dev/null || vmstat -s 2>/dev/null || true)
 printf '\n## listeners\n' && (ss -lntup 2>/dev/null || netstat -lntup 2>/dev/null || true)
-printf '\n## top_processes\n' && ps -eo pid,ppid,user,stat,%cpu,%mem,comm --sort=-%cpu 2>/dev/null | head -n 16`;
+printf '\n## top_processes\n'`}
+${filtered('ps -eo pid,ppid,user,stat,%cpu,%mem,comm --sort=-%cpu', 'head -n 16')}`;
 
 export const systemSnapshotTool = serverTool({
   definition: {
