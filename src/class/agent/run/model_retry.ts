@@ -7,7 +7,8 @@ const AGENT_RATE_LIMIT_MAX_DELAY_MS = 60_000;
 const AGENT_MODEL_STREAM_RETRY_DELAYS_MS = [250, 750];
 
 const RATE_LIMIT_CODES = ['rate_limited', 'rate_limit_exceeded', 'too_many_requests'];
-const TRANSIENT_STATUSES = [408, 500, 502, 503, 504];
+/** 529 is what some services say when they are overloaded. */
+const TRANSIENT_STATUSES = [408, 500, 502, 503, 504, 529];
 const TRANSIENT_CODES = ['econnaborted', 'econnreset', 'etimedout', 'epipe', 'incomplete_stream'];
 
 export interface ModelRetry {
