@@ -32,6 +32,8 @@ export interface TerminalExecutionProfile {
 export interface BoundAgentResourceSnapshot {
   ref: AgentResourceRef;
   capabilities: AgentCapability[];
+  /** A digest of where a saved connection leads and who logs in there. */
+  machine?: string;
   /** Of saved hosts only. */
   executionProfile?: TerminalExecutionProfile;
   providerId: string;
@@ -44,4 +46,4 @@ export interface BoundAgentResourceSnapshot {
 
 /** A resource as the person is offered it. */
 export type AvailableAgentResource = AgentResourceRef &
-  Omit<BoundAgentResourceSnapshot, 'ref' | 'providerId' | 'executorIds'> & { label: string };
+  Omit<BoundAgentResourceSnapshot, 'ref' | 'machine' | 'providerId' | 'executorIds'> & { label: string };

@@ -215,17 +215,18 @@ export class AgentEventStore extends AgentApprovalStore {
       });
       if (!endsNow) return undefined;
       this.settleLocalToolCalls(runId, state === 'cancelled' ? 'cancelled' : 'failed');
+      this.loseToolCalls(runId);
       return this.append(runId, `run_${state}`, state, { status: state, content });
     });
   }
 
   /** Notes that the program has ended in the middle of it. The person can have it go on. */
   interrupt(runId: string, reason: string): AgentRunEventRow | undefined {
-    return withAgentTransaction(() =>
-      this.change(runId, { state: 'interrupted', status: 'interrupted' })
-        ? this.append(runId, 'run_interrupted', 'interrupted', { reason })
-        : undefined,
-    );
+    return withAgentTransaction(() => {
+      if (!this.change(runId, { state: 'interrupted', status: 'interrupted' })) return undefined;
+      this.loseToolCalls(runId);
+      return this.append(runId, 'run_interrupted', 'interrupted', { reason });
+    });
   }
 
   /** Notes where the work of a run in one environment of this machine stands. */

@@ -18,7 +18,7 @@ export async function listAvailableAgentResources(
   readLocalCatalogue?: LocalAgentCatalogueReader,
 ): Promise<AvailableAgentResource[]> {
   const resources = await createCurrentAgentResourceProviderRegistry(readLocalCatalogue).listAvailable();
-  return resources.map(({ ref, providerId, executorIds, ...shown }) => ({ ...ref, ...shown }));
+  return resources.map(({ ref, machine, providerId, executorIds, ...shown }) => ({ ...ref, ...shown }));
 }
 
 /** Fixes what each target of a run can do. Fails when one of them has gone since it was listed. */
@@ -61,14 +61,18 @@ function readSnapshot(stored: unknown, ref: AgentResourceRef): BoundAgentResourc
   if (agentResourceRefKey(storedRef) !== agentResourceRefKey(ref))
     throw new Refusal('checkpoint boundResources reference does not match boundTargets');
 
-  const { capabilities, providerId, executorIds, executionProfile } = stored;
+  const { capabilities, machine, providerId, executorIds, executionProfile } = stored;
   if (!Array.isArray(capabilities) || !capabilities.every(isCapability))
     throw new Refusal('checkpoint boundResources contains invalid capabilities');
   if (new Set(capabilities).size < capabilities.length)
     throw new Refusal('checkpoint boundResources contains duplicate capabilities');
   if (!isName(providerId) || !Array.isArray(executorIds) || !executorIds.every(isName))
     throw new Refusal('checkpoint boundResources contains invalid provider metadata');
-  const snapshot = { ref, capabilities: [...capabilities], providerId, executorIds: [...executorIds] };
+  const snapshot = {
+    ...{ ref, capabilities: [...capabilities], providerId, executorIds: [...executorIds] },
+    // Runs of earlier versions have none.
+    ...(isName(machine) && { machine }),
+  };
 
   if (ref.kind === 'local') {
     assertLocalSnapshot(stored);

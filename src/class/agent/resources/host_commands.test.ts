@@ -127,11 +127,20 @@ test('the model learns of a host what is no secret, and a host that has changed 
     ...{ osType: 'linux', homeDir: '/srv', remark: 'Careful', group: 'Live' },
     ...{ usesCredential: false, usesProxy: false, usesJumpHost: false },
   });
-  common.dataSource
-    ?.update(Terminal)
-    .set({ osType: 1 })
-    .where(eq(Terminal.id, idOf(ref)))
-    .run();
+  const change = (fields: Partial<typeof Terminal.$inferInsert>) =>
+    common.dataSource
+      ?.update(Terminal)
+      .set(fields)
+      .where(eq(Terminal.id, idOf(ref)))
+      .run();
+  const { host: address, port, user } = server;
+  for (const other of [{ host: 'localhost' }, { port: port + 1 }, { user: 'root' }]) {
+    change(other);
+    await expect(run(call, 'true', ref)).rejects.toThrow('此连接的地址、端口或用户在任务开始后已更改');
+    change({ host: address, port, user });
+  }
+  expect(await run(call, 'true', ref)).toMatchObject({ exitCode: 0 });
+  change({ osType: 1 });
   await expect(run(call, 'true', ref)).rejects.toThrow('当前工具只支持 Linux SSH 终端');
   await expect(router.context(call, ref, 'resource.context')).rejects.toThrow('目标终端不存在');
 });

@@ -17,6 +17,7 @@ import type {
   ResourceScope,
   RoutedOperation,
 } from './operations';
+import { assertSameMachine } from './saved_connections';
 
 /** Where an operation acts, and the logins that it shares with the others of its call. */
 export interface OperationTarget {
@@ -95,6 +96,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
     const resource = boundResources.find((bound) => agentResourceRefKey(bound.ref) === key);
     if (!resource) throw new Refusal(`Agent execution resource is not bound: ${key}`);
     this.assertCurrentResources([resource]);
+    assertSameMachine(resource);
     if (!resource.capabilities.includes(capability))
       throw new Refusal(`Agent execution resource lacks capability ${capability}: ${key}`);
     for (const id of resource.executorIds) {

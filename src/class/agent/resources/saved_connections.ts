@@ -1,24 +1,42 @@
 /** Saved hosts and FTP connections as resources. */
 import { and, asc, eq, type SQL, sql } from 'drizzle-orm';
 import { requireHandle } from '../../../common/common';
+import { Refusal } from '../../../common/errors';
 import { FtpConnection } from '../../../entity/ftp';
 import { Terminal } from '../../../entity/terminal';
 import { AGENT_CAPABILITIES } from '../../../rules/agent_capabilities';
-import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import { HostSystem } from '../../../types/saved_host';
+import { findRow } from '../../database/rows';
+import { hashAgentArguments } from '../policy/argument_hash';
 import { isRetiredConnection } from '../policy/resource_refs';
 import { FTP_ADAPTER, REMOTE_LINUX_SFTP_ADAPTER, REMOTE_LINUX_SSH_ADAPTER } from './adapters';
 import type { AgentResourceProvider, ResolvedAgentResource } from './providers';
 
 /** What all connections of a kind have in common. */
-type KindFacts = Omit<ResolvedAgentResource, 'ref' | 'label'>;
+type KindFacts = Omit<ResolvedAgentResource, 'ref' | 'label' | 'machine'>;
+
+const TABLES = { terminal: Terminal, ftp: FtpConnection };
+
+const machineOf = ({ host, port, user }: Record<'host' | 'user', string> & { port: number }): string =>
+  hashAgentArguments({ host, port, user });
+
+/**
+ * Fails when a connection leads to another machine by now, or logs in as somebody else, than when the run was given it:
+ * what the person has approved, and what the model knows, was about that one.
+ */
+export function assertSameMachine({ ref, machine }: BoundAgentResourceSnapshot): void {
+  if (!machine || (ref.kind !== 'terminal' && ref.kind !== 'ftp')) return;
+  const saved = findRow(requireHandle('dataSource'), TABLES[ref.kind], ref.connectionId);
+  if (saved && machineOf(saved) !== machine)
+    throw new Refusal('此连接的地址、端口或用户在任务开始后已更改，未执行任何操作；请发起新的任务');
+}
 
 class SavedConnectionProvider implements AgentResourceProvider {
   readonly id: string;
 
   constructor(
     private readonly kind: 'terminal' | 'ftp',
-    private readonly table: typeof Terminal | typeof FtpConnection,
     private readonly facts: KindFacts,
     private readonly isUsable?: SQL,
   ) {
@@ -31,22 +49,24 @@ class SavedConnectionProvider implements AgentResourceProvider {
   }
 
   async resolve(ref: AgentResourceRef): Promise<ResolvedAgentResource | undefined> {
-    return ref.kind === this.kind ? this.read(eq(this.table.id, ref.connectionId))[0] : undefined;
+    return ref.kind === this.kind ? this.read(eq(TABLES[this.kind].id, ref.connectionId))[0] : undefined;
   }
 
   /** Secrets stay where they are. */
   private read(condition?: SQL): ResolvedAgentResource[] {
-    const { kind, table, facts, isUsable } = this;
+    const { kind, facts, isUsable } = this;
+    const table = TABLES[kind];
     return requireHandle('dataSource')
-      .select({ id: table.id, name: table.name, host: table.host })
+      .select({ id: table.id, name: table.name, host: table.host, port: table.port, user: table.user })
       .from(table)
       .where(and(isUsable, condition))
       .orderBy(asc(table.createdTime), asc(sql`${table}.rowid`))
       .all()
       .filter(({ id }) => !isRetiredConnection(id))
-      .map(({ id, name, host }) => ({
+      .map(({ id, name, ...login }) => ({
         ref: { kind, connectionId: id },
-        label: name || host || id,
+        label: name || login.host || id,
+        machine: machineOf(login),
         ...structuredClone(facts),
       }));
   }
@@ -67,7 +87,7 @@ export class RemoteLinuxTerminalProvider extends SavedConnectionProvider {
       providerId: 'remote-linux-terminal',
       executorIds: [REMOTE_LINUX_SSH_ADAPTER.id, REMOTE_LINUX_SFTP_ADAPTER.id],
     };
-    super('terminal', Terminal, facts, eq(Terminal.osType, HostSystem.linux));
+    super('terminal', facts, eq(Terminal.osType, HostSystem.linux));
   }
 }
 
@@ -78,6 +98,6 @@ export class FtpAgentResourceProvider extends SavedConnectionProvider {
       providerId: 'ftp',
       executorIds: [FTP_ADAPTER.id],
     };
-    super('ftp', FtpConnection, facts);
+    super('ftp', facts);
   }
 }

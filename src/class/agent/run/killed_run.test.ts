@@ -84,11 +84,14 @@ test('killed at any moment, the program carries no command out twice, and goes o
       string
     >[])
       ends.add(`${run.status} ${run.error}`);
+    const isOpen = "status IN ('running', 'pending', 'waiting_approval')";
+    expect(database.prepare(`SELECT * FROM agent_tool_calls WHERE ${isOpen}`).all()).toEqual([]);
     database.close();
     rmSync(userData, { recursive: true });
   });
   await Promise.all(kills);
-  const possible = /^completed $|^failed 工具 .* 在应用退出时仍在执行，结果未知，禁止自动重放$/;
+  const possible =
+    /^completed $|^failed (工具 .* 在应用退出时仍在执行，结果未知，禁止自动重放|应用退出时运行尚未完成)$/;
   expect([...ends].filter((end) => !possible.test(end))).toEqual([]);
   expect(ends).toContain('completed ');
 }, 180_000);

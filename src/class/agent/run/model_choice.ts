@@ -37,18 +37,21 @@ export interface AgentModelSelection {
   close(): Promise<void>;
 }
 
+/** Nobody can go on with a run until the person has changed their settings. */
+export class NoUsableModel extends Refusal {}
+
 export class AgentLLMClientFactory {
   /** Of the current provider: the given model, or else its default. Refuses in words for the person. */
   create(modelId?: string): AgentModelSelection {
     migrateLegacyProviders();
     const provider = allProviders(requireHandle('dataSource')).find(({ enabled }) => enabled === 1);
-    if (!provider) throw new Refusal('未配置可用的 AI 服务商');
+    if (!provider) throw new NoUsableModel('未配置可用的 AI 服务商');
     if (!getAgentAdapterForProvider(provider.vendor)) {
-      throw new Refusal(`当前服务商 ${provider.name} 没有可用的 Agent 推理适配器`);
+      throw new NoUsableModel(`当前服务商 ${provider.name} 没有可用的 Agent 推理适配器`);
     }
     const record = chooseModel(provider, modelId);
     const retirement = getModelRetirementMessage(provider, record.model);
-    if (retirement) throw new Refusal(retirement);
+    if (retirement) throw new NoUsableModel(retirement);
     const template = getModelTemplate(provider.vendor, record.model);
     const contextWindow = record.contextWindow || template?.contextWindow || 0;
     const maxOutputTokens = record.maxOutputTokens || template?.maxOutputTokens || 0;
@@ -77,7 +80,7 @@ function chooseModel({ id, defaultModelId }: AiProviderRow, modelId: string | un
   const named = findRow(database, AiModelEntity, modelId || defaultModelId);
   const isUsable = named?.enabled === 1 && named.providerId === id;
   const model = isUsable ? named : !modelId && usableModels(database, id)[0];
-  if (!model) throw new Refusal('没有可用的 Agent 模型');
+  if (!model) throw new NoUsableModel('没有可用的 Agent 模型');
   return model;
 }
 
@@ -86,6 +89,6 @@ function credentialOf(provider: AiProviderRow) {
     return { apiKey: '', accessTokenResolver: createAccountTokenResolver() };
   }
   const apiKey = Aes.decrypt(provider.apiKey);
-  if (!apiKey) throw new Refusal('AI 服务商 API Key 不可用');
+  if (!apiKey) throw new NoUsableModel('AI 服务商 API Key 不可用');
   return { apiKey };
 }

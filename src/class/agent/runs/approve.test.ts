@@ -46,7 +46,7 @@ const say = (approved: unknown, options?: object) => decideCall(page.owner, runI
 const approvals = () => agentStore().listApprovals(runId);
 
 test('a decision that the run can’t go on with is not recorded', async () => {
-  for (const approved of [true, false]) await expect(say(approved)).rejects.toThrow('未配置可用的 AI 服务商');
+  await expect(say(true)).rejects.toThrow('未配置可用的 AI 服务商');
   addModel();
   await expect(say('yes')).rejects.toThrow('Agent 审批参数不合法');
   await expect(say(true, { scope: 'call_signature' })).rejects.toThrow('破坏性工具不能创建持续授权');
@@ -55,6 +55,13 @@ test('a decision that the run can’t go on with is not recorded', async () => {
   page.reload();
   await expect(first).rejects.toThrow('Local caller is not authorized.');
   expect(approvals()).toMatchObject([{ status: 'pending' }]);
+});
+
+test('a no needs no model: the run ends with it, and can be started once more', async () => {
+  await say(false);
+  expect(approvals()).toMatchObject([{ status: 'denied' }]);
+  const { status, error } = agentStore().requireRun(runId);
+  expect([status, error]).toEqual(['failed', '未配置可用的 AI 服务商']);
 });
 
 test('a stop wins over a yes that is still being checked', async () => {

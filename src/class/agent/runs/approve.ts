@@ -5,7 +5,9 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { allowedAgentGrantScopes, assertAgentGrantScope } from '../policy/tool_permissions';
+import { withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
+import { NoUsableModel } from '../run/model_choice';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import { launchRun } from './launch';
 import { agentRuns, agentStore } from './runs';
@@ -28,13 +30,23 @@ export async function decideCall(
     const waiting = requireWaiting(runId);
     if (approved) assertRunUsable(waiting);
     const call = approved ? await readWaitingCall(runId) : undefined;
-    launchRun(context, waiting.modelId, () => {
+    const decide = () => {
       // It may have been stopped meanwhile.
       const run = requireWaiting(runId);
       if (approved) assertApprovable(runId, callId, call, scope);
       agentStore().decideToolCall(runId, callId, decision);
       return { run };
-    });
+    };
+    try {
+      launchRun(context, waiting.modelId, decide);
+    } catch (error) {
+      if (approved || !(error instanceof NoUsableModel)) throw error;
+      // A no needs no model. The run ends with it, and can be started once more when there is one.
+      withAgentTransaction(() => {
+        decide();
+        agentRuns().fail(runId, error.message);
+      });
+    }
   });
 }
 

@@ -23,21 +23,34 @@ function ask(runId: string): void {
   store.transition(runId, 'waiting_approval');
 }
 
-test('a run that was under way is interrupted, and one that waits for the person still does', () => {
-  const [running, ours, waiting, decided, untouched] = [newRun(), newRun(), newRun(), newRun(), newRun()];
-  for (const runId of [running, ours]) store.transition(runId, 'model_call');
+async function begin(runId: string): Promise<void> {
+  const tool = { toolName: 'exec', toolVersion: '1', risk: 'controlled', approval: 'not_required' } as const;
+  await store.claimToolCall(store.createToolCall({ runId, callId: 'begun', ...tool, arguments: {} }));
+}
+
+test('a run that was under way is interrupted, and one that waits for the person still does', async () => {
+  const [running, ours, waiting, decided, unbegun] = [newRun(), newRun(), newRun(), newRun(), newRun()];
+  for (const runId of [running, ours]) {
+    store.transition(runId, 'model_call');
+    await begin(runId);
+  }
   for (const runId of [waiting, decided]) ask(runId);
   // Its loop had not come to the call yet: nobody is asked any more, and nobody would ever go on with it.
   store.decideToolCall(decided, 'call', { approved: true });
 
-  expect(recover(ours)).toEqual([running, decided]);
+  expect(recover(ours)).toEqual([running, decided, unbegun]);
   expect(recover(ours)).toEqual([]);
-  expect([running, ours, waiting, decided, untouched].map(statusOf)).toEqual([
+  expect([running, ours, waiting, decided, unbegun].map(statusOf)).toEqual([
     'interrupted',
     'running',
     'waiting_approval',
     'interrupted',
-    'created',
+    // Nothing of it is there to go on with, but its conversation is free for another try.
+    'failed',
+  ]);
+  expect([running, ours].map((runId) => store.getToolCall(runId, 'begun')?.status)).toEqual([
+    'unknown',
+    'running',
   ]);
   expect(store.listEvents(running).at(-1)).toMatchObject({
     type: 'run_interrupted',

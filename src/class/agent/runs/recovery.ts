@@ -36,7 +36,11 @@ function interruptLeftRun(store: AgentEventStore, run: AgentRunRow): boolean {
   if (run.localExecutions) closeLocalWork(store, run);
   else if (isWaitingForNobody(store, run)) store.settleLocalToolCalls(run.id);
   else return false;
-  return run.status !== 'interrupted' && store.interrupt(run.id, REASON) !== undefined;
+  if (run.status === 'interrupted') return false;
+  // One that had not begun has nothing to go on with. It can be started once more.
+  const end =
+    run.status === 'created' ? store.finish(run.id, 'failed', REASON) : store.interrupt(run.id, REASON);
+  return end !== undefined;
 }
 
 function possiblyLeft(): string[] {
@@ -51,7 +55,7 @@ function possiblyLeft(): string[] {
 
 /** A question to the person outlives the process. Once it is answered, only a loop could go on. */
 function isWaitingForNobody(store: AgentEventStore, { id, status }: AgentRunRow): boolean {
-  if (status !== 'waiting_approval') return status === 'running';
+  if (status !== 'waiting_approval') return status === 'running' || status === 'created';
   return !store.listApprovals(id).some((approval) => approval.status === 'pending');
 }
 

@@ -72,6 +72,12 @@ export class RunRegister {
     else this.end(runId, 'cancelled', reason);
   }
 
+  /** Ends a run that has no loop, and can't get one. */
+  fail(runId: string, reason: string): void {
+    if (this.loops.has(runId)) throw new Refusal('Agent 运行仍在处理中');
+    this.end(runId, 'failed', reason);
+  }
+
   /** Once none of them has a loop any more. */
   async settled(runIds: readonly string[]): Promise<void> {
     await Promise.all(runIds.map((runId) => this.loops.get(runId)?.settled));
