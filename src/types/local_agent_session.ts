@@ -38,7 +38,7 @@ export interface LocalSessionState {
 }
 
 /** The folder that the work in one environment begins in. */
-type LocalDirectoryIntent =
+export type LocalDirectoryIntent =
   | { source: 'default' }
   | { source: 'explicit'; path: string }
   | { source: 'terminal'; terminalSessionId: string };
@@ -49,11 +49,25 @@ export interface LocalContextRequest {
   directory: LocalDirectoryIntent;
 }
 
-/** What the page must know of an environment that is ready for a task; more of it is shown with the run. */
-export interface PreparedLocalContext {
-  schemaVersion: 1;
+/** An environment that was tried for a task, and what will hold there. */
+export interface PreparedLocalContext
+  extends Pick<
+    LocalExecutionSnapshot,
+    | 'schemaVersion'
+    | 'target'
+    | 'environmentRevision'
+    | 'shellId'
+    | 'shellFamily'
+    | 'cwdSource'
+    | 'permissionMode'
+    | 'authorizationEpoch'
+  > {
   contextId: string;
-  target: AgentLocalResourceRef;
+  cwd: string;
+  /** Of the terminal that the folder was taken from; null for any other source. */
+  terminalSessionId: string | null;
+  /** In milliseconds since 1970. */
+  expiresAt: number;
 }
 
 /** Which one of them a task begins with. */

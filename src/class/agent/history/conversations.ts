@@ -8,8 +8,9 @@ import { toAgentConversationDTO, toAgentRunDTO, versioned } from '../contract/re
 import { withAgentTransaction } from '../records/database';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { deleteConversationRow, deleteRunsCascade, listAllConversationRunIds } from '../records/run_deletion';
+import { agentStore } from '../runs/agent_store';
 import { recoverRuns } from '../runs/recovery';
-import { agentRuns, agentStore } from '../runs/runs';
+import { agentRuns } from '../runs/runs';
 
 const MAX_TITLE_CHARS = 100;
 

@@ -36,8 +36,14 @@ export interface NativeDirectoryRequest {
   cwdIdentity?: unknown;
 }
 
+/** What a folder is looked for in: a call, or a session that is about to begin. */
+export interface FolderPlace extends Pick<LocalNativeCallContext, 'signal' | 'assertCurrent'> {
+  snapshot: Pick<LocalNativeCallContext['snapshot'], 'environmentKind' | 'pathStyle' | 'initialCwd'>;
+  environment: Pick<LocalNativeCallContext['environment'], 'environmentKind'>;
+}
+
 export async function prepareNativeDirectory(
-  context: Pick<LocalNativeCallContext, 'snapshot' | 'environment' | 'signal' | 'assertCurrent'>,
+  context: FolderPlace,
   request: NativeDirectoryRequest,
 ): Promise<NativeDirectory> {
   const { snapshot, environment, signal } = context;

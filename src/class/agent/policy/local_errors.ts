@@ -9,11 +9,7 @@ import {
 export class LocalAgentContextError extends CodedError<LocalAgentContextCode> {
   override readonly name = 'LocalAgentContextError';
 
-  /** The run, where it was stored but could not be started. */
-  constructor(
-    code: LocalAgentContextCode,
-    readonly createdRunId?: string,
-  ) {
+  constructor(code: LocalAgentContextCode) {
     super(code, code);
   }
 }

@@ -8,7 +8,7 @@ import { ActiveRun } from './active_run';
 import { continueAfterDecision } from './approval_continuation';
 import { processToolCalls } from './calls/call_admission';
 import { answerUnbegunCalls, assertNothingInFlight } from './calls/interrupted_calls';
-import { isCancellation } from './cancellation';
+import { isCancellation, stopReasonOf } from './cancellation';
 import { openCheckpoint } from './checkpoint_reader';
 import { AgentContextManager } from './context_window';
 import { askModel } from './model_turn';
@@ -22,8 +22,6 @@ const DEFAULT_LIMITS = {
   maxToolOutputChars: 16_000,
   maxParallelTools: 4,
 };
-
-const STOPPED = '用户已停止 Agent 运行';
 
 /**
  * Leads a run from where it stands to its answer, to a question that only the person can decide, or to another end.
@@ -115,7 +113,7 @@ export class AgentRuntime {
     // A run that somebody has ended meanwhile keeps that end.
     return store.finish(run.id, 'completed', content)
       ? { status: 'completed', content }
-      : { status: 'cancelled', content: STOPPED };
+      : { status: 'cancelled', content: stopReasonOf(run.signal) };
   }
 
   private end(
@@ -125,10 +123,11 @@ export class AgentRuntime {
     const { store } = this.dependencies;
     transientCheckpoints.delete(id);
     const isStopped = signal.aborted || isCancellation(error);
-    const reason = isStopped ? STOPPED : tellFailure(error);
+    const reason = isStopped ? stopReasonOf(signal) : tellFailure(error);
     store.finish(id, isStopped ? 'cancelled' : 'failed', reason);
     store.cancelUnbegunToolCalls(id, reason);
-    if (store.getRun(id)?.status === 'cancelled') return { status: 'cancelled', content: STOPPED };
+    if (store.getRun(id)?.status === 'cancelled')
+      return { status: 'cancelled', content: stopReasonOf(signal) };
     throw error;
   }
 }

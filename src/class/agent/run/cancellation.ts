@@ -7,3 +7,7 @@ export class AgentCancelled extends Refusal {
 
 export const isCancellation = (error: unknown): boolean =>
   error instanceof Error && error.name === 'AbortError';
+
+/** In words for the person, of a run whose signal was aborted. */
+export const stopReasonOf = ({ reason }: AbortSignal): string =>
+  reason instanceof AgentCancelled ? reason.message : '用户已停止 Agent 运行';

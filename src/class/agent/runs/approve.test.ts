@@ -5,8 +5,8 @@ import { selectModels } from '../../ai/models';
 import { addProvider } from '../../ai/providers';
 import { listApprovals } from '../history/runs';
 import type { NewAgentToolCall } from '../records/tool_call_store';
+import { agentStore } from './agent_store';
 import { decideCall } from './approve';
-import { agentStore } from './runs';
 import { stopRun } from './stop';
 
 const CALL = {

@@ -9,8 +9,9 @@ import { withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
 import { NoUsableModel } from '../run/model_choice';
 import { createBuiltinAgentTools } from '../tools/catalogue';
+import { agentStore } from './agent_store';
 import { launchRun } from './launch';
-import { agentRuns, agentStore } from './runs';
+import { agentRuns } from './runs';
 import { assertRunUsable } from './targets';
 import { exactArguments, readWaitingCall } from './waiting_call';
 

@@ -14,7 +14,8 @@ import { AgentLLMClientFactory, type AgentModelSelection } from '../run/model_ch
 import { LLMAgentPlanner } from '../run/planner';
 import { LLMAgentReviewer } from '../run/reviewer';
 import { createBuiltinAgentTools } from '../tools/catalogue';
-import { agentRuns, agentStore } from './runs';
+import { agentStore } from './agent_store';
+import { agentRuns } from './runs';
 
 /** What only the first launch of a run brings along. */
 export interface RunOpening {

@@ -11,8 +11,8 @@ import { compatibleTerminalId } from '../policy/resource_refs';
 import { withAgentTransaction } from '../records/database';
 import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
 import { listUnfinishedRuns } from '../records/run_deletion';
+import { agentStore } from './agent_store';
 import { conversationHistory } from './opening';
-import { agentStore } from './runs';
 import type { TaskRequest } from './task_request';
 
 const MAX_TITLE_CHARS = 60;

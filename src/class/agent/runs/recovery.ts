@@ -6,7 +6,8 @@ import { parseLocalExecutionSnapshots, parseLocalSessionStates } from '../policy
 import { agentDatabase, withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
 import { AgentFileChangeStore } from '../records/file_changes';
-import { agentRuns, agentStore } from './runs';
+import { agentStore } from './agent_store';
+import { agentRuns } from './runs';
 
 const REASON = '应用退出时运行尚未完成';
 

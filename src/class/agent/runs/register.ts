@@ -1,14 +1,24 @@
 import { Refusal } from '../../../common/errors';
 import { AGENT_TERMINAL_STATUSES, type AgentTerminalStatus } from '../../../rules/agent_run_states';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import { AgentCancelled, stopReasonOf } from '../run/cancellation';
 import { ExactCheckpoints } from '../run/exact_checkpoints';
 
 interface Loop {
   stopping: AbortController;
   settled: Promise<void>;
+}
+
+/** What runs have on this machine. */
+export interface RunsOnThisMachine {
+  /** Aborted when the run may no longer work there; throws when it has no session there. */
+  sessionSignal(owner: LocalIpcContext, runId: string, target: AgentLocalResourceRef): AbortSignal;
+  /** Lets go of whatever an ended run has there. */
+  release(runId: string): void;
 }
 
 export const isEnded = ({ status }: Pick<AgentRunRow, 'status'>): boolean =>
@@ -23,15 +33,20 @@ export const isEnded = ({ status }: Pick<AgentRunRow, 'status'>): boolean =>
  */
 export class RunRegister {
   /** What runs hold in memory while they wait for the person. */
-  readonly checkpoints = new ExactCheckpoints(() => {
-    throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+  readonly checkpoints = new ExactCheckpoints((target, runId) => {
+    const owner = this.owners.get(runId);
+    if (!owner || !this.machine) throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+    return this.machine.sessionSignal(owner, runId, target);
   });
   private readonly loops = new Map<string, Loop>();
   /** The document that launched a run last, until the run has ended. */
   private readonly owners = new Map<string, LocalIpcContext>();
   private readonly beingDecided = new Set<string>();
 
-  constructor(private readonly store: AgentEventStore) {}
+  constructor(
+    private readonly store: AgentEventStore,
+    private readonly machine?: RunsOnThisMachine,
+  ) {}
 
   /** Those that have a loop. */
   get live(): string[] {
@@ -68,7 +83,7 @@ export class RunRegister {
   /** Ends the run as cancelled; one that has a loop is ended by that, as soon as it has let go of everything. */
   stop(runId: string, reason: string): void {
     const loop = this.loops.get(runId);
-    if (loop) loop.stopping.abort();
+    if (loop) loop.stopping.abort(new AgentCancelled(reason));
     else this.end(runId, 'cancelled', reason);
   }
 
@@ -103,7 +118,7 @@ export class RunRegister {
     try {
       await loop(signal).catch((error) => this.endBroken(runId, signal, error));
       // It may have come to a pause just before it was stopped.
-      if (signal.aborted) this.end(runId, 'cancelled', '用户已停止 Agent 运行');
+      if (signal.aborted) this.end(runId, 'cancelled', stopReasonOf(signal));
       if (isEnded(this.store.requireRun(runId))) this.forget(runId);
     } catch (error) {
       // Its end could not be stored. The next stop tries that again.
@@ -132,5 +147,6 @@ export class RunRegister {
   private forget(runId: string): void {
     this.checkpoints.delete(runId);
     this.owners.delete(runId);
+    this.machine?.release(runId);
   }
 }

@@ -3,10 +3,10 @@ import type { AgentStartResult } from '../../../types/agent_contract';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { parseStoredAgentResourceRefs } from '../policy/resource_refs';
+import { agentStore } from './agent_store';
 import { launchRun } from './launch';
 import { assertRepeatable } from './new_run';
 import { recoverRuns } from './recovery';
-import { agentStore } from './runs';
 import { startTask } from './start';
 import { assertRunUsable } from './targets';
 

@@ -1,20 +1,17 @@
-import { sendToPage } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
 import { isQuitting, onQuit } from '../../../common/quit';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { onLocalIpcInvalidated } from '../../local/caller';
-import { toAgentEventDTO } from '../contract/records';
-import { AgentEventStore } from '../records/event_store';
+import { localAgentOwner } from '../machine/sessions/owner';
+import { thisMachine } from '../machine/this_machine';
+import { LocalAgentContextError } from '../policy/local_errors';
+import { agentStore } from './agent_store';
 import { RunRegister } from './register';
-
-/** All that the agent has done. The page hears of each event. */
-export const agentStore = lazy(
-  () => new AgentEventStore((event) => sendToPage('agent', toAgentEventDTO(event))),
-);
 
 /** The runs that this program has in hand. */
 export const agentRuns = lazy(() => {
-  const runs = new RunRegister(agentStore());
+  const runs = new RunRegister(agentStore(), { sessionSignal, release });
   onLocalIpcInvalidated((document) => releaseDocument(runs, document));
   onQuit('agent runs', () => stopAll(runs, runs.live));
   return runs;
@@ -32,4 +29,22 @@ function releaseDocument(runs: RunRegister, document: LocalIpcContext): Promise<
 async function stopAll(runs: RunRegister, runIds: string[]): Promise<void> {
   for (const runId of runIds) runs.stop(runId, 'Agent 调用文档已失效');
   await runs.settled(runIds);
+}
+
+function sessionSignal(document: LocalIpcContext, runId: string, target: AgentLocalResourceRef): AbortSignal {
+  const contexts = thisMachine()?.contexts;
+  if (!contexts) throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+  return contexts.assertSession(localAgentOwner(document), runId, target).signal;
+}
+
+function release(runId: string): void {
+  const contexts = thisMachine()?.contexts;
+  if (!contexts?.isAtWork(runId)) return;
+  const { status } = agentStore().requireRun(runId);
+  const outcome = status === 'completed' || status === 'cancelled' ? status : 'failed';
+  const reason = status === 'cancelled' ? 'LOCAL_AGENT_CANCELLED' : null;
+  contexts.stopRun(runId, outcome, reason).catch((error) => {
+    // The session says so in the run's record, and closes once nothing of it is left.
+    console.error('Agent 资源清理未确认完成。', error);
+  });
 }

@@ -1,6 +1,7 @@
 import { Refusal } from '../../../common/errors';
+import { agentStore } from './agent_store';
 import { isEnded } from './register';
-import { agentRuns, agentStore } from './runs';
+import { agentRuns } from './runs';
 
 /** Fails when the run can't be stopped. One that is carried out ends a little later, and tells of it. */
 export function stopRun(runId: string): void {

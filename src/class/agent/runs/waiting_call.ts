@@ -11,7 +11,8 @@ import { allowedAgentGrantScopes, hashAgentPermissionArguments } from '../policy
 import type { AgentApprovalRow } from '../records/approval_store';
 import type { AgentToolCallRow } from '../records/tool_call_store';
 import type { AgentToolRegistry } from '../tools/registry';
-import { agentRuns, agentStore } from './runs';
+import { agentStore } from './agent_store';
+import { agentRuns } from './runs';
 import { isOfThisMachine } from './targets';
 
 /** After a restart only what was stored is left, and that lacks the call's secrets. */

@@ -1,0 +1,231 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type {
+  LocalContextChoice,
+  LocalExecutionSnapshot,
+  PreparedLocalContext,
+} from '../../../../types/local_agent_session';
+import { withDeadline } from '../../../local/deadline';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import type { LocalAgentEnvironmentDto } from '../environment_catalogue';
+import type { LocalAgentEnvironmentRegistry } from '../environments';
+import type { LocalAgentOwner } from './owner';
+import {
+  isLate,
+  LocalContextPreparation,
+  type PreparationDependencies,
+  type ReadyContext,
+} from './preparation';
+import { type LocalStartRequest, parseContextRequest, parseStartRequest, requireRequestId } from './requests';
+import { LocalRunSessions, type RunSessionsDependencies } from './run_sessions';
+
+export interface ContextManagerDependencies extends PreparationDependencies, RunSessionsDependencies {
+  registry: PreparationDependencies['registry'] &
+    Pick<LocalAgentEnvironmentRegistry, 'revalidateEnvironment'>;
+}
+
+/** What a run that is about to be stored gets of this machine. */
+export interface LocalStart {
+  /** One for each target, in the order of the targets. */
+  snapshots: LocalExecutionSnapshot[];
+  environments: LocalAgentEnvironmentDto[];
+  /** Throws once the run may no longer begin. */
+  assertCurrent(): void;
+  /** In the same step in which the run is stored, so that there is never one without the other. */
+  open(runId: string): void;
+}
+
+interface Start {
+  requestFingerprint: string;
+  /** The id of the run, once it is stored. */
+  runId: string | undefined;
+  result: Promise<string>;
+}
+
+/** What one page document has asked for. */
+interface Requests {
+  preparations: Map<string, LocalContextPreparation>;
+  starts: Map<string, Start>;
+}
+
+/** Of one document. Only a page out of control gets here. */
+const MAX_PREPARATIONS = 16;
+const MAX_STARTS = 128;
+const MAX_IN_FLIGHT = 2;
+const START_MS = 15_000;
+
+/** Makes environments of this machine ready for runs, and holds what the runs do there until it has ended. */
+export class LocalAgentContextManager extends LocalRunSessions {
+  private readonly requests = new Map<string, Requests>();
+
+  constructor(protected override readonly dependencies: ContextManagerDependencies) {
+    super(dependencies);
+  }
+
+  /** The same request gives the same context, however often it comes. */
+  async prepareContext(owner: LocalAgentOwner, value: unknown): Promise<PreparedLocalContext> {
+    const request = parseContextRequest(value);
+    const { preparations } = this.requestsOf(owner);
+    const present = preparations.get(request.requestId);
+    if (present && !present.isSame(request)) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+    if (present) {
+      const context = await present.result;
+      if (present.isOver) throw failure('LOCAL_AGENT_CONTEXT_EXPIRED');
+      return context;
+    }
+    makeRoom(preparations, MAX_PREPARATIONS, ({ isOver }) => isOver);
+    assertFewInFlight([...preparations.values()].filter(({ isPending }) => isPending));
+    const preparation = new LocalContextPreparation(owner, request, this.dependencies);
+    preparations.set(request.requestId, preparation);
+    return preparation.result;
+  }
+
+  /** Does nothing for one that is unknown, or that a run has begun with. */
+  cancelPreparation(owner: LocalAgentOwner, requestId: unknown): void {
+    this.requestsOf(owner).preparations.get(requireRequestId(requestId))?.cancel();
+  }
+
+  /**
+   * Has `create` store a run with prepared contexts, once all of them were tried again. Gives the id of the run: of the
+   * first one, however often the same request comes.
+   */
+  async consumeContexts(
+    owner: LocalAgentOwner,
+    value: { [Member in keyof LocalStartRequest]: unknown },
+    create: (start: LocalStart) => Promise<unknown>,
+  ): Promise<string> {
+    const request = parseStartRequest(value);
+    const { requestId, requestFingerprint } = request;
+    const { starts } = this.requestsOf(owner);
+    const present = starts.get(requestId);
+    if (present && present.requestFingerprint !== requestFingerprint)
+      throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+    if (present) return present.result;
+    makeRoom(starts, MAX_STARTS, ({ runId }) => runId !== undefined && !this.isAtWork(runId));
+    assertFewInFlight([...starts.values()].filter(({ runId }) => runId === undefined));
+    this.assertRoom();
+    const opened = (runId: string) => {
+      start.runId = runId;
+    };
+    const result = this.begin(owner, request, create, opened);
+    const start: Start = { requestFingerprint, runId: undefined, result };
+    starts.set(requestId, start);
+    // Nothing has come of it, so that it may be tried again.
+    result.catch(() => starts.delete(requestId));
+    return result;
+  }
+
+  /** Ends all that a document has under way here, and forgets it. Fails when something may still be at work. */
+  async invalidateOwner(ownerKey: string): Promise<void> {
+    this.endPreparations('LOCAL_AGENT_CALLER_INVALID', ownerKey);
+    this.requests.delete(ownerKey);
+    await this.stopRuns((run) => run.ownerKey === ownerKey, 'LOCAL_AGENT_CALLER_INVALID').stopped;
+  }
+
+  /**
+   * Ends at once whatever rests on the permission that was taken back. Gives the runs that had work under way, and when
+   * that has ended; it fails when something may still be at work.
+   */
+  revokeExecutions(): { runIds: string[]; stopped: Promise<void> } {
+    this.endPreparations('LOCAL_AGENT_AUTHORIZATION_REVOKED');
+    return this.stopRuns(() => true, 'LOCAL_AGENT_AUTHORIZATION_REVOKED');
+  }
+
+  /** The program ends: nothing that runs have begun here is left. */
+  async shutdown(): Promise<void> {
+    this.endPreparations('LOCAL_AGENT_CALLER_INVALID');
+    await this.stopRuns(() => true, 'LOCAL_AGENT_CALLER_INVALID').stopped;
+  }
+
+  private async begin(
+    owner: LocalAgentOwner,
+    { localContexts }: LocalStartRequest,
+    create: (start: LocalStart) => Promise<unknown>,
+    opened: (runId: string) => void,
+  ): Promise<string> {
+    const taken: LocalContextPreparation[] = [];
+    let created: string | undefined;
+    try {
+      const contexts = localContexts.map((choice) => {
+        const preparation = this.findPreparation(owner, choice);
+        const context = preparation.take();
+        taken.push(preparation);
+        return context;
+      });
+      const caller = AbortSignal.any([owner.signal, ...taken.map(({ signal }) => signal)]);
+      await withDeadline(caller, START_MS, async (signal) => {
+        const environments: LocalAgentEnvironmentDto[] = [];
+        for (const context of contexts) environments.push(await this.tryAgain(context, signal));
+        const snapshots = contexts.map(({ snapshot }) => ({ ...snapshot, sessionId: randomUUID() }));
+        const assertCurrent = () => {
+          signal.throwIfAborted();
+          for (const context of contexts) context.assertCurrent();
+        };
+        const open = (runId: string) => {
+          assertCurrent();
+          created = runId;
+          this.open(owner, runId, snapshots);
+          opened(runId);
+        };
+        await create({ snapshots, environments, assertCurrent, open });
+      });
+      if (created === undefined) throw failure('LOCAL_AGENT_INTERNAL_ERROR');
+      return created;
+    } catch (error) {
+      if (created === undefined) for (const preparation of taken) preparation.giveBack();
+      // Its failure is in the log, and nothing had begun there.
+      else await this.stopRun(created, 'failed', null).catch(() => {});
+      throw isLate(error) ? failure('LOCAL_AGENT_TIMED_OUT') : error;
+    }
+  }
+
+  private findPreparation(
+    owner: LocalAgentOwner,
+    { target, contextId }: LocalContextChoice,
+  ): LocalContextPreparation {
+    const preparations = [...this.requestsOf(owner).preparations.values()];
+    const preparation = preparations.find((one) => one.isFor(contextId));
+    if (!preparation) throw failure('LOCAL_AGENT_CONTEXT_EXPIRED');
+    if (!preparation.isIn(target)) throw failure('LOCAL_AGENT_CONTEXT_MISMATCH');
+    return preparation;
+  }
+
+  private async tryAgain(
+    { snapshot, folder }: ReadyContext,
+    signal: AbortSignal,
+  ): Promise<LocalAgentEnvironmentDto> {
+    const environment = await this.dependencies.registry.revalidateEnvironment(snapshot.target, signal);
+    await folder.reach(signal);
+    folder.assertCurrent();
+    return environment;
+  }
+
+  private requestsOf(owner: LocalAgentOwner): Requests {
+    owner.assertCurrent();
+    let requests = this.requests.get(owner.ownerKey);
+    if (!requests) {
+      requests = { preparations: new Map(), starts: new Map() };
+      this.requests.set(owner.ownerKey, requests);
+    }
+    return requests;
+  }
+
+  private endPreparations(code: LocalAgentContextCode, ownerKey?: string): void {
+    for (const [key, { preparations }] of this.requests)
+      if (ownerKey === undefined || key === ownerKey)
+        for (const preparation of preparations.values()) preparation.end(code);
+  }
+}
+
+/** Forgets what is over only when its place is needed: until then, who asks again gets the same answer. */
+function makeRoom<T>(entries: Map<string, T>, most: number, isOver: (entry: T) => boolean): void {
+  if (entries.size < most) return;
+  for (const [id, entry] of entries) if (isOver(entry)) entries.delete(id);
+  if (entries.size >= most) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
+}
+
+function assertFewInFlight(inFlight: readonly unknown[]): void {
+  if (inFlight.length >= MAX_IN_FLIGHT) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
+}
+
+const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -1,0 +1,169 @@
+import { randomUUID } from 'node:crypto';
+import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type { AgentPermissionMode } from '../../../../rules/permission_modes';
+import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
+import type {
+  LocalContextRequest,
+  LocalExecutionSnapshot,
+  PreparedLocalContext,
+} from '../../../../types/local_agent_session';
+import { LocalProfileError } from '../../../local/checks';
+import { withDeadline } from '../../../local/deadline';
+import type { LocalTerminalSessions } from '../../../local_terminal/sessions';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { agentResourceRefKey } from '../../policy/resource_refs';
+import type { LocalAgentEnvironmentRegistry } from '../environments';
+import type { NativeDirectory } from '../working_folder';
+import type { LocalAgentOwner } from './owner';
+import { assertSameEnvironment } from './run_sessions';
+import { findStartingFolder } from './starting_folder';
+
+export interface PreparationDependencies {
+  registry: Pick<
+    LocalAgentEnvironmentRegistry,
+    'refreshEnvironment' | 'getEnvironment' | 'getAuthorizationEpoch' | 'getExecutionIdentity'
+  >;
+  terminals(): Pick<LocalTerminalSessions, 'captureAgentContext'>;
+  /** As the person has it set now. */
+  permissionMode(): AgentPermissionMode;
+}
+
+export interface ReadyContext {
+  context: PreparedLocalContext;
+  /** How a run will work there, but for the session that it gets. */
+  snapshot: Omit<LocalExecutionSnapshot, 'sessionId'>;
+  folder: NativeDirectory;
+  /** Throws once anything that it was prepared with no longer holds. Never looks at the disk. */
+  assertCurrent(): void;
+}
+
+const PREPARATION_MS = 15_000;
+/** The person has pressed "send" by then, or has thought better of it. */
+const LIFETIME_MS = 60_000;
+
+/** One environment that is tried for a task, and kept ready for it for a while. */
+export class LocalContextPreparation {
+  readonly result: Promise<PreparedLocalContext>;
+  private readonly ending = new AbortController();
+  private ready: ReadyContext | undefined;
+  /** A start has it in hand, or has used it. */
+  private isTaken = false;
+
+  constructor(
+    private readonly owner: LocalAgentOwner,
+    private readonly request: LocalContextRequest,
+    private readonly dependencies: PreparationDependencies,
+  ) {
+    this.result = this.prepare();
+    // Whoever asked hears of a failure.
+    this.result.catch(() => this.end('LOCAL_AGENT_CANCELLED'));
+  }
+
+  /** Aborted when it was cancelled, has failed, or the permission was taken back. */
+  get signal(): AbortSignal {
+    return this.ending.signal;
+  }
+
+  get isPending(): boolean {
+    return !this.ready && !this.signal.aborted;
+  }
+
+  /** It can be of no more use. */
+  get isOver(): boolean {
+    const isExpired = this.ready !== undefined && Date.now() >= this.ready.context.expiresAt;
+    return this.signal.aborted || this.isTaken || isExpired;
+  }
+
+  isFor(contextId: string): boolean {
+    return this.ready?.context.contextId === contextId;
+  }
+
+  isIn(target: AgentLocalResourceRef): boolean {
+    return agentResourceRefKey(target) === agentResourceRefKey(this.request.target);
+  }
+
+  isSame(request: LocalContextRequest): boolean {
+    return JSON.stringify(request) === JSON.stringify(this.request);
+  }
+
+  /** For one start alone. */
+  take(): ReadyContext {
+    if (!this.ready || this.isOver) throw failure('LOCAL_AGENT_CONTEXT_EXPIRED');
+    this.isTaken = true;
+    return this.ready;
+  }
+
+  /** The start came to nothing. */
+  giveBack(): void {
+    this.isTaken = false;
+  }
+
+  /** Does nothing to one that a start has in hand. */
+  cancel(): void {
+    if (!this.isTaken) this.end('LOCAL_AGENT_CANCELLED');
+  }
+
+  end(code: LocalAgentContextCode): void {
+    this.ending.abort(failure(code));
+  }
+
+  private async prepare(): Promise<PreparedLocalContext> {
+    try {
+      const caller = AbortSignal.any([this.owner.signal, this.signal]);
+      this.ready = await withDeadline(caller, PREPARATION_MS, (signal) => this.tryEnvironment(signal));
+      return this.ready.context;
+    } catch (error) {
+      throw failure(isLate(error) ? 'LOCAL_AGENT_TIMED_OUT' : localAgentContextErrorCode(error));
+    }
+  }
+
+  private async tryEnvironment(signal: AbortSignal): Promise<ReadyContext> {
+    const { owner, dependencies } = this;
+    const { registry } = dependencies;
+    const { target, directory } = this.request;
+    const environment = await registry.refreshEnvironment(target, signal);
+    const { revision: environmentRevision, shellId, shellFamily, environmentKind } = environment;
+    const authorizationEpoch = registry.getAuthorizationEpoch(signal);
+    const permissionMode = dependencies.permissionMode();
+
+    const assertCurrent = () => {
+      owner.assertCurrent();
+      this.signal.throwIfAborted();
+      if (registry.getAuthorizationEpoch(owner.signal) !== authorizationEpoch)
+        throw failure('LOCAL_AGENT_AUTHORIZATION_REVOKED');
+      const present = registry.getEnvironment(target, owner.signal);
+      assertSameEnvironment(present, { environmentRevision, shellId, environmentKind });
+    };
+    assertCurrent();
+    const folder = await findStartingFolder(directory, {
+      environment,
+      identity: registry.getExecutionIdentity(target, signal),
+      readTerminal: (id) => dependencies.terminals().captureAgentContext(owner.context, id),
+      signal,
+      assertCurrent,
+    });
+    assertCurrent();
+    const shared = {
+      ...({ schemaVersion: 1, target: { ...target }, cwdSource: directory.source } as const),
+      ...{ environmentRevision, shellId, shellFamily, permissionMode, authorizationEpoch },
+    };
+    const { platform, pathStyle, distribution } = environment;
+    const context: PreparedLocalContext = {
+      ...shared,
+      contextId: randomUUID(),
+      cwd: folder.cwd,
+      terminalSessionId: directory.source === 'terminal' ? directory.terminalSessionId : null,
+      expiresAt: Date.now() + LIFETIME_MS,
+    };
+    const snapshot = {
+      ...shared,
+      ...{ environmentKind, platform, pathStyle, distribution, initialCwd: folder.cwd },
+    };
+    return { context, snapshot, folder, assertCurrent };
+  }
+}
+
+export const isLate = (error: unknown): boolean =>
+  error instanceof LocalProfileError && error.code === 'LOCAL_OPERATION_TIMEOUT';
+
+const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

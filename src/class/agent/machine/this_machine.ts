@@ -1,0 +1,84 @@
+/** The agent's one hold on this machine: its environments, and the sessions of runs in them. */
+import { requireHandle } from '../../../common/common';
+import { onQuit } from '../../../common/quit';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import { onLocalIpcInvalidated } from '../../local/caller';
+import { requireLocalPlatform } from '../../local/checks';
+import { localTerminalProfiles } from '../../local_terminal/profiles/profiles';
+import { localTerminalSessions } from '../../local_terminal/sessions';
+import { LocalAgentContextError } from '../policy/local_errors';
+import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
+import { agentStore } from '../runs/agent_store';
+import type { LocalNativeCallContext } from './call_context';
+import { LocalAgentEnvironmentRegistry } from './environments';
+import { LocalAgentContextManager } from './sessions/context_manager';
+import { type LocalAgentOwner, localAgentOwnerKey } from './sessions/owner';
+
+export interface ThisMachine {
+  registry: LocalAgentEnvironmentRegistry;
+  contexts: LocalAgentContextManager;
+}
+
+let opening: Promise<ThisMachine> | undefined;
+let opened: ThisMachine | undefined;
+
+/** Fails as long as the device's record can't be read. */
+export function openThisMachine(): Promise<ThisMachine> {
+  opening ??= open().catch((error) => {
+    opening = undefined;
+    throw error;
+  });
+  return opening;
+}
+
+/** Undefined until somebody has opened it: no run works here by then. */
+export const thisMachine = (): ThisMachine | undefined => opened;
+
+async function open(): Promise<ThisMachine> {
+  const store = requireHandle('deviceStore');
+  const deviceId = await localTerminalProfiles().getDeviceId(new AbortController().signal);
+  const registry = new LocalAgentEnvironmentRegistry({
+    store,
+    deviceId,
+    platform: requireLocalPlatform(process.platform),
+  });
+  const contexts = new LocalAgentContextManager({
+    registry,
+    terminals: localTerminalSessions,
+    permissionMode: () =>
+      normalizeAgentPermissionMode(requireHandle('store').get('app.agent.permissionMode')),
+    publish: (runId, state) => agentStore().updateLocalSession(runId, state),
+  });
+  onLocalIpcInvalidated((ended) => contexts.invalidateOwner(localAgentOwnerKey(ended)));
+  onQuit('agent on this machine', () => Promise.all([registry.shutdown(), contexts.shutdown()]));
+  opened = { registry, contexts };
+  return opened;
+}
+
+/** What one call of a run may rely on, taken from the run's session in that environment. */
+export function nativeCallContext(
+  { registry, contexts }: ThisMachine,
+  owner: LocalAgentOwner,
+  {
+    runId,
+    operationId,
+    target,
+    signal,
+  }: Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'signal'> & {
+    target: AgentLocalResourceRef;
+  },
+): LocalNativeCallContext {
+  const { snapshot } = contexts.assertSession(owner, runId, target);
+  const { executable } = registry.assertNativeExecutionIdentity(target, owner.signal);
+  return {
+    ...{ runId, operationId, signal, executable, ownerKey: owner.ownerKey },
+    snapshot: structuredClone(snapshot),
+    environment: registry.getEnvironment(target, owner.signal),
+    assertCurrent() {
+      const present = contexts.assertSession(owner, runId, target);
+      if (present.snapshot.sessionId !== snapshot.sessionId || present.signal.aborted)
+        throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+      registry.assertNativeExecutionIdentity(target, owner.signal);
+    },
+  };
+}

@@ -1,0 +1,19 @@
+import { openThisMachine } from '../machine/this_machine';
+import { agentRuns } from './runs';
+
+export interface LocalRevocation {
+  authorizationEpoch: number;
+  /** Those that had work under way on this machine. */
+  affectedRunIds: string[];
+}
+
+/** Takes back what the agent may do on this machine. Answers ahead of the end of what runs had under way there. */
+export async function revokeLocalExecutions(signal: AbortSignal): Promise<LocalRevocation> {
+  const { registry, contexts } = await openThisMachine();
+  // From here on nothing more can begin.
+  const authorizationEpoch = registry.advanceAuthorizationEpoch(signal);
+  const { runIds: affectedRunIds, stopped } = contexts.revokeExecutions();
+  stopped.catch((error) => console.error('本机 Agent 撤销后清理未确认完成。', error));
+  for (const runId of affectedRunIds) agentRuns().stop(runId, '本机执行权限已撤销');
+  return { authorizationEpoch, affectedRunIds };
+}
