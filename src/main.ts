@@ -9,6 +9,8 @@ import { closeInheritedFiles } from './shell/system/inherited_files';
 import type { Shell } from './shell/types';
 
 closeInheritedFiles();
+// Who ends a server of theirs by `pkill node` means no other program.
+process.title = 'kv-term';
 
 // One domain's mistake must not end everybody's sessions.
 process.on('uncaughtException', (error) => console.error(error));

@@ -10,6 +10,7 @@ export default async function buildOtherPrograms(): Promise<void> {
     input: {
       agent_loop: join(import.meta.dirname, 'peers/agent_loop.ts'),
       agent_writer: join(import.meta.dirname, 'peers/agent_writer.ts'),
+      command_owner: join(import.meta.dirname, 'peers/command_owner.ts'),
       row_writer: join(import.meta.dirname, 'peers/row_writer.ts'),
     },
   };

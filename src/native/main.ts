@@ -21,6 +21,9 @@ const NEWS_MS = 50;
 let running: AbortController | null = null;
 let goOn: ((answer?: unknown) => void) | null = null;
 
+// Who ends a server of theirs by `pkill node` means no other program.
+process.title = 'kv-term-helper';
+
 void start().catch(async (error) => {
   await say({ fault: String(error) });
   process.exit(1);

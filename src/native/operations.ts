@@ -12,6 +12,7 @@ import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/lo
 import type { LocalFolder, LocalNode } from '../types/local_node';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 import type { PackRequest, UnpackRequest } from './archives';
+import type { CommandEnd, CommandNews, CommandRequest } from './command/messages';
 import type { TreeRequest } from './local_tree';
 import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
@@ -185,6 +186,8 @@ export interface ChangingOperations {
     content: Extract<FileBeside, { kind: 'content' }>,
     progress: Progress<null>,
   ): Promise<boolean>;
+  /** Answers when nothing is left of the command. A cancel ends it, and so does the end of the program. */
+  runCommand(request: CommandRequest, progress: Progress<CommandNews>): Promise<CommandEnd>;
 }
 
 export type NativeOperations = ReadingOperations & ChangingOperations;

@@ -20,7 +20,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 /** The helper processes of this test file that still exist. */
 function processes(): number[] {
   const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').split(' ').map(Number);
-  return children.filter((pid) => pid && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('native.cjs'));
+  return children.filter((pid) => pid && readFileSync(`/proc/${pid}/comm`, 'utf8') === 'kv-term-helper\n');
 }
 
 const request = (name: string, newName: string) => {

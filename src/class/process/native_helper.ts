@@ -1,6 +1,7 @@
 import type { ChangingOperations, OperationName, ReadingOperations } from '../../native/operations';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import { LocalFileError } from '../local/path';
+import { afterSilence } from './after_silence';
 import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } from './native_process';
 
 /** An operation that says nothing for so long hangs, as one does in a network folder that has gone. */
@@ -49,6 +50,7 @@ const CHANGING: StopCodes = {
  */
 export class NativeHelper {
   readonly #idle = new Map<NativeProcess, NodeJS.Timeout>();
+  #keepers = 0;
 
   read<N extends keyof ReadingOperations>(operation: N, input: Input<N>, call: NativeCall<N>) {
     return this.#run(operation, input, call, READING);
@@ -71,6 +73,17 @@ export class NativeHelper {
     }
   }
 
+  /** Has one process stand ready, so that nobody waits for its start. Gives the way to let it go. */
+  keepReady(): () => void {
+    this.#keepers += 1;
+    if (this.#idle.size === 0) this.giveBack(this.take());
+    let isKept = true;
+    return () => {
+      if (isKept) this.#keepers -= 1;
+      isKept = false;
+    };
+  }
+
   /** A process for somebody who has several things to ask, until it is given back or killed. */
   take(): NativeProcess {
     const process = [...this.#idle.keys()].find((idle) => idle.isAlive) ?? this.#start();
@@ -87,7 +100,8 @@ export class NativeHelper {
       process.dismiss();
       return;
     }
-    const end = setTimeout(() => {
+    const end = setInterval(() => {
+      if (this.#keepers > 0 && this.#idle.size === 1) return;
       this.#forget(process);
       process.dismiss();
     }, IDLE_MS);
@@ -101,7 +115,7 @@ export class NativeHelper {
   }
 
   #forget(process: NativeProcess): void {
-    clearTimeout(this.#idle.get(process));
+    clearInterval(this.#idle.get(process));
     this.#idle.delete(process);
   }
 
@@ -151,20 +165,3 @@ export class NativeHelper {
 }
 
 export const nativeHelper = new NativeHelper();
-
-const SILENCE_PARTS = 10;
-
-/**
- * Counts in parts. A machine that has slept, or a program that was held up, wakes up to the end of one of
- * them, and then hears what the helper has said meanwhile.
- */
-function afterSilence(limitMs: number, act: () => void): NodeJS.Timeout {
-  let parts = 0;
-  const timer = setInterval(() => {
-    parts += 1;
-    if (parts < SILENCE_PARTS) return;
-    clearInterval(timer);
-    act();
-  }, limitMs / SILENCE_PARTS);
-  return timer;
-}

@@ -44,6 +44,8 @@ export class NativeProcess {
       ...surroundings(),
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       windowsHide: true,
+      // By its session, a command is found whose helper has died.
+      detached: process.platform !== 'win32',
     });
     this.#child.on('message', (reply: Reply) => this.#onReply?.(reply));
     // Each failure ends the process, and its end is what counts.
@@ -57,6 +59,11 @@ export class NativeProcess {
     });
     this.loaded = Promise.race([ready, this.gone.then(() => false)]);
     void this.gone.then(() => this.#onGone?.());
+  }
+
+  /** Undefined when it couldn't be started. */
+  get pid(): number | undefined {
+    return this.#child.pid;
   }
 
   get isAlive(): boolean {

@@ -1,5 +1,6 @@
 /** Linux and macOS; only Linux has been run. */
 import { archiveOperations } from '../archives';
+import { runCommand } from '../command/run_command';
 import { create } from '../create';
 import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
@@ -8,6 +9,7 @@ import { pinningOperations } from '../pinned_folder';
 import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_place';
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
+import { orphanKeeper, sessionKeeper } from './command_processes';
 import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
 import { pin } from './pin';
@@ -34,4 +36,6 @@ export const operations: NativeOperations = {
     putInPlace(request, process.platform === 'linux' ? copyExtendedAttributes : () => undefined, progress),
   removeBeside,
   finishContent,
+  runCommand: (request, progress) =>
+    runCommand(request.supervision === 'helper' ? orphanKeeper : sessionKeeper, request, progress),
 };

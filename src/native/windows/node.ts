@@ -175,7 +175,7 @@ function nanoseconds(ticks: bigint): string {
   return String((ticks - 116_444_736_000_000_000n) * 100n);
 }
 
-function check(result: number): void {
+export function check(result: number): void {
   if (result === 0) throw lastError();
 }
 

@@ -1,5 +1,6 @@
 /** Written for Windows and never run. */
 import { archiveOperations } from '../archives';
+import { runCommand } from '../command/run_command';
 import { create } from '../create';
 import { listingOperations } from '../listing';
 import { stampTree } from '../local_tree';
@@ -9,6 +10,7 @@ import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_plac
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
 import { remove, setAttributes, windowsAttributes } from './attributes';
+import { jobKeeper } from './command_processes';
 import { WindowsFolder } from './folder';
 import { driveRoots } from './node';
 import { pin } from './pin';
@@ -32,4 +34,5 @@ export const operations: NativeOperations = {
   putInPlace: (request, progress) => putInPlace(request, () => undefined, progress),
   removeBeside,
   finishContent,
+  runCommand: (request, progress) => runCommand(jobKeeper, request, progress),
 };

@@ -1,0 +1,31 @@
+import type { NodeIdentity } from '../operations';
+
+export interface CommandRequest {
+  executable: string;
+  args: readonly string[];
+  /** All of it: nothing of the helper's own is added. */
+  environment: Record<string, string>;
+  /** The command starts in exactly this folder, or not at all. */
+  folder: NodeIdentity & { path: string };
+  /**
+   * Who ends what the command leaves behind. Only Linux gives the helper those whose parent has died; elsewhere the
+   * program follows the session from outside.
+   */
+  supervision: 'helper' | 'program';
+}
+
+/** Process id to start, as `OwnedProcesses` keeps them. */
+export type ListedProcess = [pid: number, started: string];
+
+export type CommandNews =
+  /** Base64, since a read may end in the middle of a character. */
+  | { stream: 'stdout' | 'stderr'; bytes: string }
+  /** The helper and all that the command has running, for who has to end it should the helper die. */
+  | { processes: ListedProcess[] }
+  /** Something of the command can't be ended. The answer comes when it has gone by itself. */
+  | { unfinished: true };
+
+export interface CommandEnd {
+  /** Null when the command didn't end by itself, or never started. */
+  exitCode: number | null;
+}

@@ -1,0 +1,97 @@
+/** A command, until nothing that came from it is left. */
+import type { ChildProcess } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { setImmediate, setTimeout } from 'node:timers/promises';
+import type { Progress } from '../operations';
+import type { CommandEnd, CommandNews, CommandRequest, ListedProcess } from './messages';
+import { PrintedText } from './printed_text';
+
+/** How a platform keeps hold of all that a command starts. */
+export interface ProcessKeeper {
+  /** Throws only when nothing was started. */
+  start(request: CommandRequest): StartedCommand;
+  list(): ListedProcess[];
+  /** Ends what there is, which may leave others behind. False once there is none. */
+  endSome(command: ChildProcess): boolean;
+}
+
+export interface StartedCommand {
+  command: ChildProcess;
+  stdout: Readable;
+  stderr: Readable;
+}
+
+/** More than a thousand processes that start others go in half of it. */
+const END_LIMIT_MS = 2000;
+/** What is left then belongs to another user, or waits for a disk. */
+const LATE_PAUSE_MS = 500;
+const LIST_MS = 100;
+
+export async function runCommand(
+  keeper: ProcessKeeper,
+  request: CommandRequest,
+  progress: Progress<CommandNews>,
+): Promise<CommandEnd> {
+  let told: Promise<unknown> = Promise.resolve();
+  const tell = (news: CommandNews) => {
+    told = told.then(() => progress.tell(news));
+    return told;
+  };
+  const started = startIn(keeper, request);
+  if (!started) return { exitCode: null };
+  const { command, stdout, stderr } = started;
+  const printed = [
+    new PrintedText(stdout, (bytes) => tell({ stream: 'stdout', bytes })),
+    new PrintedText(stderr, (bytes) => tell({ stream: 'stderr', bytes })),
+  ];
+  const tellProcesses = processTeller(keeper, tell);
+  tellProcesses();
+  const listing = setInterval(tellProcesses, LIST_MS);
+  const exitCode = await endOf(command, progress.canceled);
+  clearInterval(listing);
+  await endAll(keeper, command, () => tell({ unfinished: true }));
+  await Promise.all(printed.map((text) => text.finish()));
+  await told;
+  return { exitCode };
+}
+
+/** Null when the folder is another one now, or the system has no room for a process. */
+function startIn(keeper: ProcessKeeper, request: CommandRequest): StartedCommand | null {
+  try {
+    return keeper.start(request);
+  } catch {
+    return null;
+  }
+}
+
+function processTeller(keeper: ProcessKeeper, tell: (news: CommandNews) => void): () => void {
+  let last = '';
+  return () => {
+    const processes = keeper.list();
+    if (processes.join() !== last) tell({ processes });
+    last = processes.join();
+  };
+}
+
+/** Null when it is to be stopped before it has ended by itself. */
+function endOf(command: ChildProcess, canceled: AbortSignal): Promise<number | null> {
+  return new Promise((resolve) => {
+    command.once('exit', resolve);
+    command.once('error', () => resolve(null));
+    canceled.addEventListener('abort', () => resolve(null), { once: true });
+    if (canceled.aborted) resolve(null);
+  });
+}
+
+async function endAll(keeper: ProcessKeeper, command: ChildProcess, onLate: () => void): Promise<void> {
+  const deadline = performance.now() + END_LIMIT_MS;
+  while (keeper.endSome(command)) {
+    if (performance.now() < deadline) {
+      await setImmediate();
+      continue;
+    }
+    onLate();
+    while (keeper.endSome(command)) await setTimeout(LATE_PAUSE_MS);
+    return;
+  }
+}

@@ -1,0 +1,102 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { closeSync, readdirSync, readFileSync } from 'node:fs';
+import { Socket } from 'node:net';
+import type { Readable } from 'node:stream';
+import { readProcessStat } from '../../class/process/proc_stat';
+import type { CommandRequest, ListedProcess } from '../command/messages';
+import type { ProcessKeeper, StartedCommand } from '../command/run_command';
+import { changed } from '../identity';
+import { PosixFolder } from './folder';
+import { clearAway, hasChildren, openPipe, takeOverOrphans } from './process_calls';
+
+/**
+ * On Linux this process takes over whatever loses its parent, so that nothing of a command gets away. The command
+ * stays in our session and process group: by these the program finds it, should we be killed.
+ */
+export const orphanKeeper: ProcessKeeper = {
+  start(request) {
+    takeOverOrphans();
+    return start(request);
+  },
+  list: () => withDescendants(process.pid),
+  endSome(command) {
+    if (!hasChildren()) return false;
+    // All at once: who kills one process after the other never catches up with some that start new ones.
+    process.kill(0, 'SIGTERM');
+    for (const pid of childrenOf(process.pid)) {
+      kill(pid);
+      // The command itself is Node's to clear away.
+      if (pid !== command.pid) clearAway(pid);
+    }
+    return true;
+  },
+};
+
+/** On macOS the program ends the whole session, this process included, when the command has ended. */
+export const sessionKeeper: ProcessKeeper = {
+  start,
+  list: () => [],
+  endSome(command) {
+    if (command.pid === undefined || !isRunning(command)) return false;
+    kill(command.pid);
+    return true;
+  },
+};
+
+const isRunning = ({ exitCode, signalCode }: ChildProcess) => exitCode === null && signalCode === null;
+
+function start({ executable, args, environment, folder: expected }: CommandRequest): StartedCommand {
+  using folder = PosixFolder.reach(expected.path);
+  if (!folder.isIdentity(expected)) throw changed();
+  folder.enter();
+  const [stdout, stderr] = [new Pipe(), new Pipe()];
+  try {
+    const stdio = ['ignore', stdout.writing, stderr.writing] as const;
+    const command = spawn(executable, args, { env: environment, stdio: [...stdio] });
+    return { command, stdout: stdout.source, stderr: stderr.source };
+  } finally {
+    // Ours would keep them open when everybody else has gone.
+    for (const { writing } of [stdout, stderr]) closeSync(writing);
+  }
+}
+
+class Pipe {
+  readonly writing: number;
+  readonly source: Readable;
+
+  constructor() {
+    const { reading, writing } = openPipe();
+    this.writing = writing;
+    this.source = new Socket({ fd: reading, readable: true, writable: false });
+  }
+}
+
+function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // Gone already, or another user's: it is waited for.
+  }
+}
+
+function withDescendants(pid: number): ListedProcess[] {
+  const stat = readProcessStat(pid);
+  return stat ? [[pid, stat.startTicks], ...childrenOf(pid).flatMap(withDescendants)] : [];
+}
+
+function childrenOf(pid: number): number[] {
+  const threads = unlessGone(() => readdirSync(`/proc/${pid}/task`)) ?? [];
+  return threads.flatMap((thread) => {
+    const list = unlessGone(() => readFileSync(`/proc/${pid}/task/${thread}/children`, 'utf8')) ?? '';
+    return list.split(' ').filter(Boolean).map(Number);
+  });
+}
+
+/** Processes and their threads end whenever they like. */
+function unlessGone<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}
