@@ -41,6 +41,18 @@ export interface AttributesRequest extends RemoveRequest {
   attributes: { readOnly: boolean; hidden: boolean } | { mode: number };
 }
 
+export interface TrashRequest extends RemoveRequest {
+  /** The folder that the caller may work in; it must lie on the way to the file. */
+  root: WorkingRoot;
+  /** SHA-256 of the content, in lower-case hexadecimal digits. */
+  digest: string;
+  /** The person's home folder, and the way to the trash from there. */
+  home: string;
+  trash: string;
+  /** What the file is called there. */
+  name: string;
+}
+
 /** By which a node is known again; the mode, where it is given, says also what kind it is. */
 export interface NodeIdentity {
   device: string;
@@ -164,6 +176,8 @@ export interface ChangingOperations {
    * first node has gone.
    */
   remove(request: RemoveRequest, progress: Progress<null>): Promise<void>;
+  /** Of exactly the expected file, into the trash of its own disk. */
+  trashFile(request: TrashRequest): void;
   /**
    * Copies or moves files and folders into a folder. A cancel stops it where nothing is half done, but for
    * the copy of a file that isn't whole yet.

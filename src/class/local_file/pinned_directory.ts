@@ -2,9 +2,11 @@
  * Work inside one exact directory. A path names a directory only until somebody renames it or puts a link
  * in its place; a pinned one stays the same until it is let go.
  */
+import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
 import type { NodeIdentity, NodeInfo, PinningOperations } from '../../native/operations';
+import type { LocalErrorCode } from '../../types/local_error_code';
 import type {
   LocalDirectoryIdentity,
   LocalSearchDirectoryAccess,
@@ -13,6 +15,7 @@ import type {
   LocalSearchNodeInfo,
 } from '../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../types/local_profile';
+import { withDeadline } from '../local/deadline';
 import { isLocalFilePathWithin, LocalFileError, localFilePathKey } from '../local/path';
 import { realPathOf } from '../local/real_path';
 import { nativeHelper } from '../process/native_helper';
@@ -21,6 +24,8 @@ import { SEARCHED_FILE_BYTES } from './limits';
 import { requireOwnPlatform, type SystemCodes, withSystemCodes } from './native_calls';
 
 const ANY_FILE_BYTES = 1024 ** 4;
+/** Each question is a small one. What takes longer is a drive that has gone. */
+const SILENCE_LIMIT_MS = 10_000;
 /** A process that hangs while it lets go is ended instead. */
 const RELEASE_LIMIT_MS = 1000;
 
@@ -47,10 +52,9 @@ export async function withLocalSearchDirectory<T>(
 ): Promise<T> {
   check(signal);
   if (!isLocalFilePathWithin(root, directory, platform)) throw new LocalFileError('LOCAL_PATH_INVALID');
-  const real = await realPathOf(directory);
+  const { real, info } = await lookAt(directory, signal);
   if (localFilePathKey(real, platform) !== localFilePathKey(directory, platform))
     throw new LocalFileError('LOCAL_FILE_CHANGED');
-  const info = await lstat(systemPath(directory), { bigint: true });
   if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
 
   const pinned = new LocalFileSearchPlatform(platform, signal, { maxFileBytes: ANY_FILE_BYTES });
@@ -62,6 +66,18 @@ export async function withLocalSearchDirectory<T>(
     return result;
   } finally {
     await pinned.close();
+  }
+}
+
+async function lookAt(directory: string, signal: AbortSignal): Promise<{ real: string; info: BigIntStats }> {
+  try {
+    return await withDeadline(signal, SILENCE_LIMIT_MS, async () => ({
+      real: await realPathOf(directory),
+      info: await lstat(systemPath(directory), { bigint: true }),
+    }));
+  } catch (error) {
+    check(signal);
+    throw error;
   }
 }
 
@@ -78,7 +94,7 @@ export class LocalFileSearchPlatform {
   #process: NativeProcess | null = null;
   #turn: Promise<unknown> = Promise.resolve();
   /** Answers the call that waits, when nobody waits for its answer any more. */
-  #giveUp: (() => void) | null = null;
+  #giveUp: ((code?: LocalErrorCode) => void) | null = null;
   #closed: Promise<void> | null = null;
   #pinnedDevice: bigint | null = null;
 
@@ -215,8 +231,12 @@ export class LocalFileSearchPlatform {
     this.#process ??= nativeHelper.take();
     const process = this.#process;
     const givenUp = new Promise<never>((_, reject) => {
-      this.#giveUp = () => reject(canceled());
+      this.#giveUp = (code = 'LOCAL_OPERATION_CANCELED') => reject(new LocalFileError(code));
     });
+    const silence = setTimeout(() => {
+      this.#giveUp?.('LOCAL_OPERATION_TIMEOUT');
+      void this.close();
+    }, SILENCE_LIMIT_MS).unref();
     try {
       return await Promise.race([withSystemCodes(CODES, process.ask(operation, input)), givenUp]);
     } catch (error) {
@@ -225,6 +245,7 @@ export class LocalFileSearchPlatform {
       void this.close();
       throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
     } finally {
+      clearTimeout(silence);
       this.#giveUp = null;
     }
   }

@@ -17,6 +17,7 @@ import { remove } from './remove';
 import { rename } from './rename';
 import { setAttributes } from './set_attributes';
 import { replaceText } from './text_replacement';
+import { trashFile } from './trash';
 
 export const operations: NativeOperations = {
   ...pinningOperations(pin),
@@ -28,6 +29,7 @@ export const operations: NativeOperations = {
   setAttributes,
   remove,
   replaceText,
+  trashFile,
   transfer: (request, progress) => transfer(PosixFolder.reach, request, progress),
   stampTree,
   ...archiveOperations,

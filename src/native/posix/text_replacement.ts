@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
-import { type BigIntStats, fchmodSync, fchownSync, readFileSync, writeFileSync } from 'node:fs';
+import { type BigIntStats, fchmodSync, fchownSync, writeFileSync } from 'node:fs';
 import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
+import { sha256 } from '../../class/local_file/digest';
 import { isWriteProtected } from '../../common/file_rights';
 import type {
   LocalFileReceipt,
@@ -10,22 +10,17 @@ import type {
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
 import { asideOf } from '../aside';
-import { displace } from '../displace';
+import { displace, LeftAside } from '../displace';
 import { changed, requireFolder } from '../identity';
 import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
+import { readText, type Text } from './text';
 
 /** What can be edited as text at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
 /** What a request can carry, and what it can ask a copy of. */
 const MAX_STAGED_BYTES = 64 * 1024;
 const RIGHTS = 0o7777n;
-
-interface Text {
-  info: BigIntStats;
-  digest: string;
-  content: Buffer;
-}
 
 /**
  * Puts a finished file in a text file's place: the name holds the whole old text or the whole new one at
@@ -38,7 +33,9 @@ export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallR
   try {
     return replacement.run();
   } catch (error) {
-    throw replacement.isCommitted ? new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN') : error;
+    if (replacement.isCommitted) throw outcomeUnknown();
+    if (!(error instanceof LeftAside)) replacement.removeStaged();
+    throw error;
   }
 }
 
@@ -47,6 +44,8 @@ class Replacement {
   readonly #folder: PosixFolder;
   readonly #target: string;
   readonly #temporary: string;
+  /** The files that it has made itself: their names, and by what they are known again. */
+  readonly #staged = new Map<string, bigint>();
 
   /** Whether a failure now leaves open which text stands. */
   isCommitted = false;
@@ -70,12 +69,27 @@ class Replacement {
     return agentStage ? this.#receipts(next, backup) : null;
   }
 
+  /** After a refusal nobody needs them. Whatever else has such a name by now stays. */
+  removeStaged(): void {
+    for (const [name, inode] of this.#staged) {
+      try {
+        if (this.#folder.has(name) && this.#folder.lstat(name).ino === inode) this.#folder.unlink(name);
+      } catch {
+        throw outcomeUnknown();
+      }
+    }
+  }
+
   /** Writes the new text, and a copy of the old one where it is wanted. */
   #stage({ contentBase64, backup }: LocalTextAgentStage): { name: string; info: BigIntStats } | null {
+    const content = Buffer.from(contentBase64, 'base64');
+    if (content.length > MAX_STAGED_BYTES || sha256(content) !== this.#request.nextDigest) throw changed();
+    if (this.#request.create) {
+      this.#write(this.#temporary, content);
+      return null;
+    }
     const old = this.#readOld();
     if (isWriteProtected(old.info)) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
-    const content = Buffer.from(contentBase64, 'base64');
-    if (content.length > MAX_STAGED_BYTES || digestOf(content) !== this.#request.nextDigest) throw changed();
     let copy: { name: string; info: BigIntStats } | null = null;
     if (backup) {
       if (posix.dirname(backup) !== posix.dirname(this.#request.target)) throw changed();
@@ -169,18 +183,13 @@ class Replacement {
   }
 
   #read(name: string): Text {
-    using file = this.#folder.open(name);
-    const { info } = file;
-    if (!info.isFile() || info.size > MAX_TEXT_BYTES) throw changed();
-    const content = readFileSync(file.descriptor);
-    // Network folders tell late of the change that a new name is.
-    if (BigInt(content.length) !== info.size || file.info.mtimeNs !== info.mtimeNs) throw changed();
-    return { info, content, digest: digestOf(content) };
+    return readText(this.#folder, name, MAX_TEXT_BYTES);
   }
 
   /** A new file, for nobody else unless it is to have another's owner and rights. */
   #write(name: string, content: Buffer, like?: BigIntStats): BigIntStats {
     using file = this.#folder.create(name);
+    this.#staged.set(name, file.info.ino);
     writeFileSync(file.descriptor, content);
     if (like) {
       const { uid, gid } = file.info;
@@ -203,7 +212,7 @@ function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): Pos
 const isText = (found: Text, wanted: Text) =>
   found.info.ino === wanted.info.ino && found.digest === wanted.digest;
 
-const digestOf = (content: Buffer) => createHash('sha256').update(content).digest('hex');
+const outcomeUnknown = () => new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
 
 const receiptOf = ({ dev, ino, mtimeNs, ctimeNs, size }: BigIntStats): LocalFileReceipt => ({
   device: String(dev),

@@ -1,4 +1,5 @@
 /** Written for Windows and never run. */
+import { LocalFileError } from '../../class/local/path';
 import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';
@@ -27,6 +28,10 @@ export const operations: NativeOperations = {
   setAttributes,
   remove,
   replaceText,
+  trashFile() {
+    // The recycle bin takes files from the shell alone.
+    throw new LocalFileError('LOCAL_TRASH_UNAVAILABLE');
+  },
   transfer: (request, progress) => transfer((path) => new WindowsFolder(path), request, progress),
   stampTree,
   ...archiveOperations,

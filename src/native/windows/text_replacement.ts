@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { closeSync, fsyncSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, fsyncSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
 import type {
@@ -33,12 +33,18 @@ export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallR
     requireFolder(folder, request);
     return request.create ? replacement.install() : replacement.replace();
   } catch (error) {
-    throw replacement.isCommitted ? new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN') : error;
+    if (replacement.isCommitted) throw outcomeUnknown();
+    const isRefusal = !(error instanceof LocalFileError) || error.code !== 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
+    if (isRefusal) replacement.removeStaged();
+    throw error;
   }
 }
 
 class Replacement {
   readonly #request: LocalTextReplaceRequest;
+
+  /** The files that it has made itself: their paths, and by what they are known again. */
+  readonly #staged = new Map<string, string>();
 
   /** Whether a failure now leaves open which text stands. */
   isCommitted = false;
@@ -47,14 +53,27 @@ class Replacement {
     this.#request = request;
   }
 
-  install(): null {
-    const { target, temporary } = this.#request;
-    this.#readNext(temporary);
+  install(): LocalTextInstallReceipt | null {
+    const { target, temporary, agentStage } = this.#request;
+    if (agentStage) this.#write(temporary, Buffer.from(agentStage.contentBase64, 'base64'));
+    const next = this.#readNext(temporary);
     using node = new HeldNode(temporary, ACCESS.delete | ACCESS.readAttributes);
     node.rename(target);
     this.isCommitted = true;
+    if (agentStage) return this.#receipts(next, null);
     this.#readNext(target);
     return null;
+  }
+
+  /** After a refusal nobody needs them. Whatever else has such a name by now stays. */
+  removeStaged(): void {
+    for (const [path, inode] of this.#staged) {
+      try {
+        if (existsSync(path) && textOf(path).info.inode === inode) unlinkSync(path);
+      } catch {
+        throw outcomeUnknown();
+      }
+    }
   }
 
   replace(): LocalTextInstallReceipt | null {
@@ -80,10 +99,22 @@ class Replacement {
     if (content.length > MAX_STAGED_BYTES || old.content.length > MAX_STAGED_BYTES) throw changed();
     if (backup) {
       if (win32.dirname(backup) !== win32.dirname(this.#request.target)) throw changed();
-      write(backup, old.content, () => copyAccessList(this.#request.target, backup));
+      this.#write(backup, old.content, () => copyAccessList(this.#request.target, backup));
     }
-    write(this.#request.temporary, content);
+    this.#write(this.#request.temporary, content);
     return backup ? textOf(backup) : null;
+  }
+
+  #write(path: string, content: Buffer, beforeContent?: () => void): void {
+    const file = openSync(path, 'wx');
+    try {
+      this.#staged.set(path, String(fstatSync(file, { bigint: true }).ino));
+      beforeContent?.();
+      writeFileSync(file, content);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
   }
 
   /** Whether the old file is what has gone to the backup's name. */
@@ -156,13 +187,4 @@ function textOf(path: string): Text {
   return file.text;
 }
 
-function write(path: string, content: Buffer, beforeContent?: () => void): void {
-  const file = openSync(path, 'wx');
-  try {
-    beforeContent?.();
-    writeFileSync(file, content);
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
-  }
-}
+const outcomeUnknown = () => new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');

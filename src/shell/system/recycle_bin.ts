@@ -3,7 +3,7 @@ import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 import { holdsBytes, systemPath } from '../../common/byte_names';
-import { escapedPath } from '../../common/file_address';
+import { trashInfo } from '../../common/trash_info';
 import { type RunTool, runTool } from './tools';
 import { moveToWindowsRecycleBin } from './windows_recycle_bin';
 
@@ -42,7 +42,7 @@ async function moveToTrash(path: string): Promise<void> {
 
   const origin = isAtHome ? path : relative(top, path);
   const name = basename(path);
-  const { info, place } = await reserve(trash, holdsBytes(name) ? randomUUID() : name, infoText(origin));
+  const { info, place } = await reserve(trash, holdsBytes(name) ? randomUUID() : name, trashInfo(origin));
   try {
     await rename(systemPath(path), place);
   } catch (error) {
@@ -94,10 +94,4 @@ async function reserve(trash: string, own: string, text: string): Promise<{ info
     await rm(info);
   }
   throw new Error('回收站中没有可用的名称');
-}
-
-function infoText(origin: string): string {
-  const now = new Date();
-  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
-  return `[Trash Info]\nPath=${escapedPath(origin)}\nDeletionDate=${local}\n`;
 }

@@ -3,12 +3,11 @@ import { access, type FileHandle, lstat, open, stat, unlink } from 'node:fs/prom
 import { basename, dirname, join } from 'node:path';
 import { newBesideName } from '../../../common/beside_name';
 import { systemPath } from '../../../common/byte_names';
-import { asideOf } from '../../../native/aside';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { LocalTextReplaceRequest } from '../../../types/local_text_replacement';
 import { LocalFileError } from '../../local/path';
 import { realPathOf } from '../../local/real_path';
-import { LyingBeside } from '../../storage/files_beside';
+import { BesideText } from '../beside_text';
 import { sha256 } from '../digest';
 import type { FileTask } from '../file_work';
 import { descriptorPath, TargetFolder } from '../target_folder';
@@ -79,10 +78,10 @@ export async function commitText(
       ...folder.descriptor,
     };
     await replaceLocalTextFile(request, process.platform as LocalPlatform, task.signal);
-    temporary.forget();
+    temporary.beside.forget();
   } catch (error) {
     // After an unknown outcome somebody's own text may have this name.
-    if (isUnknown(error)) temporary.keepFor(destination);
+    if (isUnknown(error)) temporary.beside.keepFor(destination);
     else await temporary.remove();
     throw error;
   }
@@ -102,18 +101,19 @@ async function confirm(path: string, digest: string, signal: AbortSignal): Promi
 /** The new text, which gets a name of its own at the last moment where the system can do that. */
 class TemporaryFile implements Disposable {
   readonly #name = newBesideName('edit-');
-  readonly #lying = new LyingBeside();
+  readonly beside: BesideText;
   #inode = 0n;
 
   private constructor(
     private readonly folder: TargetFolder,
     private readonly nameless: FileHandle | null,
-  ) {}
+  ) {
+    this.beside = new BesideText(join(folder.path, this.#name));
+  }
 
   /** Complete and on the disk. Nobody else may read it, unless it is to be like another file. */
   static async write(folder: TargetFolder, bytes: Buffer, like: BigIntStats | null): Promise<TemporaryFile> {
     const file = new TemporaryFile(folder, await folder.createNameless());
-    file.#lying.become(file.#paths.map((path) => ({ kind: 'copy', path })));
     try {
       await file.#write(bytes, like);
       return file;
@@ -159,32 +159,12 @@ class TemporaryFile implements Disposable {
         return;
       }
     }
-    this.forget();
-  }
-
-  /** Nothing of it lies there any more. */
-  forget(): void {
-    this.#lying.become([]);
-  }
-
-  /** What lies there is for the person to look at, unless the file has gone: then it takes its name. */
-  keepFor(name: string): void {
-    this.forget();
-    try {
-      this.#lying.become(this.#paths.map((path) => ({ kind: 'original', path, name })));
-    } catch {
-      // Then nobody is told of it, and nothing removes it, either.
-    }
-  }
-
-  get #paths(): string[] {
-    const path = join(this.folder.path, this.#name);
-    return [path, asideOf(path)];
+    this.beside.forget();
   }
 
   [Symbol.dispose](): void {
     void this.nameless?.close();
-    this.#lying[Symbol.dispose]();
+    this.beside[Symbol.dispose]();
   }
 }
 
