@@ -28,3 +28,9 @@ export function isSensitiveFilePath(value: unknown): boolean {
     segments.some((segment) => SENSITIVE_FOLDERS.has(segment))
   );
 }
+
+/** For a file of this machine. The real paths of macOS begin with a "private" that makes nothing private. */
+export function isSensitiveNativeFilePath(path: string, platform: NodeJS.Platform): boolean {
+  const isSystemPath = platform === 'darwin' && path.startsWith('/private/');
+  return isSensitiveFilePath(isSystemPath ? path.slice('/private'.length) : path);
+}

@@ -1,0 +1,90 @@
+/** What a change of a file of this machine is known by later, when somebody wants to take it back. */
+import { hasExactKeys, isPlainRecord } from '../../../../rules/records';
+import { sha256 } from '../../../local_file/digest';
+import { parseJson } from '../../../parse_json';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { asLocalTarget } from '../../policy/local_target';
+import type { AgentFileChangeRow } from '../../records/file_changes';
+import type { LocalNativeCallContext } from '../call_context';
+
+export interface ChangeFacts {
+  schemaVersion: 2;
+  kind: 'native-file';
+  /** These three are of the session that made it. */
+  target: string;
+  authorizationEpoch: number;
+  environmentRevision: number;
+  /** Of the arguments that were approved. */
+  intent: string;
+  operation: 'write' | 'create';
+  /** Of the file once it was changed. */
+  version?: string;
+  /** Of the copy of the old file. */
+  backupVersion?: string;
+}
+
+const DIGEST = /^[0-9a-f]{64}$/;
+const SESSION_FIELDS = [
+  'schemaVersion',
+  'kind',
+  'target',
+  'authorizationEpoch',
+  'environmentRevision',
+] as const;
+const OPTIONAL_FIELDS = ['version', 'backupVersion'];
+
+export const isDigest = (value: unknown): value is string => typeof value === 'string' && DIGEST.test(value);
+
+type CallIdentity = Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snapshot'>;
+
+/** No other call has it. */
+export function changeIdOf({ runId, operationId, snapshot }: CallIdentity): string {
+  return sha256(JSON.stringify([asLocalTarget(snapshot.target), runId, operationId])).slice(0, 48);
+}
+
+export const intentOf = (approved: Readonly<Record<string, unknown>>) => sha256(JSON.stringify(approved));
+
+export function factsOf(
+  { snapshot }: Pick<CallIdentity, 'snapshot'>,
+  operation: ChangeFacts['operation'],
+  approved: Readonly<Record<string, unknown>>,
+): ChangeFacts {
+  const { target, authorizationEpoch, environmentRevision } = snapshot;
+  return {
+    schemaVersion: 2,
+    kind: 'native-file',
+    target: sha256(JSON.stringify(asLocalTarget(target))),
+    authorizationEpoch,
+    environmentRevision,
+    intent: intentOf(approved),
+    operation,
+  };
+}
+
+/** Undefined for changes of other machines, and for what isn't wholly right. */
+export function readFacts({
+  localMetadata,
+}: Pick<AgentFileChangeRow, 'localMetadata'>): ChangeFacts | undefined {
+  const facts = parseJson(localMetadata);
+  if (!isPlainRecord(facts)) return undefined;
+  const known = OPTIONAL_FIELDS.filter((field) => field in facts);
+  const isRight =
+    hasExactKeys(facts, [...SESSION_FIELDS, 'intent', 'operation', ...known]) &&
+    facts.schemaVersion === 2 &&
+    facts.kind === 'native-file' &&
+    (facts.operation === 'write' || facts.operation === 'create') &&
+    ['target', 'intent', ...known].every((field) => isDigest(facts[field]));
+  return isRight ? (facts as unknown as ChangeFacts) : undefined;
+}
+
+/** A change is taken back only where it was made, and not once the person has taken the permission away. */
+export function requireOwnFacts(
+  change: AgentFileChangeRow,
+  context: Pick<CallIdentity, 'snapshot'>,
+): ChangeFacts {
+  const facts = readFacts(change);
+  const own = factsOf(context, 'write', {});
+  if (!facts || SESSION_FIELDS.some((field) => facts[field] !== own[field]))
+    throw new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');
+  return facts;
+}

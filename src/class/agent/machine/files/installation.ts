@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { LocalErrorCode } from '../../../../types/local_error_code';
+import type { LocalPlatform } from '../../../../types/local_profile';
+import type { LocalFileReceipt, LocalTextInstallReceipt } from '../../../../types/local_text_replacement';
+import { LocalFileError, localFileErrorCode } from '../../../local/path';
+import { BesideText } from '../../../local_file/beside_text';
+import { sha256 } from '../../../local_file/digest';
+import { replaceLocalTextFile } from '../../../local_file/text_replacement';
+import { BoundNode } from './bound_node';
+import type { RunningCall } from './file_work';
+import { readWhole } from './reading';
+
+export interface Installation {
+  /** What was looked at: a file that gets new content, or a name that has nothing yet. */
+  node: BoundNode;
+  /** Of the old content. */
+  oldDigest: string;
+  content: Buffer;
+  /** A new file beside it for the old content. */
+  backup: string | null;
+}
+
+/** Whole or not at all, and only in the place of the very file that was looked at. */
+async function install(
+  { node, oldDigest, content, backup }: Installation,
+  signal: AbortSignal,
+): Promise<LocalTextInstallReceipt> {
+  const { path, parentPath, parent, info } = node;
+  const temporary = join(parentPath, `.kv-agent-${randomUUID()}.tmp`);
+  const folder = { device: String(parent.dev), inode: String(parent.ino) };
+  const request = {
+    target: path,
+    temporary,
+    create: info === null,
+    digest: oldDigest,
+    nextDigest: sha256(content),
+    inode: String(info?.ino),
+    modifiedNs: String(info?.mtimeNs),
+    changedNs: String(info?.ctimeNs),
+    mode: String(info?.mode),
+    size: Number(info?.size),
+    parentDevice: folder.device,
+    parentInode: folder.inode,
+    agentStage: { root: parentPath, ...folder, contentBase64: content.toString('base64'), backup },
+  };
+  using beside = new BesideText(temporary);
+  try {
+    const receipt = await replaceLocalTextFile(request, process.platform as LocalPlatform, signal);
+    beside.forget();
+    if (!receipt) throw outcomeUnknown();
+    return receipt;
+  } catch (error) {
+    // The old text may have this name now.
+    if (error instanceof LocalFileError && error.code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN')
+      beside.keepFor(path);
+    else beside.forget();
+    throw error;
+  }
+}
+
+export type InstallationEnd =
+  | { status: 'installed'; version: string; backupVersion: string | undefined }
+  /** Failed: the file is as it was. Unknown: it may have the new content. */
+  | { status: 'failed' | 'unknown'; error: unknown };
+
+/** `unchanged` are the codes of a replacement that has left the file as it was. */
+export async function carryOut(
+  installation: Installation,
+  unchanged: readonly LocalErrorCode[],
+  { check, signal }: Pick<RunningCall, 'check' | 'signal'>,
+): Promise<InstallationEnd> {
+  const { node, content, oldDigest, backup } = installation;
+  try {
+    await check();
+  } catch (error) {
+    return { status: 'failed', error };
+  }
+  try {
+    const receipt = await install(installation, signal);
+    return {
+      status: 'installed',
+      version: await confirm(node.path, sha256(content), receipt.installed),
+      backupVersion: backup ? await confirm(backup, oldDigest, receipt.backup) : undefined,
+    };
+  } catch (error) {
+    return { status: unchanged.includes(localFileErrorCode(error)) ? 'failed' : 'unknown', error };
+  }
+}
+
+/** Whoever wants to know how a change went hears it, whatever has been stopped meanwhile. */
+const UNSTOPPED = new AbortController().signal;
+
+/** The version of the file at the path, when it has the content and is the one that the receipt names. */
+export async function confirm(
+  path: string,
+  digest: string,
+  receipt?: LocalFileReceipt | null,
+): Promise<string> {
+  try {
+    const node = await BoundNode.look(path, UNSTOPPED);
+    if (receipt && !isReceiptOf(node.present, receipt)) throw outcomeUnknown();
+    if ((await readWhole(node, UNSTOPPED)).sha256 !== digest) throw outcomeUnknown();
+    return node.version;
+  } catch {
+    throw outcomeUnknown();
+  }
+}
+
+const isReceiptOf = (
+  { dev, ino, mtimeNs, ctimeNs, size }: BoundNode['parent'],
+  receipt: LocalFileReceipt,
+): boolean =>
+  [dev, ino, mtimeNs, ctimeNs, size].join() ===
+  [receipt.device, receipt.inode, receipt.modifiedNs, receipt.changedNs, receipt.size].join();
+
+const outcomeUnknown = () => new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');

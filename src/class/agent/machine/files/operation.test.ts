@@ -1,0 +1,300 @@
+import {
+  chmodSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import { sha256 } from '../../../local_file/digest';
+import { AgentFileChangeStore } from '../../records/file_changes';
+import type { LocalNativeCallContext } from '../call_context';
+import { type NativeFileToolName, prepareNativeFileOperation } from './operation';
+
+let handles: Handles;
+let folder = '';
+beforeEach(() => {
+  handles = openHandles();
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'kv-agent-files-')));
+  writeFileSync(at('notes'), 'old');
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  handles.close();
+  rmSync(folder, { recursive: true });
+});
+
+const at = (...names: string[]) => join(folder, ...names);
+const text = (name: string) => readFileSync(at(name), 'utf8');
+const store = new AgentFileChangeStore();
+const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
+const target = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
+const { signal } = new AbortController();
+
+let calls = 0;
+/** A call of its own each time. */
+function context(fields: Partial<LocalNativeCallContext> = {}, session: object = {}): LocalNativeCallContext {
+  const snapshot = {
+    ...{ target, initialCwd: folder, pathStyle: 'posix', environmentKind: 'native' },
+    ...{ authorizationEpoch: 1, environmentRevision: 1, ...session },
+  };
+  return {
+    ...{ runId: 'run', operationId: `call-${calls++}`, snapshot, signal, assertCurrent() {} },
+    ...{ environment: { environmentKind: 'native' }, ...fields },
+  } as unknown as LocalNativeCallContext;
+}
+
+const prepare = (tool: NativeFileToolName, request: object, call = context()) =>
+  prepareNativeFileOperation(call, tool, request, { store });
+const carryOut = async (tool: NativeFileToolName, request: object, call = context()) =>
+  (await prepare(tool, request, call)).execute(signal);
+const write = (content: string, old: string | Buffer = 'old') => ({
+  path: 'notes',
+  content,
+  expectedSha256: sha256(old),
+});
+
+const failed = (error: string, status = 'failed') => ({ ok: false, error, data: { status } });
+
+describe('looking', () => {
+  test('a path may lead out of the working folder, and what was resolved holds when it is prepared again', async () => {
+    mkdirSync(at('work'));
+    mkdirSync(at('beside'));
+    writeFileSync(at('beside/a.txt'), 'one\ntwo');
+    writeFileSync(at('beside/b.txt'), '');
+    const { arguments: first, execute } = await prepare('native_file_read', {
+      cwd: 'work',
+      path: '../beside/a.txt',
+    });
+    expect(Object.keys(first)).toEqual([
+      ...['targetRef', 'cwd', 'cwdIdentity', 'path', 'parentIdentity', 'pathVersion', 'offset', 'limit'],
+    ]);
+    expect(first).toMatchObject({ cwd: at('work'), path: at('beside/a.txt'), offset: 0, limit: 16_000 });
+    expect((await prepare('native_file_read', first)).arguments).toEqual(first);
+    expect(await execute(signal)).toMatchObject({
+      ok: true,
+      data: { content: 'one\ntwo', eof: true, sha256: sha256('one\ntwo'), version: first.pathVersion },
+    });
+    const page = await carryOut('native_file_list', { path: 'beside', limit: 1 });
+    expect(page).toMatchObject({ ok: true, data: { truncated: true, nextOffset: 1 } });
+    const rest = await carryOut('native_file_list', { path: 'beside', offset: 1 });
+    const names = [page, rest].flatMap(({ data }) => (data as { entries: { name: string }[] }).entries);
+    expect(names.map(({ name }) => name).sort()).toEqual(['a.txt', 'b.txt']);
+  });
+
+  test('a long file is read page by page, without half characters and without its secrets', async () => {
+    writeFileSync(at('long'), Buffer.alloc(3 * 1024 * 1024, 'hello world'));
+    const page = { path: 'long', offset: 2_500_007, limit: 11 };
+    expect(await carryOut('native_file_read', page)).toMatchObject({
+      data: { content: 'o worldhell', bytesRead: 11, eof: false },
+    });
+    writeFileSync(at('settings'), '一二 password=hunter2');
+    const first = await carryOut('native_file_read', { path: 'settings', limit: 5 });
+    expect(first).toMatchObject({ data: { content: '一', bytesRead: 3, nextOffset: 3, eof: false } });
+    expect(first.data).not.toHaveProperty('sha256');
+    const second = await carryOut('native_file_read', { path: 'settings', offset: 3 });
+    expect(second).toMatchObject({ data: { content: '二 password=[redacted]', eof: true } });
+  });
+
+  test('of a secret file only its facts are told', async () => {
+    writeFileSync(at('.env'), 'TOKEN=1');
+    const { data } = await carryOut('native_file_stat', { path: '.env' });
+    expect(data).toMatchObject({ kind: 'file', sizeBytes: 7 });
+    expect(data).not.toHaveProperty('sha256');
+    expect(await carryOut('native_file_stat', { path: 'notes' })).toMatchObject({
+      data: { sha256: sha256('old'), modifiedAt: Math.trunc(statSync(at('notes')).mtimeMs) },
+    });
+  });
+
+  test('a search finds names and lines, and tells what it has left out', async () => {
+    mkdirSync(at('a/b/c'), { recursive: true });
+    mkdirSync(at('node_modules'));
+    for (const name of ['a/one.txt', 'a/b/two.txt', 'a/b/c/three.txt', 'node_modules/x', '.env'])
+      writeFileSync(at(name), `first\r\n${'x'.repeat(200)} needle password=${'y'.repeat(300)} end`);
+    writeFileSync(at('binary'), 'needle\0');
+    symlinkSync(at('a'), at('link'));
+    const search = async (request: object) => {
+      const { data } = await carryOut('native_file_search', { path: '.', query: 'needle', ...request });
+      return data as { matches: { path: string; line: number; preview: string }[]; truncated: boolean };
+    };
+    const found = await search({ maxDepth: 3 });
+    expect(found).toMatchObject({ truncated: false, partial: false, skipped: 5 });
+    expect(found.matches.map(({ path }) => path).sort()).toEqual([at('a/b/two.txt'), at('a/one.txt')]);
+    expect(found.matches[0]).toMatchObject({
+      line: 2,
+      preview: `${'x'.repeat(79)} needle password=[redacted] end`,
+    });
+    expect(await search({ limit: 1 })).toMatchObject({ truncated: true, matches: [{ line: 2 }] });
+    const names = await search({ query: 'two', mode: 'name' });
+    expect(names.matches).toEqual([{ path: at('a/b/two.txt'), line: null, preview: null }]);
+  });
+});
+
+describe('refused before anybody is asked', () => {
+  test.each<[code: string, tool: NativeFileToolName, request: object]>([
+    ['INVALID_INPUT', 'native_file_search', { query: 'x' }],
+    ['INVALID_INPUT', 'native_file_read', { path: 'C:\\notes' }],
+    ['INVALID_INPUT', 'native_file_read', { path: 'notes\n' }],
+    ['INVALID_INPUT', 'native_file_read', { path: 'notes', limit: 65_537 }],
+    ['INVALID_INPUT', 'native_file_read', { path: 'notes', targetRef: { ...target, deviceId: id(3) } }],
+    ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '' }],
+    ['INVALID_INPUT', 'local_file_write_atomic', write('\0')],
+    ['INVALID_INPUT', 'local_file_write_atomic', write('\ud800')],
+    ['INVALID_INPUT', 'local_file_write_atomic', write('x'.repeat(65_537))],
+    ['INVALID_INPUT', 'local_file_write_atomic', write('password: hunter2')],
+    ['INVALID_INPUT', 'local_file_write_atomic', write('password=[redacted]')],
+    [
+      'INVALID_INPUT',
+      'local_file_delete',
+      { path: 'notes', expectedSha256: sha256('old'), mode: 'permanent' },
+    ],
+    ['INVALID_INPUT', 'local_file_rollback', { changeId: 'x' }],
+    ['DIRECTORY_INVALID', 'local_file_rollback', { changeId: 'a'.repeat(48) }],
+    ['DIRECTORY_INVALID', 'native_file_read', { path: 'missing' }],
+    ['DIRECTORY_INVALID', 'native_file_create', { path: 'missing/new' }],
+    ['DIRECTORY_INVALID', 'native_file_list', { path: 'notes' }],
+    ['DIRECTORY_INVALID', 'native_file_read', { path: '.env' }],
+    ['CAPABILITY_UNAVAILABLE', 'native_file_read', { path: '.' }],
+    ['CAPABILITY_UNAVAILABLE', 'native_file_stat', { path: 'link' }],
+    ['CAPABILITY_UNAVAILABLE', 'local_file_write_atomic', { ...write('new'), path: 'two names' }],
+    [
+      'CAPABILITY_UNAVAILABLE',
+      'local_file_write_atomic',
+      { ...write('new', Buffer.from([0xff])), path: 'latin' },
+    ],
+    ['FILE_CONFLICT', 'native_file_read', { path: 'linked/file' }],
+    ['FILE_CONFLICT', 'native_file_create', { path: 'notes' }],
+    ['FILE_CONFLICT', 'native_file_read', { path: 'notes', backupVersion: 'a' }],
+    ['FILE_CONFLICT', 'local_file_write_atomic', write('new', 'stale')],
+    ['FILE_CONFLICT', 'local_file_write_atomic', { ...write('new'), expectedVersion: 'a'.repeat(64) }],
+    ['FILE_CONFLICT', 'local_file_delete', { path: 'notes', expectedSha256: 'a'.repeat(64), mode: 'trash' }],
+    ['PERMISSION_DENIED', 'local_file_write_atomic', { ...write('new'), path: 'protected' }],
+    ['LIMIT_EXCEEDED', 'local_file_write_atomic', { ...write('new'), path: 'large' }],
+  ])('%s: %s %o', async (code, tool, request) => {
+    writeFileSync(at('.env'), '');
+    writeFileSync(at('latin'), Buffer.from([0xff]));
+    writeFileSync(at('large'), 'x'.repeat(65_537));
+    writeFileSync(at('protected'), 'old', { mode: 0o400 });
+    writeFileSync(at('two names'), 'old');
+    linkSync(at('two names'), at('other name'));
+    symlinkSync('notes', at('link'));
+    mkdirSync(at('real'));
+    writeFileSync(at('real/file'), '');
+    symlinkSync('real', at('linked'));
+    await expect(prepare(tool, request)).rejects.toThrow(`LOCAL_AGENT_${code}`);
+  });
+});
+
+describe('an approval', () => {
+  /** As many programs save: another file, with the same content. */
+  const replaceFile = (name: string) => {
+    writeFileSync(at('next'), text(name));
+    renameSync(at('next'), at(name));
+  };
+
+  test.each<[NativeFileToolName, object]>([
+    ['local_file_write_atomic', write('new')],
+    ['local_file_delete', { path: 'notes', expectedSha256: sha256('old'), mode: 'trash' }],
+  ])('for %s holds for no other file, be its text the same', async (tool, request) => {
+    const call = context();
+    const prepared = await prepare(tool, request, call);
+    const { pathVersion, expectedVersion } = prepared.arguments;
+    expect(expectedVersion).toBe(pathVersion);
+    expect((await prepare(tool, prepared.arguments, call)).arguments).toEqual(prepared.arguments);
+    prepared.assertCurrent();
+
+    replaceFile('notes');
+    const { ino } = statSync(at('notes'));
+    expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
+    await expect(prepare(tool, prepared.arguments, call)).rejects.toThrow('LOCAL_AGENT_FILE_CONFLICT');
+    expect(await prepared.execute(signal)).toMatchObject(failed('LOCAL_AGENT_FILE_CONFLICT'));
+    expect(statSync(at('notes')).ino).toBe(ino);
+    expect(readdirSync(folder)).toEqual(['notes']);
+    expect(store.list()).toEqual([]);
+  });
+
+  test('for a new file holds for no other folder of the same name', async () => {
+    mkdirSync(at('sub'));
+    const prepared = await prepare('native_file_create', { path: 'sub/new' });
+    renameSync(at('sub'), at('old sub'));
+    mkdirSync(at('sub'));
+    expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
+    expect(await prepared.execute(signal)).toMatchObject(failed('LOCAL_AGENT_FILE_CONFLICT'));
+    expect(readdirSync(folder, { recursive: true }).sort()).toEqual(['notes', 'old sub', 'sub']);
+  });
+});
+
+describe('a change', () => {
+  const changeOf = (result: { data?: unknown }) => (result.data as { changeId: string }).changeId;
+  const backupOf = (changeId: string) => `.kv-agent-${changeId}.backup`;
+
+  test('keeps the old text beside the file, and can be taken back with its rights', async () => {
+    chmodSync(at('notes'), 0o640);
+    const result = await carryOut('local_file_write_atomic', write('new'));
+    const changeId = changeOf(result);
+    expect(result).toEqual({
+      ok: true,
+      data: {
+        status: 'applied',
+        path: at('notes'),
+        changeId,
+        fileChangeId: changeId,
+        version: expect.stringMatching(/^[0-9a-f]{64}$/),
+        sha256: sha256('new'),
+      },
+    });
+    expect(text(backupOf(changeId))).toBe('old');
+    expect(statSync(at(backupOf(changeId))).mode & 0o777).toBe(0o600);
+    const [row] = store.list();
+    expect(row).toMatchObject({ status: 'applied', terminalId: '', originalSha256: sha256('old') });
+    expect(JSON.stringify(row)).not.toMatch(/"(old|new)"/);
+
+    const later = context({}, { authorizationEpoch: 2 });
+    const undo = { changeId };
+    await expect(prepare('local_file_rollback', undo, later)).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
+    const rolledBack = await carryOut('local_file_rollback', undo);
+    expect(rolledBack).toMatchObject({ ok: true, data: { status: 'rolled_back', path: at('notes') } });
+    expect(text('notes')).toBe('old');
+    expect(statSync(at('notes')).mode & 0o777).toBe(0o640);
+    expect(readdirSync(folder).sort()).toEqual([backupOf(changeId), 'notes']);
+    await expect(prepare('local_file_rollback', undo)).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
+  });
+
+  test('is taken back only from the very copy that it has made', async () => {
+    const changeId = changeOf(await carryOut('local_file_write_atomic', write('new')));
+    const prepared = await prepare('local_file_rollback', { changeId });
+    replaceBackup(changeId);
+    expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
+    expect(await prepared.execute(signal)).toMatchObject(failed('LOCAL_AGENT_FILE_CONFLICT'));
+    await expect(prepare('local_file_rollback', { changeId })).rejects.toThrow('LOCAL_AGENT_FILE_CONFLICT');
+    expect(text('notes')).toBe('new');
+  });
+  function replaceBackup(changeId: string): void {
+    writeFileSync(at('copy'), 'old');
+    renameSync(at('copy'), at(backupOf(changeId)));
+  }
+
+  test('a new file is empty, for its owner alone, and is never taken back', async () => {
+    const call = context();
+    const prepared = await prepare('native_file_create', { path: 'new' }, call);
+    const result = await prepared.execute(signal);
+    expect(result).toMatchObject({ ok: true, data: { status: 'applied', sha256: sha256('') } });
+    expect(statSync(at('new'))).toMatchObject({ size: 0, mode: 0o100600 });
+    expect(readdirSync(folder).sort()).toEqual(['new', 'notes']);
+    expect(store.list()).toMatchObject([{ backupPath: '', terminalId: '', status: 'applied' }]);
+    const undo = prepare('local_file_rollback', { changeId: changeOf(result) });
+    await expect(undo).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
+    // Asked once more, it tells what it has done.
+    expect(await prepared.execute(signal)).toMatchObject({ ok: true, data: { status: 'applied' } });
+  });
+});

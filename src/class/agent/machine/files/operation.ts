@@ -1,0 +1,187 @@
+import { CONTROL } from '../../../local/checks';
+import { LocalFileError, normalizeLocalFilePath } from '../../../local/path';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { asLocalTarget } from '../../policy/local_target';
+import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import type { AgentFileChangeStore } from '../../records/file_changes';
+import type { AgentToolResult } from '../../tools/tool';
+import type { LocalNativeCallContext } from '../call_context';
+import { hostPlatform, pathsOf } from '../host';
+import { UnfinishedNativeRun } from '../native_run';
+import type { PreparedNativeOperation } from '../prepared_operation';
+import { type Fields, invalidInput, readFields } from '../queries/request';
+import { prepareNativeDirectory } from '../working_folder';
+import { BoundNode, changed } from './bound_node';
+import { listTool, readTool, statTool } from './browsing';
+import { asContextError, nativeFileErrorCode } from './error_codes';
+import { type FileTool, type FileWork, failure } from './file_work';
+import { FilePlaces } from './places';
+import { rollbackTool } from './rollback';
+import { searchTool } from './search';
+import { deleteTool } from './trash';
+import { createTool, writeTool } from './writing';
+
+const TOOLS = {
+  native_file_list: listTool,
+  native_file_stat: statTool,
+  native_file_read: readTool,
+  native_file_search: searchTool,
+  native_file_create: createTool,
+  local_file_write_atomic: writeTool,
+  local_file_delete: deleteTool,
+  local_file_rollback: rollbackTool,
+} satisfies Record<string, FileTool>;
+
+export type NativeFileToolName = keyof typeof TOOLS;
+export const NATIVE_FILE_TOOL_NAMES = Object.keys(TOOLS) as NativeFileToolName[];
+
+/** What an earlier preparation has resolved. It is compared, and never taken for what is there now. */
+const BOUND_FIELDS = [
+  'targetRef',
+  'cwd',
+  'cwdIdentity',
+  'path',
+  'parentIdentity',
+  'pathVersion',
+  'backupVersion',
+];
+
+const preparations = new FilePlaces(4);
+const executions = new FilePlaces(4);
+
+/** Changes nothing, so that it can be repeated and dropped. */
+export async function prepareNativeFileOperation(
+  context: LocalNativeCallContext,
+  toolName: NativeFileToolName,
+  request: unknown,
+  { store }: { store: AgentFileChangeStore },
+): Promise<PreparedNativeOperation> {
+  try {
+    return await preparations.work(context.signal, () => prepare(context, toolName, request, store));
+  } catch (error) {
+    throw asContextError(error);
+  }
+}
+
+async function prepare(
+  context: LocalNativeCallContext,
+  toolName: NativeFileToolName,
+  request: unknown,
+  store: AgentFileChangeStore,
+): Promise<PreparedNativeOperation> {
+  if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
+  const tool: FileTool = TOOLS[toolName];
+  const given = readFields(request, [...BOUND_FIELDS, ...tool.fields]);
+  const { cwd, cwdIdentity, targetRef } = given;
+  if (cwd !== undefined && typeof cwd !== 'string') throw invalidInput();
+  const target = asLocalTarget(context.snapshot.target);
+  if (targetRef !== undefined && JSON.stringify(asLocalTarget(targetRef)) !== JSON.stringify(target))
+    throw invalidInput();
+  const directory = await prepareNativeDirectory(context, { cwd, cwdIdentity });
+  const path = resolvePath(tool.findPath?.({ context, store }, given) ?? given.path, directory.cwd);
+  const node = await BoundNode.look(path, context.signal);
+  requireKind(node, tool.takes);
+  if (!tool.takesSensitive && isSensitiveNativeFilePath(path, process.platform))
+    throw new LocalFileError('LOCAL_PATH_INVALID');
+  requireBound(node, given);
+  if (given.backupVersion !== undefined && tool !== rollbackTool) throw changed();
+  const work = await tool.prepare({ context, node, store }, given);
+
+  const reach = async (signal: AbortSignal) => {
+    await directory.reach(signal);
+    await node.reach(signal);
+    await work.other?.reach(signal);
+  };
+  const assertCurrent = () => {
+    directory.assertCurrent();
+    try {
+      node.assertCurrent();
+      work.other?.assertCurrent();
+    } catch {
+      throw changed();
+    }
+  };
+  const operation: PreparedNativeOperation = {
+    arguments: {
+      ...{ targetRef: target, cwd: directory.cwd, cwdIdentity: directory.cwdIdentity },
+      ...{ path, parentIdentity: node.parentIdentity, pathVersion: node.version },
+      ...work.arguments,
+    },
+    reach: (signal) => reach(signal).catch(rethrow),
+    assertCurrent() {
+      try {
+        assertCurrent();
+      } catch (error) {
+        rethrow(error);
+      }
+    },
+    execute: (signal) => execute(context, operation, { tool, node, work }, signal),
+  };
+  await operation.reach(context.signal);
+  operation.assertCurrent();
+  return operation;
+}
+
+async function execute(
+  context: LocalNativeCallContext,
+  operation: PreparedNativeOperation,
+  { tool, node, work }: { tool: FileTool; node: BoundNode; work: FileWork },
+  signal: AbortSignal,
+): Promise<AgentToolResult> {
+  const assertAllowed = () => {
+    context.assertCurrent();
+    if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
+  };
+  const check = async () => {
+    assertAllowed();
+    await operation.reach(signal);
+    assertAllowed();
+    operation.assertCurrent();
+  };
+  try {
+    assertAllowed();
+    const told = work.replay?.(operation.arguments);
+    if (told) return told;
+    await check();
+    const run = () => work.run({ signal, arguments: operation.arguments, check });
+    return await executions.work(signal, run, tool.isChange ? node.changeKey : undefined);
+  } catch (error) {
+    if (error instanceof UnfinishedNativeRun) throw error;
+    const code = nativeFileErrorCode(error);
+    return failure(signal.aborted ? 'cancelled' : 'failed', code, { path: node.path, code });
+  }
+}
+
+function rethrow(error: unknown): never {
+  throw asContextError(error);
+}
+
+/** Paths that came from Windows. */
+const POSIX_REFUSED = /\\|^[a-z]:/i;
+/** They depend on where a drive was left, or on which drive is meant. */
+const WINDOWS_REFUSED = /^[a-z]:(?![\\/])|^[\\/](?![\\/])/i;
+const MAX_PATH_LENGTH = 32_767;
+
+/** The folder that the call begins in is no fence: a path may lead out of it. */
+function resolvePath(value: unknown, cwd: string): string {
+  const refused = hostPlatform() === 'windows' ? WINDOWS_REFUSED : POSIX_REFUSED;
+  if (typeof value !== 'string' || value === '' || value.length > MAX_PATH_LENGTH) throw invalidInput();
+  if (CONTROL.test(value) || refused.test(value)) throw invalidInput();
+  return normalizeLocalFilePath(pathsOf(hostPlatform()).resolve(cwd, value), process.platform);
+}
+
+function requireKind({ info }: BoundNode, takes: FileTool['takes']): void {
+  if (takes === 'nothing yet') {
+    if (info) throw new LocalFileError('LOCAL_FILE_EXISTS');
+    return;
+  }
+  if (!info) throw new LocalFileError('LOCAL_FILE_NOT_FOUND');
+  if (!info.isDirectory() && !info.isFile()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (takes === 'folder' && !info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
+  if (takes === 'file' && !info.isFile()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+}
+
+function requireBound(node: BoundNode, given: Fields): void {
+  const { parentIdentity = node.parentIdentity, pathVersion = node.version } = given;
+  if (parentIdentity !== node.parentIdentity || pathVersion !== node.version) throw changed();
+}

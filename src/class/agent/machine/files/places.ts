@@ -1,0 +1,50 @@
+import { untilAborted } from '../../../local/deadline';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { UnfinishedNativeRun } from '../native_run';
+
+/** Longer than the helper's processes are waited for before they are killed. */
+const END_LIMIT_MS = 15_000;
+
+/**
+ * How much is done to files at once. A place is free again when nothing is at work in it any more, be that long after
+ * the call: a process that hangs on a dead drive outlives its own kill.
+ */
+export class FilePlaces {
+  private taken = 0;
+  private readonly changing = new Set<string>();
+
+  constructor(private readonly most: number) {}
+
+  /** With `changes`, nobody else changes what goes by this key meanwhile. */
+  async work<T>(signal: AbortSignal, work: () => Promise<T>, changes?: string): Promise<T> {
+    const isBusy = changes !== undefined && this.changing.has(changes);
+    if (isBusy || this.taken === this.most) throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');
+    this.taken++;
+    if (changes !== undefined) this.changing.add(changes);
+    const result = work().finally(() => {
+      this.taken--;
+      if (changes !== undefined) this.changing.delete(changes);
+    });
+    return untilGivenUp(signal, result);
+  }
+}
+
+async function untilGivenUp<T>(signal: AbortSignal, result: Promise<T>): Promise<T> {
+  const givenUp = new AbortController();
+  let limit: NodeJS.Timeout | undefined;
+  const startLimit = () => {
+    const gone = result.then(
+      () => {},
+      () => {},
+    );
+    limit = setTimeout(() => givenUp.abort(new UnfinishedNativeRun(gone)), END_LIMIT_MS).unref();
+  };
+  if (signal.aborted) startLimit();
+  else signal.addEventListener('abort', startLimit, { once: true });
+  try {
+    return await untilAborted(givenUp.signal, result);
+  } finally {
+    clearTimeout(limit);
+    signal.removeEventListener('abort', startLimit);
+  }
+}

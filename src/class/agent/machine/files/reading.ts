@@ -1,0 +1,92 @@
+import type {
+  LocalSearchDirectoryAccess,
+  LocalSearchFileHandle,
+} from '../../../../types/local_pinned_directory';
+import type { LocalPlatform } from '../../../../types/local_profile';
+import { LocalFileError } from '../../../local/path';
+import { sha256 } from '../../../local_file/digest';
+import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
+import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import { type BoundNode, changed, isSameState } from './bound_node';
+
+const PIECE_BYTES = 64 * 1024;
+/** Files that are changed are read whole before and after it. */
+export const MAX_WHOLE_BYTES = 64 * 1024;
+
+export interface WholeFile {
+  bytes: Buffer;
+  sha256: string;
+}
+
+export async function readWhole(node: BoundNode, signal: AbortSignal): Promise<WholeFile> {
+  const size = Number(node.present.size);
+  if (size > MAX_WHOLE_BYTES) throw new LocalFileError('LOCAL_TEXT_TOO_LARGE');
+  const bytes = await readPart(node, { offset: 0, length: size }, signal);
+  return { bytes, sha256: sha256(bytes) };
+}
+
+/** Of exactly the file that was looked at: it is held while it is read, and compared once more at the end. */
+export async function readPart(
+  node: BoundNode,
+  { offset, length }: { offset: number; length: number },
+  signal: AbortSignal,
+): Promise<Buffer> {
+  if (isSensitiveNativeFilePath(node.path, process.platform)) throw new LocalFileError('LOCAL_PATH_INVALID');
+  const { parentPath, parent, name, present } = node;
+  const platform = process.platform as LocalPlatform;
+  return withLocalSearchDirectory(platform, parentPath, parent, parentPath, signal, async (folder) => {
+    const requireSame = async (info: ReturnType<LocalSearchFileHandle['stat']>) => {
+      if (!isSameState(await info, present)) throw changed();
+    };
+    await requireSame(folder.lstat(name));
+    const bytes = await readOpen(folder, name, async (file) => {
+      await requireSame(file.stat());
+      const content = await readBytes(file, offset, length);
+      await requireSame(file.stat());
+      return content;
+    });
+    await requireSame(folder.lstat(name));
+    await node.reach(signal);
+    node.assertCurrent();
+    return bytes;
+  });
+}
+
+export async function readOpen<T>(
+  folder: LocalSearchDirectoryAccess,
+  name: string,
+  read: (file: LocalSearchFileHandle) => Promise<T>,
+): Promise<T> {
+  const file = await folder.open(name);
+  try {
+    return await read(file);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Fails when the file has fewer. */
+export async function readBytes(
+  file: LocalSearchFileHandle,
+  offset: number,
+  length: number,
+): Promise<Buffer> {
+  const bytes = Buffer.alloc(length);
+  for (let done = 0; done < length; ) {
+    const piece = Math.min(PIECE_BYTES, length - done);
+    const { bytesRead } = await file.read(bytes, done, piece, offset + done);
+    if (bytesRead === 0) throw changed();
+    done += bytesRead;
+  }
+  return bytes;
+}
+
+/** Undefined for what is no text. */
+export function textOf(bytes: Buffer): string | undefined {
+  if (bytes.includes(0)) return undefined;
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return undefined;
+  }
+}

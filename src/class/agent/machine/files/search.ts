@@ -1,0 +1,202 @@
+import { setImmediate } from 'node:timers/promises';
+import type { LocalErrorCode } from '../../../../types/local_error_code';
+import type {
+  LocalDirectoryIdentity,
+  LocalSearchDirectoryAccess,
+  LocalSearchNodeInfo,
+} from '../../../../types/local_pinned_directory';
+import { LocalFileError, localFileErrorCode } from '../../../local/path';
+import { redactAgentText } from '../../policy/redaction';
+import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import { hostPlatform, pathsOf } from '../host';
+import { invalidInput, requireInteger } from '../queries/request';
+import { type BoundNode, changed, isSameState } from './bound_node';
+import { inFolder, unlessGone } from './browsing';
+import { nativeFileErrorCode } from './error_codes';
+import type { FileTool } from './file_work';
+import { readBytes, readOpen, textOf } from './reading';
+
+const MAX_SCANNED = 10_000;
+const MAX_FAILURES = 20;
+const MAX_FILE_BYTES = 2 * 1024 * 1024;
+const MAX_READ_BYTES = 32 * 1024 * 1024;
+/** They hold copies of everything that is found elsewhere, and much that nobody wrote here. */
+const SKIPPED_NAMES = ['.git', 'node_modules'];
+/** Others get their turn after so many. */
+const LINES_AT_ONCE = 256;
+const PREVIEW = { length: 300, before: 80, searched: 4096 };
+
+interface Match {
+  path: string;
+  line: number | null;
+  preview: string | null;
+}
+
+interface SearchRequest {
+  query: string;
+  mode: 'name' | 'content';
+  limit: number;
+  maxDepth: number;
+}
+
+export const searchTool: FileTool = {
+  fields: ['query', 'mode', 'limit', 'maxDepth'],
+  takes: 'folder',
+  async prepare({ node }, given) {
+    const { query, mode = 'content' } = given;
+    const isQuery = typeof query === 'string' && /^[^\0\r\n]{1,256}$/.test(query);
+    if (!isQuery || (mode !== 'name' && mode !== 'content')) throw invalidInput();
+    const limit = requireInteger(given.limit ?? 100, 1, 200);
+    const maxDepth = requireInteger(given.maxDepth ?? 8, 1, 16);
+    const request: SearchRequest = { query, mode, limit, maxDepth };
+    return {
+      arguments: { ...request },
+      async run({ signal }) {
+        const search = new Search(request, signal);
+        await search.run(node);
+        const { matches, scanned, skipped, truncated, failures } = search;
+        const { path, version } = node;
+        const partial = failures.length > 0;
+        const data = { path, version, mode, query, matches, scanned, skipped, truncated, partial, failures };
+        const [first] = failures;
+        return first
+          ? { ok: false, data, error: nativeFileErrorCode(new LocalFileError(first.code)) }
+          : { ok: true, data };
+      },
+    };
+  },
+};
+
+interface Folder {
+  path: string;
+  info: LocalDirectoryIdentity;
+  depth: number;
+}
+
+class Search {
+  readonly matches: Match[] = [];
+  readonly failures: { path: string; code: LocalErrorCode }[] = [];
+  scanned = 0;
+  skipped = 0;
+  /** Once it is, nothing more is looked for. */
+  truncated = false;
+  private readonly folders: Folder[] = [];
+  private bytesRead = 0;
+
+  constructor(
+    private readonly request: SearchRequest,
+    private readonly signal: AbortSignal,
+  ) {}
+
+  async run({ path, present }: BoundNode): Promise<void> {
+    this.folders.push({ path, info: present, depth: 0 });
+    for (let next = this.folders.pop(); next && !this.truncated; next = this.folders.pop()) {
+      const folder = next;
+      await this.unlessFailed(folder.path, () =>
+        inFolder(folder.path, folder.info, this.signal, (access) => this.searchFolder(access, folder)),
+      );
+    }
+  }
+
+  private async searchFolder(access: LocalSearchDirectoryAccess, folder: Folder): Promise<void> {
+    const names = await access.opendir();
+    for (let entry = await names.read(); entry && !this.truncated; entry = await names.read()) {
+      const { name } = entry;
+      if (this.scanned === MAX_SCANNED) {
+        this.truncated = true;
+        break;
+      }
+      this.scanned++;
+      const path = pathsOf(hostPlatform()).join(folder.path, name);
+      await this.unlessFailed(path, () => this.searchEntry(access, { ...folder, path }, name));
+    }
+    await names.close();
+  }
+
+  /** `folder` names the entry, and how deep the folder around it lies. */
+  private async searchEntry(
+    access: LocalSearchDirectoryAccess,
+    { path, depth }: Folder,
+    name: string,
+  ): Promise<void> {
+    const info = await unlessGone(access.lstat(name));
+    if (!info) return;
+    const isSecret = isSensitiveNativeFilePath(path, process.platform);
+    if (info.isSymbolicLink() || isSecret || SKIPPED_NAMES.includes(name)) {
+      this.skipped++;
+      return;
+    }
+    const { mode, query, maxDepth } = this.request;
+    if (mode === 'name' && name.includes(query)) this.add({ path, line: null, preview: null });
+    if (info.isDirectory()) {
+      if (depth + 1 < maxDepth) this.folders.push({ path, info, depth: depth + 1 });
+      else this.skipped++;
+    } else if (mode === 'content') await this.searchFile(access, path, name, info);
+  }
+
+  private async searchFile(
+    access: LocalSearchDirectoryAccess,
+    path: string,
+    name: string,
+    info: LocalSearchNodeInfo,
+  ): Promise<void> {
+    const size = Number(info.size);
+    if (!info.isFile() || size > MAX_FILE_BYTES) {
+      this.skipped++;
+      return;
+    }
+    if (this.bytesRead + size > MAX_READ_BYTES) {
+      this.truncated = true;
+      return;
+    }
+    this.bytesRead += size;
+    const bytes = await readOpen(access, name, async (file) => {
+      if (!isSameState(await file.stat(), info)) throw changed();
+      return readBytes(file, 0, size);
+    });
+    const text = textOf(bytes);
+    if (text === undefined) this.skipped++;
+    else if (text.includes(this.request.query)) await this.searchLines(path, text);
+  }
+
+  private async searchLines(path: string, text: string): Promise<void> {
+    const { query } = this.request;
+    const lineEnd = /\r\n|\r|\n/g;
+    let start = 0;
+    for (let line = 1; start <= text.length && !this.truncated; line++) {
+      const end = lineEnd.exec(text);
+      const content = text.slice(start, end?.index);
+      const found = content.indexOf(query);
+      if (found >= 0) this.add({ path, line, preview: previewOf(content, found, query) });
+      start = end ? lineEnd.lastIndex : text.length + 1;
+      if (line % LINES_AT_ONCE === 0) {
+        await setImmediate();
+        if (this.signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
+      }
+    }
+  }
+
+  private add(match: Match): void {
+    this.matches.push(match);
+    this.truncated = this.matches.length === this.request.limit;
+  }
+
+  /** What can't be searched is told of, and keeps nothing else from being found. */
+  private async unlessFailed(path: string, work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      if (this.signal.aborted) throw error;
+      if (this.failures.length < MAX_FAILURES) this.failures.push({ path, code: localFileErrorCode(error) });
+      else this.truncated = true;
+    }
+  }
+}
+
+/** A secret that the cut would part from its name must be found ahead of it. */
+function previewOf(line: string, found: number, query: string): string {
+  const from = Math.max(0, found - PREVIEW.searched);
+  const text = redactAgentText(line.slice(from, found + PREVIEW.searched));
+  const start = Math.max(0, text.indexOf(query) - PREVIEW.before);
+  return text.slice(start, start + PREVIEW.length);
+}

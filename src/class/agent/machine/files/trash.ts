@@ -1,0 +1,76 @@
+import type { LocalErrorCode } from '../../../../types/local_error_code';
+import { LocalFileError, localFileErrorCode } from '../../../local/path';
+import { trashLocalFile } from '../../../local_file/trash';
+import type { AgentToolResult } from '../../tools/tool';
+import { invalidInput } from '../queries/request';
+import type { BoundNode } from './bound_node';
+import { nativeFileErrorCode } from './error_codes';
+import { type FileTool, failure, type RunningCall } from './file_work';
+import { readChangeable, requireExpected } from './writing';
+
+/** With which a move that has begun can end while the file lies elsewhere already. */
+const UNCERTAIN: readonly LocalErrorCode[] = [
+  'LOCAL_OPERATION_OUTCOME_UNKNOWN',
+  'LOCAL_FILE_UNSUPPORTED',
+  'LOCAL_INTERNAL_ERROR',
+];
+
+export const deleteTool: FileTool = {
+  fields: ['mode', 'expectedSha256', 'expectedVersion'],
+  takes: 'file',
+  isChange: true,
+  async prepare({ node, context }, given) {
+    const expected = requireExpected(node, given);
+    if (given.mode !== 'trash') throw invalidInput();
+    await readChangeable(node, expected.expectedSha256, context.signal);
+    return {
+      arguments: { ...expected, mode: 'trash' },
+      async run(running) {
+        await readChangeable(node, expected.expectedSha256, running.signal);
+        await running.check();
+        return executeLocalNativeTrash(node, expected.expectedSha256, running);
+      },
+    };
+  },
+};
+
+/** `digest` is of the content that was approved. */
+export async function executeLocalNativeTrash(
+  { path, parentPath, parent, present }: BoundNode,
+  digest: string,
+  { signal, check }: RunningCall,
+): Promise<AgentToolResult> {
+  let recoveryPath: string | null = null;
+  const root = { path: parentPath, device: String(parent.dev), inode: String(parent.ino) };
+  const expected = {
+    device: String(present.dev),
+    inode: String(present.ino),
+    modifiedNs: String(present.mtimeNs),
+    changedNs: String(present.ctimeNs),
+    mode: String(present.mode),
+    size: String(present.size),
+    parentDevice: root.device,
+    parentInode: root.inode,
+    parentPath,
+    windowsAttributes: null,
+  };
+  const onMove = (place: string | null) => {
+    recoveryPath = place;
+  };
+  try {
+    await trashLocalFile({ path, root, expected, digest }, { signal, check, onMove });
+    return { ok: true, data: { status: 'trashed', path } };
+  } catch (error) {
+    const code = localFileErrorCode(error);
+    if (recoveryPath && UNCERTAIN.includes(code)) {
+      const unknown = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
+      return failure('unknown', 'LOCAL_AGENT_RESULT_UNKNOWN', { path, code: unknown, recoveryPath });
+    }
+    const isCancelled = signal.aborted;
+    const told = isCancelled ? new LocalFileError('LOCAL_OPERATION_CANCELED') : error;
+    return failure(isCancelled ? 'cancelled' : 'failed', nativeFileErrorCode(told), {
+      path,
+      code: localFileErrorCode(told),
+    });
+  }
+}
