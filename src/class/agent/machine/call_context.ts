@@ -1,5 +1,5 @@
-import type { LocalAgentEnvironment } from '../../../types/local_agent_environment';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
+import type { LocalAgentEnvironmentDto } from './environment_catalogue';
 
 /** What one call on this machine may rely on. Only the main process makes one, from the session of the run. */
 export interface LocalNativeCallContext {
@@ -9,7 +9,7 @@ export interface LocalNativeCallContext {
   /** The page document that started the run. */
   ownerKey: string;
   snapshot: LocalExecutionSnapshot;
-  environment: LocalAgentEnvironment;
+  environment: LocalAgentEnvironmentDto;
   /** The registered shell. */
   executable: string;
   /** Of the preparation. */

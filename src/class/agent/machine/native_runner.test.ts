@@ -137,16 +137,12 @@ test('nothing is started that may not be', async () => {
     await expect(run(script, limits)).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
   await expect(run(script, { cwd: join(folder, 'none') })).rejects.toThrow('LOCAL_AGENT_DIRECTORY_INVALID');
   const revoked = new LocalAgentContextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
-  const assertCurrent = vi
-    .fn()
-    .mockImplementationOnce(() => undefined)
-    .mockImplementationOnce(() => undefined);
-  assertCurrent.mockImplementation(() => {
-    throw revoked;
-  });
-  // The last check comes when the helper is ready.
-  expect(await run(script, { assertCurrent })).toMatchObject({ status: 'cancelled', exitCode: null });
-  await expect(run(script, { assertCurrent })).rejects.toBe(revoked);
+  for (const checks of [0, 1]) {
+    const assertCurrent = vi.fn(() => {
+      if (assertCurrent.mock.calls.length > checks) throw revoked;
+    });
+    await expect(run(script, { assertCurrent })).rejects.toBe(revoked);
+  }
   expect(await run(script, { signal: AbortSignal.abort() })).toMatchObject({ status: 'cancelled' });
   expect(await run('', { executable: join(folder, 'none') })).toMatchObject({
     status: 'failed',

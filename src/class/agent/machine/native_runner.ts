@@ -36,13 +36,7 @@ export function nativeRunnerOn(host: RunnerHost): NativeRunner {
   return async (options) => {
     options.assertCurrent();
     requireLimits(options);
-    const { cwd, signal } = options;
-    const run = new NativeRun(options, host);
-    if (signal.aborted) return run.cancelled();
-    const folder = await findFolder(cwd, signal);
-    if (!folder) return run.cancelled();
-    options.assertCurrent();
-    return run.start(folder);
+    return new NativeRun(options, host).start();
   };
 }
 
@@ -56,15 +50,10 @@ function requireLimits({ timeoutMs, maxOutputChars, maxOutputBytes = 1 }: Native
   if (!isSound) throw new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');
 }
 
-/** Null when the caller has gone. */
-async function findFolder(path: string, signal: AbortSignal): Promise<CommandRequest['folder'] | null> {
-  try {
-    const entry = await withDeadline(signal, LOOK_MS, () => stat(path, { bigint: true }));
-    if (entry.isDirectory()) return { path, device: String(entry.dev), inode: String(entry.ino) };
-  } catch {
-    if (signal.aborted) return null;
-  }
-  throw new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
+async function findFolder(path: string, signal: AbortSignal): Promise<CommandRequest['folder']> {
+  const entry = await withDeadline(signal, LOOK_MS, () => stat(path, { bigint: true })).catch(() => null);
+  if (!entry?.isDirectory()) throw new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
+  return { path, device: String(entry.dev), inode: String(entry.ino) };
 }
 
 class NativeRun {
@@ -82,25 +71,20 @@ class NativeRun {
     this.output = new ProgramOutput({ maxChars, maxBytes, strictUtf8 }, options.onOutput);
   }
 
-  async start(folder: CommandRequest['folder']): Promise<NativeProcessResult> {
+  async start(): Promise<NativeProcessResult> {
     const { signal, timeoutMs } = this.options;
     const cancel = () => this.stop('cancelled');
     signal.addEventListener('abort', cancel);
+    if (signal.aborted) cancel();
     const limit = setTimeout(() => this.stop('timed_out'), timeoutMs);
     try {
-      return this.resultOf(await this.run(folder));
+      return this.resultOf(await this.run());
     } catch (error) {
       throw error instanceof UnfinishedCommand ? new UnfinishedNativeRun(error.gone) : error;
     } finally {
       clearTimeout(limit);
       signal.removeEventListener('abort', cancel);
     }
-  }
-
-  /** Before anything was started. */
-  cancelled(): NativeProcessResult {
-    this.stop('cancelled');
-    return this.resultOf(null);
   }
 
   private resultOf(exitCode: number | null): NativeProcessResult {
@@ -116,29 +100,36 @@ class NativeRun {
     };
   }
 
-  private async run(folder: CommandRequest['folder']): Promise<number | null> {
-    const { executable, args, environment, assertCurrent } = this.options;
-    const { helper: helpers, supervision } = this.host;
+  private async run(): Promise<number | null> {
     const { signal } = this.stopping;
+    if (signal.aborted) return null;
+    const { helper: helpers } = this.host;
     const helper = takeHelper(helpers);
-    const isLoaded = await untilAborted(signal, helper.loaded).catch(() => null);
-    if (isLoaded === false) throw unavailable();
+    let request: CommandRequest;
     try {
-      assertCurrent();
-    } catch {
-      this.stop('cancelled');
-    }
-    if (signal.aborted) {
+      request = await this.prepare(helper);
+    } catch (error) {
       helpers.giveBack(helper);
-      return null;
+      if (signal.aborted) return null;
+      throw error;
     }
-    const request = { executable, args, environment, folder, supervision };
     const onOutput = (stream: 'stdout' | 'stderr', bytes: Buffer) =>
       this.keep(() => this.output.add(stream, bytes));
     const exitCode = await runSupervisedCommand(helper, request, { signal, onOutput });
     helpers.giveBack(helper);
     this.keep(() => this.output.finish());
     return exitCode;
+  }
+
+  private async prepare(helper: NativeProcess): Promise<CommandRequest> {
+    const { signal } = this.stopping;
+    const { executable, args, environment, cwd, assertCurrent } = this.options;
+    if (!(await untilAborted(signal, helper.loaded))) throw unavailable();
+    const folder = await findFolder(cwd, signal);
+    // It may look at the same folder, which has just answered.
+    assertCurrent();
+    signal.throwIfAborted();
+    return { executable, args, environment, folder, supervision: this.host.supervision };
   }
 
   private keep(take: () => void): void {

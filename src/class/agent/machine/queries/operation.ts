@@ -1,12 +1,13 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
-import { agentResourceRefKey, parseAgentResourceRef } from '../../policy/resource_refs';
 import type { AgentToolResult } from '../../tools/tool';
+import { requireOwnTarget, withCode } from '../call_checks';
 import type { LocalNativeCallContext } from '../call_context';
 import { type HostPlatform, hostPlatform } from '../host';
 import { type NativeRunner, UnfinishedNativeRun } from '../native_run';
 import type { PreparedNativeOperation } from '../prepared_operation';
 import { buildNativeProcessEnvironment } from '../process_environment';
+import { ProcessPlaces } from '../process_places';
 import { type ProgramLookup, resolveNativeExecutable } from '../program_lookup';
 import { type NativeDirectory, prepareNativeDirectory } from '../working_folder';
 import { NATIVE_QUERIES, type NativeQuery, type NativeSystemToolName } from './queries';
@@ -16,15 +17,9 @@ import { invalidInput, readFields } from './request';
 /** More would make the machine slow that they are to tell about. */
 const MAX_ACTIVE_QUERIES = 4;
 
-export class NativeSystemQueryBudget {
-  private readonly active = new Set<symbol>();
-
-  /** Gives the way to free the place again. */
-  claim(): () => void {
-    if (this.active.size >= MAX_ACTIVE_QUERIES) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
-    const place = Symbol('query');
-    this.active.add(place);
-    return () => void this.active.delete(place);
+export class NativeSystemQueryBudget extends ProcessPlaces {
+  constructor() {
+    super(MAX_ACTIVE_QUERIES);
   }
 }
 
@@ -58,8 +53,7 @@ export async function prepareNativeSystemOperation(
   const { cwd, cwdIdentity, targetRef } = given;
   if (cwd !== undefined && typeof cwd !== 'string') throw invalidInput();
   const query = kind.prepare(given);
-  if (targetRef !== undefined && keyOfTarget(targetRef) !== agentResourceRefKey(snapshot.target))
-    throw failure('LOCAL_AGENT_CONTEXT_MISMATCH');
+  requireOwnTarget(targetRef, snapshot);
   const directory = await prepareNativeDirectory(context, { cwd, cwdIdentity });
   assertPreparing();
   return {
@@ -129,15 +123,6 @@ function executeOnce(
   };
 }
 
-/** What runs programs tells its own failures from unforeseen ones by their class. */
-function withCode(check: () => void): void {
-  try {
-    check();
-  } catch (error) {
-    throw failure(localAgentContextErrorCode(error));
-  }
-}
-
 /** A shell in WSL, or one of another machine, never answers for this one. */
 function requireOwnPlatform(
   { environment }: LocalNativeCallContext,
@@ -147,14 +132,6 @@ function requireOwnPlatform(
   const isOwn = environmentKind === 'native' && !distribution && platform === host && machine === host;
   if (!host || !isOwn) throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   return host;
-}
-
-function keyOfTarget(ref: unknown): string {
-  try {
-    return agentResourceRefKey(parseAgentResourceRef(ref));
-  } catch {
-    throw invalidInput();
-  }
 }
 
 function failedResult(code: LocalAgentContextCode): AgentToolResult {

@@ -2,12 +2,12 @@ import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { folderKey, type HostPlatform, isSearchableFolder, pathsOf } from '../host';
 import type { NativeProcessResult, NativeRunner } from '../native_run';
+import { powerShellArguments } from '../powershell';
 import type { ProcessEnvironment } from '../process_environment';
 import type { ProgramLookup } from '../program_lookup';
 import { MAX_OUTPUT_BYTES } from './output';
 
 const LISTING = { timeoutMs: 5000, maxBytes: MAX_OUTPUT_BYTES };
-const POWERSHELL_OPTIONS = ['-NoLogo', '-NoProfile', '-NonInteractive', '-EncodedCommand'];
 const DENIED = /permission denied|operation not permitted|access is denied|0x80070005|0x80041003/i;
 
 export interface QuerySurroundings {
@@ -62,8 +62,7 @@ export class QueryRun {
     const location = resolveWindowsPowerShellLocation(this.environment.SystemRoot);
     if (!location) throw unavailable();
     const path = pathsOf('windows').dirname(location.executablePath);
-    const encoded = Buffer.from(script, 'utf16le').toString('base64');
-    return this.list({ name: 'powershell', path }, [...POWERSHELL_OPTIONS, encoded]);
+    return this.list({ name: 'powershell', path }, powerShellArguments(script));
   }
 
   async run(

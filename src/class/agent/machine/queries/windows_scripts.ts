@@ -2,10 +2,7 @@
  * What the system's PowerShell is asked. Nothing of a request ever becomes part of a script, and command lines are
  * never read: they can hold passwords.
  */
-const START = `$ErrorActionPreference = 'Stop'
-$ProgressPreference = 'SilentlyContinue'
-$env:PSModulePath = Join-Path $PSHOME 'Modules'
-[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false`;
+const START = "$ErrorActionPreference = 'Stop'";
 
 const END = '@{ items = $items } | ConvertTo-Json -Compress -Depth 4';
 

@@ -45,7 +45,7 @@ export async function invokeLocalTool(
     return operation.settle(lifetime.end && isRead ? localFailure(lifetime.end) : result);
   } catch (error) {
     // Once it has begun, a failure proves neither that nothing was done nor that all of it has ended.
-    if (hasBegun) return operation.lose();
+    if (hasBegun) return operation.lose(error);
     if (lifetime.end) return operation.settle(localFailure(lifetime.end));
     return operation.settle(localFailure('failed', localAgentContextErrorCode(error)));
   }
@@ -95,8 +95,13 @@ class Operation {
     return result;
   }
 
-  lose(): AgentToolResult {
-    this.reject(new LocalAgentContextError('LOCAL_AGENT_RESULT_UNKNOWN'));
+  /** The error can tell when nothing of the call is left. */
+  lose(error: unknown): AgentToolResult {
+    this.reject(
+      error instanceof LocalAgentContextError
+        ? error
+        : new LocalAgentContextError('LOCAL_AGENT_RESULT_UNKNOWN'),
+    );
     return localFailure('unknown');
   }
 }

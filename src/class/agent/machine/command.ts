@@ -1,0 +1,175 @@
+import type { LocalAgentContextCode } from '../../../rules/local_agent_codes';
+import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
+import type { AgentToolResult } from '../tools/tool';
+import { requireOwnTarget, withCode } from './call_checks';
+import type { LocalNativeCallContext } from './call_context';
+import { type NativeProcessResult, type NativeRunner, UnfinishedNativeRun } from './native_run';
+import { runLocalNativeProcess } from './native_runner';
+import { powerShellArguments } from './powershell';
+import type { PreparedNativeOperation } from './prepared_operation';
+import { buildNativeProcessEnvironment } from './process_environment';
+import { ProcessPlaces } from './process_places';
+import { invalidInput, readFields, requireInteger } from './queries/request';
+import { type NativeDirectory, prepareNativeDirectory } from './working_folder';
+
+const MAX_COMMAND_LENGTH = 8192;
+const MAX_REASON_LENGTH = 500;
+const TIMEOUT_MS = { least: 1000, usual: 30_000, most: 120_000 };
+const OUTPUT_CHARS = { least: 1024, usual: 65_536, most: 262_144 };
+/** They can be anything, and each may use all of the machine. */
+const MAX_ACTIVE_COMMANDS = 2;
+
+const sharedPlaces = new ProcessPlaces(MAX_ACTIVE_COMMANDS);
+
+export interface NativeCommandHost {
+  run: NativeRunner;
+  places: ProcessPlaces;
+}
+
+/** Of one command for the session's shell. Starts nothing, so that it can be repeated and dropped. */
+export async function prepareNativeCommand(
+  context: LocalNativeCallContext,
+  request: unknown,
+  host: NativeCommandHost = { run: runLocalNativeProcess, places: sharedPlaces },
+): Promise<PreparedNativeOperation> {
+  context.assertCurrent();
+  const { snapshot, environment } = context;
+  const { targetRef, cwd, cwdIdentity, ...asked } = readCommand(request);
+  requireOwnTarget(targetRef, snapshot);
+  const directory = await prepareNativeDirectory(context, { cwd, cwdIdentity });
+  const command = {
+    ...asked,
+    shellArguments: nativeCommandArguments(environment.shellFamily, asked.command),
+  };
+  return {
+    arguments: {
+      targetRef: { ...snapshot.target },
+      cwd: directory.cwd,
+      cwdIdentity: directory.cwdIdentity,
+      ...asked,
+    },
+    assertCurrent: directory.assertCurrent,
+    reach: directory.reach,
+    execute: executeOnce(context, command, directory, host),
+  };
+}
+
+/** What the shell is started with. The command is one of them, as it was written. */
+export function nativeCommandArguments(
+  shellFamily: LocalExecutionSnapshot['shellFamily'],
+  command: string,
+): string[] {
+  switch (shellFamily) {
+    case 'bash':
+      return ['--noprofile', '--norc', '-c', command];
+    case 'zsh':
+      return ['-f', '-c', command];
+    case 'sh':
+      return ['-c', command];
+    case 'cmd':
+      return ['/d', '/s', '/c', command];
+    case 'powershell':
+      return powerShellArguments(command);
+  }
+}
+
+const FIELDS = [
+  'targetRef',
+  'cwd',
+  'cwdIdentity',
+  'command',
+  'missingCapability',
+  'timeoutMs',
+  'maxOutputChars',
+];
+
+function readCommand(request: unknown) {
+  const { targetRef, cwd, cwdIdentity, command, missingCapability, timeoutMs, maxOutputChars } = readFields(
+    request,
+    FIELDS,
+  );
+  if (typeof cwd !== 'string') throw invalidInput();
+  return {
+    ...{ targetRef, cwd, cwdIdentity },
+    command: requireText(command, MAX_COMMAND_LENGTH, /\0/),
+    missingCapability: requireText(missingCapability, MAX_REASON_LENGTH, /[\0\r\n]/),
+    timeoutMs: requireInteger(timeoutMs ?? TIMEOUT_MS.usual, TIMEOUT_MS.least, TIMEOUT_MS.most),
+    maxOutputChars: requireInteger(
+      maxOutputChars ?? OUTPUT_CHARS.usual,
+      OUTPUT_CHARS.least,
+      OUTPUT_CHARS.most,
+    ),
+  };
+}
+
+function requireText(value: unknown, most: number, refused: RegExp): string {
+  if (typeof value !== 'string' || value.trim() === '' || value.length > most || refused.test(value))
+    throw invalidInput();
+  return value;
+}
+
+interface Command {
+  shellArguments: string[];
+  timeoutMs: number;
+  maxOutputChars: number;
+}
+
+function executeOnce(
+  context: LocalNativeCallContext,
+  { shellArguments: args, timeoutMs, maxOutputChars }: Command,
+  directory: NativeDirectory,
+  { run, places }: NativeCommandHost,
+): PreparedNativeOperation['execute'] {
+  const { cwd } = directory;
+  let isUsed = false;
+  return async (signal) => {
+    let release = () => {};
+    let isEntered = false;
+    try {
+      await directory.reach(signal);
+      directory.assertCurrent();
+      if (isUsed) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+      release = places.claim();
+      if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+      isUsed = true;
+      const environment = buildNativeProcessEnvironment(context);
+      isEntered = true;
+      const result = await run({
+        ...{ executable: context.executable, args, cwd, environment, signal, timeoutMs, maxOutputChars },
+        assertCurrent: () => withCode(directory.assertCurrent),
+      });
+      release();
+      return resultOfRun(result, cwd);
+    } catch (error) {
+      if (error instanceof UnfinishedNativeRun) {
+        void error.gone.then(release);
+        throw error;
+      }
+      // With a code of ours it fails only before anything has started.
+      if (isEntered && !(error instanceof LocalAgentContextError))
+        throw failure('LOCAL_AGENT_RESULT_UNKNOWN');
+      release();
+      return resultWithoutRun(localAgentContextErrorCode(error));
+    }
+  };
+}
+
+function resultOfRun(result: NativeProcessResult, cwd: string): AgentToolResult {
+  const error = codeOfRun(result);
+  return { ok: !error, ...(error && { error }), data: { ...result, cwd } };
+}
+
+function codeOfRun({ status, truncated }: NativeProcessResult): LocalAgentContextCode | undefined {
+  if (status === 'cancelled') return 'LOCAL_AGENT_CANCELLED';
+  if (status === 'timed_out') return 'LOCAL_AGENT_TIMED_OUT';
+  if (truncated) return 'LOCAL_AGENT_LIMIT_EXCEEDED';
+  return status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : undefined;
+}
+
+function resultWithoutRun(code: LocalAgentContextCode): AgentToolResult {
+  const status = code === 'LOCAL_AGENT_CANCELLED' ? 'cancelled' : 'failed';
+  return { ok: false, error: code, data: { status, code, exitCode: null, durationMs: 0, truncated: false } };
+}
+
+const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);
