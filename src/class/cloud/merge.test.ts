@@ -7,6 +7,7 @@ import { CommandGroup } from '../../entity/command';
 import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
+import type { HostFields } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
 import { deleteCommand } from '../commands/commands';
 import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
@@ -53,6 +54,12 @@ const hosts = (one: Installation) =>
     return rows.map(({ id, host, groupId, proxyType }) => `${id}=${host} ${groupId} ${proxyType}`);
   });
 
+/** Saves the host with other values in some of its fields. */
+function change(id: string, fields: Partial<HostFields>): void {
+  const { group, ...host } = getHost(id);
+  updateHost(id, { ...host, groupId: group?.id ?? '', ...fields });
+}
+
 /** The same numbers for the same seed, so that a failure can be run again. */
 function dice(seed: number): (sides: number) => number {
   let state = seed;
@@ -89,6 +96,7 @@ test.each([1, 4, 5])(
         value += 1;
         steps.push(`${one === office ? 'office' : 'laptop'}: host ${host}, group ${group}, ${value}`);
         if (!host || roll(3) === 0) addHost(server(`${value}`, { groupId: group }), `h${value}`);
+        else if (roll(4) === 1) change(host, roll(2) ? { remark: `${value}` } : { pass: `${value}` });
         else if (group && roll(4) === 0) deleteGroup(group);
         else if (!group || roll(4) === 0) addGroup(null, `${value}`, `g${value}`);
         else moveHost(host, group, roll(3));
@@ -118,9 +126,73 @@ test.each([1, 4, 5])(
       interval(laptop),
     ]);
     expect(hosts(office), steps.join('\n')).toEqual(hosts(laptop));
+    const details = (one: Installation) =>
+      one.do(() => {
+        const rows = requireHandle('dataSource').select().from(Terminal).orderBy(Terminal.id).all();
+        return rows.map(({ id, remark, pass }) => `${id}: ${remark}, ${pass}`);
+      });
+    expect(details(office), steps.join('\n')).toEqual(details(laptop));
     expect(office.commands(), steps.join('\n')).toEqual(expect.arrayContaining([...expected.values()]));
   },
 );
+
+test.each<[string, Partial<HostFields>, Partial<HostFields>, object]>([
+  [
+    'a note leaves a new password',
+    { pass: 'new' },
+    { remark: 'rack 4' },
+    { pass: 'new', remark: 'rack 4', host: 'old' },
+  ],
+  [
+    'a new address never meets the login of another',
+    { host: 'new', name: 'web' },
+    { user: 'me', pass: 'mine' },
+    { name: 'web', host: 'old', user: 'me', pass: 'mine' },
+  ],
+  [
+    'a note leaves a new group',
+    { groupId: 'g' },
+    { remark: 'rack 4' },
+    { group: { id: 'g' }, remark: 'rack 4' },
+  ],
+])('%s that another device has given meanwhile', async (_, here, there, both) => {
+  office.do(() => {
+    addGroup(null, 'group', 'g');
+    addHost(server('old'), 'a');
+  });
+  await syncAll();
+  for (const isHasty of [false, true]) {
+    office.do(() => change('a', { ...server('old'), remark: '', groupId: '' }));
+    await syncAll();
+    office.do(() => change('a', here));
+    laptop.do(() => change('a', there));
+    // Both may send theirs before they hear of each other.
+    if (isHasty) await office.push();
+    await laptop.push();
+    await syncAll();
+    for (const one of [office, laptop])
+      expect(
+        one.do(() => getHost('a')),
+        `${isHasty}`,
+      ).toMatchObject(both);
+    expect([office.waiting(), laptop.waiting()]).toEqual([0, 0]);
+  }
+});
+
+test('the whole record of an earlier version takes back nothing that is still to be sent', async () => {
+  office.do(() => addHost(server('old'), 'a'));
+  await syncAll();
+  office.do(() => change('a', { pass: 'new' }));
+  const Value = JSON.stringify({ ...server('old'), id: 'a', remark: 'rack 4', groupId: '' });
+  service.addChange('ada', { TableName: 'terminal', ExtId: 'a', Action: 'update', Value });
+  await syncAll();
+  for (const one of [office, laptop])
+    expect(one.do(() => getHost('a'))).toMatchObject({ pass: 'new', remark: 'rack 4' });
+  // Earlier versions in their turn take over whatever the newest change holds.
+  expect(JSON.parse(service.changesOf('ada').at(-1)?.Value ?? '')).toMatchObject({
+    ...{ host: 'old', pass: 'new', remark: 'rack 4' },
+  });
+});
 
 test('a host arrives though the group and the proxy that it began with are gone again', async () => {
   office.do(() => {

@@ -1,11 +1,19 @@
-import { and, eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { tellFailure } from '../../common/errors';
-import { CloudSync } from '../../entity/cloud_sync';
-import { type Change, type CloudChange, findOwn, forgetFailed, noteFailed, takeFailed } from './changes';
-import { addQueue, isWaiting, queuedActions, queuedChanges } from './queue';
+import {
+  type Change,
+  type CloudChange,
+  fieldsOf,
+  findOwn,
+  forgetFailed,
+  namedFields,
+  noteFailed,
+  takeFailed,
+} from './changes';
+import { addQueue, queuedActions, queuedChanges } from './queue';
 import { restoreChange } from './restore';
 import { findRecord, type SyncedRecord } from './synced_records';
+import { dropUnsent, giveWay, unsentChanges } from './unsent';
 
 /**
  * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two
@@ -32,8 +40,9 @@ export class Merge {
   /** Gives why the change could not be applied. It is then kept for the next pull and holds nothing up. */
   take(change: CloudChange): string | undefined {
     try {
-      if (!this.own.has(change)) this.takeForeign(change);
-      else if (this.isUndone(change)) this.restore(change);
+      const left = this.isToDo(change) ? this.withoutNewer(change) : undefined;
+      if (left && this.own.has(change)) this.restore(left);
+      else if (left) this.takeForeign(left);
       return undefined;
     } catch (error) {
       noteFailed(change);
@@ -41,28 +50,32 @@ export class Merge {
     }
   }
 
-  private takeForeign(change: CloudChange): void {
-    if (!this.isNews(change)) return;
+  private isToDo(change: CloudChange): boolean {
+    return this.own.has(change) ? this.isUndone(change) : this.isNews(change);
+  }
+
+  private takeForeign(change: Change): void {
     if (change.Action === 'delete' && change.TableName.endsWith('_group')) {
       this.othersDeletedGroup = true;
       keepUnsent(change.ExtId, () => this.restore(change));
     } else {
       this.restore(change);
     }
-    dropWaiting(change);
+    giveWay(change);
     forgetFailed(change);
     const record = this.isInGroupDeletedHere(change) ? findRecord(change.ExtId) : undefined;
     if (record) saveOutsideGroups(record);
   }
 
-  private restore(change: CloudChange): void {
+  private restore(change: Change): void {
     restoreChange(change);
     this.touched.add(change.ExtId);
   }
 
   /** The cloud gets the deletion later than the change, and the record would go with the group everywhere. */
-  private isInGroupDeletedHere({ Value }: CloudChange): boolean {
-    const { groupId, parentId, targetGroupId, newParentId } = JSON.parse(Value);
+  private isInGroupDeletedHere(change: Change): boolean {
+    if (!namesPlace(change)) return false;
+    const { groupId, parentId, targetGroupId, newParentId } = JSON.parse(change.Value);
     const group = String(groupId ?? parentId ?? targetGroupId ?? newParentId ?? '');
     return (
       this.ownDeletions.has(group) || queuedActions(requireHandle('dataSource'), group).includes('delete')
@@ -71,38 +84,59 @@ export class Merge {
 
   /** An own change is here already, unless those of others have been applied over it. */
   private isUndone(change: CloudChange): boolean {
-    if (waitingActions(change).length > 0) return false;
+    if (unsentChanges(change).some(({ Action }) => Action === 'delete')) return false;
     if (this.touched.has(change.ExtId)) return true;
     return this.othersDeletedGroup && change.Action === 'insert' && !findRecord(change.ExtId);
   }
 
-  /** Whether an own change of the record came to the cloud later. Only a new insertion undoes a deletion. */
-  private isOverruled({ ExtId, Action, ServerSeq }: CloudChange): boolean {
-    return [...this.own].some(
-      (one) =>
-        one.ExtId === ExtId && one.ServerSeq > ServerSeq && (Action !== 'delete' || one.Action === 'insert'),
-    );
-  }
-
   private isNews(change: CloudChange): boolean {
     const { ExtId, Action, ServerSeq } = change;
-    const waiting = waitingActions(change);
+    const unsent = unsentChanges(change);
     const isReplayed = ServerSeq <= this.known && !this.touched.has(ExtId);
-    if (isReplayed && (waiting.length > 0 || findRecord(ExtId))) return false;
-    // What waits was made upon an own change that the cloud got later than this one.
-    if (waiting.length > 0 && this.isOverruled(change)) return false;
+    if (isReplayed && (unsent.length > 0 || findRecord(ExtId))) return false;
     // A record that is deleted here can't take the change, and will soon be deleted everywhere.
-    if (waiting.includes('delete')) return Action === 'delete';
-    // A record that waits names its place too.
-    return Action !== 'move' || waiting.every((action) => action === 'move');
+    if (unsent.some((one) => one.Action === 'delete')) return Action === 'delete';
+    // A record that waits whole names its place too.
+    return Action !== 'move' || unsent.every((one) => one.Action === 'move' || !namesPlace(one));
   }
+
+  /**
+   * What of a change still counts beside what has been done here and not been sent yet, since that was made upon own
+   * changes that the cloud got later. Undefined when nothing does.
+   */
+  private withoutNewer(change: CloudChange): Change | undefined {
+    const unsent = unsentChanges(change);
+    if (unsent.length === 0) return change;
+    const isOwn = this.own.has(change);
+    const later = [...this.own].filter(
+      ({ ExtId, ServerSeq }) => ExtId === change.ExtId && ServerSeq > change.ServerSeq,
+    );
+    // Only a new insertion undoes a deletion.
+    if (change.Action === 'delete')
+      return isOwn || later.some(({ Action }) => Action === 'insert') ? undefined : change;
+    // An earlier version doesn't say what has been changed, and its old password must not replace a new one.
+    const named = namedFields(change) ? [] : unsent.filter(namedFields);
+    const newer = [...later, ...(isOwn ? unsent : named)].flatMap(fieldsOf);
+    return withoutFields(change, newer);
+  }
+}
+
+const namesPlace = (change: Change) =>
+  fieldsOf(change).some((name) => name === 'groupId' || name === 'parentId');
+
+function withoutFields(change: Change, names: string[]): Change | undefined {
+  const fields = fieldsOf(change);
+  const changed = fields.filter((name) => !names.includes(name));
+  if (changed.length === fields.length) return change;
+  if (changed.length === 0) return undefined;
+  return { ...change, Action: 'update', Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) };
 }
 
 /** Changes that could not be applied last time; what the person has changed since stays. */
 export function retryFailed(): void {
   requireHandle('dataSource').transaction(() => {
     for (const change of takeFailed()) {
-      if (waitingActions(change).length > 0) continue;
+      if (unsentChanges(change).length > 0) continue;
       try {
         restoreChange(change);
       } catch (error) {
@@ -130,23 +164,6 @@ function saveOutsideGroups({ table, value }: SyncedRecord): void {
   const loose = { ...value, groupId: '', parentId: '' };
   const change = { TableName: table, ExtId: value.id, Action: 'insert', Value: JSON.stringify(loose) };
   restoreChange(change);
-  dropWaiting(change);
+  dropUnsent(change);
   addQueue(table, 'insert', loose, null);
-}
-
-const waitingFor = ({ TableName, ExtId }: Change) =>
-  and(eq(CloudSync.tableName, TableName), eq(CloudSync.extId, ExtId), isWaiting());
-
-/** What has been done to the record here and not been sent yet. */
-function waitingActions(change: Change): string[] {
-  const waiting = requireHandle('dataSource')
-    .select({ action: CloudSync.action })
-    .from(CloudSync)
-    .where(waitingFor(change));
-  return waiting.all().map(({ action }) => action);
-}
-
-/** A change from elsewhere wins over what has not been sent yet. */
-function dropWaiting(change: Change): void {
-  requireHandle('dataSource').delete(CloudSync).where(waitingFor(change)).run();
 }

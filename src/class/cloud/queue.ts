@@ -2,6 +2,7 @@ import { and, asc, eq, gt, inArray, like, max, notExists } from 'drizzle-orm';
 import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
+import { changedFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
@@ -51,19 +52,36 @@ export function addQueue<T extends { id: string }>(
   }
 }
 
-export function queueChange<T extends { id: string }>(
+/**
+ * The same for a saved record that was `before` and is `after` now. The whole of it goes out, since earlier versions
+ * take it over as it is, and names what has been changed: the rest may have been changed elsewhere.
+ */
+export function queueUpdate<T extends { id: string }>(
+  tx: Transaction,
+  table: SyncedTable,
+  before: object,
+  after: T,
+): void {
+  const changed = changedFields(before, after);
+  if (changed.length > 0) addQueue(table, 'update', { ...after, changed }, tx);
+}
+
+export function queueChange<T extends { id: string; changed?: string[] }>(
   tx: Transaction,
   table: SyncedTable,
   action: SyncAction,
   value: T,
 ): void {
+  let { changed } = value;
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
     const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting());
     const replaced = and(sameRecord, eq(CloudSync.action, action), notExists(laterGroupDeletion(tx)));
-    tx.delete(CloudSync)
-      .where(action === 'delete' ? sameRecord : replaced)
-      .run();
+    const pointless = tx.delete(CloudSync).where(action === 'delete' ? sameRecord : replaced);
+    for (const earlier of pointless.returning({ value: CloudSync.value }).all()) {
+      const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);
+      changed = before && changed && [...new Set([...before, ...changed])];
+    }
   }
   const findLast = madeOnce(tx, 'last queued change', () =>
     tx
@@ -76,7 +94,7 @@ export function queueChange<T extends { id: string }>(
     tableName: table,
     extId: value.id,
     action,
-    value: JSON.stringify(value),
+    value: JSON.stringify({ ...value, changed }),
     synced: SyncState.Pending,
     seq: (findLast.get()?.seq ?? 0) + 1,
   });

@@ -1,5 +1,7 @@
+import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { isPlainRecord } from '../../rules/records';
+import { type Entity, findRow } from '../database/rows';
 import type { Change } from './changes';
 import type { SyncAction } from './queue';
 import { syncedKind } from './synced_records';
@@ -10,13 +12,25 @@ import { syncedKind } from './synced_records';
  * other failure is the caller's to report.
  */
 export function restoreChange({ TableName, Action, Value }: Change): void {
-  const restore = syncedKind(TableName)?.restore[Action as SyncAction];
+  const kind = syncedKind(TableName);
+  const restore = kind?.restore[Action as SyncAction];
   if (!restore) return;
   const value: unknown = JSON.parse(Value);
   if (!isPlainRecord(value)) throw new TypeError('The change is not a record.');
   try {
-    restore(String(value.id), value as never);
+    restore(String(value.id), (Action === 'update' ? overSaved(value, kind.entity) : value) as never);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
   }
+}
+
+/** The fields that have been changed elsewhere, laid over the record as it is here. */
+function overSaved(value: Record<string, unknown>, entity: Entity | undefined): object {
+  const { changed } = value;
+  const saved = entity && findRow(requireHandle('dataSource'), entity, String(value.id));
+  if (!saved || !Array.isArray(changed)) return value;
+  return {
+    ...saved,
+    ...Object.fromEntries(Object.entries(value).filter(([name]) => changed.includes(name))),
+  };
 }

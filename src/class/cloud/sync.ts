@@ -5,7 +5,7 @@ import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import type { AppDatabase } from '../database/open';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
-import { type CloudChange, forgetSent, noteSent } from './changes';
+import { type CloudChange, changeOf, forgetSent, noteSent } from './changes';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
 import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
@@ -176,7 +176,7 @@ export class RecordSync {
   }
 
   private async send(change: QueuedChange): Promise<CloudReply> {
-    noteSent(asCloudChange(change));
+    noteSent(changeOf(change));
     const { tableName, extId, action, value } = change;
     try {
       return await this.request('/cloud/sync/push', { action, extId, table: tableName, value });
@@ -235,13 +235,6 @@ export const recordSync = lazy(
       sendToPage('sync', event),
     ),
 );
-
-const asCloudChange = ({ tableName, extId, action, value }: QueuedChange) => ({
-  TableName: tableName,
-  ExtId: extId,
-  Action: action,
-  Value: value,
-});
 
 const failureOf = (reply: CloudReply) =>
   reply.code === CloudCode.signedOut ? SyncStatus.authorizationFailed : SyncStatus.error;

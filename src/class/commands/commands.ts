@@ -2,7 +2,7 @@ import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { Command } from '../../entity/command';
 import type { SavedCommand } from '../../types/saved_command';
-import { addQueue } from '../cloud/queue';
+import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { commandTree } from './command_tree';
@@ -30,11 +30,12 @@ export function updateCommand(id: string, fields: CommandFields, restore = false
   requireText(fields);
   requireHandle('dataSource').transaction((tx) => {
     const groupId = commandTree.groupFor(tx, fields.groupId, restore);
-    if (!findRow(tx, Command, id)) throw new Refusal('命令不存在');
+    const saved = findRow(tx, Command, id);
+    if (!saved) throw new Refusal('命令不存在');
     commandTree.resettle(tx, 'command', id, groupId);
     const change = { name: fields.name, value: fields.value, groupId };
     updateRow(tx, Command, id, change);
-    if (!restore) addQueue('command', 'update', { id, ...change }, tx);
+    if (!restore) queueUpdate(tx, 'command', saved, { id, ...change });
   });
 }
 

@@ -2,7 +2,7 @@ import { newId, requireHandle } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
 import { FtpConnection } from '../../entity/ftp';
 import { type FtpFields, FtpLogin, FtpRoute, type SavedFtpConnection } from '../../types/saved_ftp';
-import { addQueue } from '../cloud/queue';
+import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { removeRecentConnections } from '../hosts/recent_connections';
@@ -27,12 +27,13 @@ export function addFtpConnection(fields: FtpFields, givenId?: string, restore = 
 
 export function updateFtpConnection(id: string, fields: FtpFields, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {
-    if (!findRow(tx, FtpConnection, id)) throw new Refusal('连接信息不存在');
+    const saved = findRow(tx, FtpConnection, id);
+    if (!saved) throw new Refusal('连接信息不存在');
     const groupId = ftpTree.groupFor(tx, fields.groupId, restore);
     const change = { ...checkFields(tx, fields, restore), groupId };
     ftpTree.resettle(tx, 'ftp', id, groupId);
     updateRow(tx, FtpConnection, id, change);
-    if (!restore) addQueue('ftp_connection', 'update', { id, ...change }, tx);
+    if (!restore) queueUpdate(tx, 'ftp_connection', saved, { id, ...change });
   });
 }
 

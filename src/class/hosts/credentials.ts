@@ -5,10 +5,10 @@ import { localTime } from '../../common/local_time';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';
-import { addQueue, queuedActions } from '../cloud/queue';
+import { addQueue, queuedActions, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
-import { queueHostUpdate } from './hosts';
+import { queueHostUpdate, readHost } from './hosts';
 
 /** A saved credential of a given id is replaced. */
 export function addCredential(fields: CredentialFields, givenId?: string, restore = false): void {
@@ -25,10 +25,10 @@ export function addCredential(fields: CredentialFields, givenId?: string, restor
 export function updateCredential(id: string, fields: CredentialFields, restore = false): void {
   requireLogin(fields);
   requireHandle('dataSource').transaction((tx) => {
-    readCredential(tx, id);
+    const saved = readCredential(tx, id);
     requireSecret(fields);
     updateRow(tx, TerminalCredential, id, fields);
-    if (!restore) addQueue('terminal_credential', 'update', readCredential(tx, id), tx);
+    if (!restore) queueUpdate(tx, 'terminal_credential', saved, readCredential(tx, id));
   });
 }
 
@@ -37,7 +37,10 @@ export function deleteCredential(id: string, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {
     readCredential(tx, id);
     const isUser = and(eq(Terminal.credentialId, id), eq(Terminal.auType, HostAuth.credential));
-    const users = tx.select({ id: Terminal.id }).from(Terminal).where(isUser).all();
+    // Other devices do the same with the login as they know it. When that is an old one or none, the hosts take it along.
+    const isUnknown = !restore && queuedActions(tx, id).length > 0;
+    const users = isUnknown ? tx.select({ id: Terminal.id }).from(Terminal).where(isUser).all() : [];
+    const saved = users.map((host) => readHost(tx, host.id));
     tx.run(sql`
       UPDATE ${Terminal}
       SET au_type = credential.au_type, user = credential.user, pass = credential.pass,
@@ -46,8 +49,7 @@ export function deleteCredential(id: string, restore = false): void {
       WHERE credential.id = ${id} AND ${Terminal.credentialId} = ${id} AND ${Terminal.auType} = ${HostAuth.credential}`);
     tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
     if (restore) return;
-    // Other devices do the same with the login as they know it. When that is an old one or none, the hosts take it along.
-    if (queuedActions(tx, id).length > 0) for (const host of users) queueHostUpdate(tx, host.id);
+    for (const host of saved) queueHostUpdate(tx, host);
     addQueue('terminal_credential', 'delete', { id }, tx);
   });
 }

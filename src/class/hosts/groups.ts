@@ -4,7 +4,7 @@ import { Refusal } from '../../common/errors';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { HostGroup } from '../../types/saved_host';
-import { addQueue, queueDeletions } from '../cloud/queue';
+import { addQueue, queueDeletions, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { forgetDeletedHosts } from './forget';
@@ -33,9 +33,9 @@ export function addGroup(
 export function renameGroup(id: string, name: string, restore = false): void {
   requireName(name);
   requireHandle('dataSource').transaction((tx) => {
-    readGroup(tx, id);
+    const saved = readGroup(tx, id);
     updateRow(tx, TermGroup, id, { name });
-    if (!restore) addQueue('terminal_group', 'update', { id, name }, tx);
+    if (!restore) queueUpdate(tx, 'terminal_group', saved, { id, name });
   });
 }
 

@@ -5,7 +5,7 @@ import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
-import { addQueue } from '../cloud/queue';
+import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { LAST_POSITION } from '../ordered_tree/tree';
@@ -43,7 +43,7 @@ export function addHost(given: HostFields, givenId?: string, restore = false): S
       sort,
     });
     const host = readHost(tx, id);
-    if (!restore) addQueue('terminal', 'insert', { ...host, groupId: host.group?.id }, tx);
+    if (!restore) addQueue('terminal', 'insert', withGroupId(host), tx);
     return host;
   });
 }
@@ -61,16 +61,18 @@ export function updateHost(id: string, given: HostFields, restore = false): void
     }
     const iconName = (fields.iconName ?? saved.iconName) || DEFAULT_ICON;
     updateRow(tx, Terminal, id, { ...storedFields(fields), iconName });
-    if (!restore) queueHostUpdate(tx, id);
+    if (!restore) queueHostUpdate(tx, saved);
     return saved.group?.id ?? '';
   });
   if (groupId !== (fields.groupId ?? '')) moveHost(id, fields.groupId, LAST_POSITION, restore);
 }
 
-export function queueHostUpdate(tx: Transaction, id: string): void {
-  const host = readHost(tx, id);
-  addQueue('terminal', 'update', { ...host, groupId: host.group?.id }, tx);
+/** `before` is the host as it was saved. */
+export function queueHostUpdate(tx: Transaction, before: SavedHost): void {
+  queueUpdate(tx, 'terminal', withGroupId(before), withGroupId(readHost(tx, before.id)));
 }
+
+const withGroupId = (host: SavedHost) => ({ ...host, groupId: host.group?.id });
 
 export function deleteHost(id: string, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {

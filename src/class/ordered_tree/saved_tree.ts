@@ -4,7 +4,7 @@ import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import type { groupTable, positionTable } from '../../entity/positions';
 import type { GroupNode, SavedGroup, TreeNode } from '../../types/ordered_tree';
-import { addQueue, queueDeletions } from '../cloud/queue';
+import { addQueue, queueDeletions, queueUpdate } from '../cloud/queue';
 import type { SyncedTable } from '../cloud/synced_records';
 import type { Transaction } from '../database/open';
 import { type Entity, findRow, saveRow, updateRow } from '../database/rows';
@@ -57,7 +57,7 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
       this.checkParent(tx, id, parent);
       this.resettle(tx, 'group', id, parent);
       updateRow(tx, groups, id, { name, parentId: parent });
-      if (!restore) addQueue(synced.groups, 'update', { id, name, parentId: parent }, tx);
+      if (!restore) queueUpdate(tx, synced.groups, saved, { id, name, parentId: parent });
     });
   }
 

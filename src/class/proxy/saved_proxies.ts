@@ -5,7 +5,7 @@ import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { HostRoute } from '../../types/saved_host';
 import { type ProxyFields, ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
-import { addQueue } from '../cloud/queue';
+import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import type { ProxyServer } from './proxy_socket';
@@ -27,10 +27,10 @@ export function addProxy(fields: ProxyFields, givenId?: string, restore = false)
 export function updateProxy(id: string, fields: ProxyFields, restore = false): void {
   requireAddress(fields);
   requireHandle('dataSource').transaction((tx) => {
-    readProxy(tx, id);
+    const saved = readProxy(tx, id);
     if (!restore) requireNewAddress(tx, fields, id);
     updateRow(tx, SavedProxy, id, fields);
-    if (!restore) addQueue('proxy', 'update', readProxy(tx, id), tx);
+    if (!restore) queueUpdate(tx, 'proxy', saved, readProxy(tx, id));
   });
 }
 

@@ -1,0 +1,44 @@
+/** What has been done to a record here and not been sent yet, and how it gives way to changes from elsewhere. */
+import { and, eq } from 'drizzle-orm';
+import { requireHandle } from '../../common/common';
+import { CloudSync } from '../../entity/cloud_sync';
+import { type Change, changeOf, fieldsOf } from './changes';
+import { isWaiting } from './queue';
+import { findRecord } from './synced_records';
+
+const unsentOf = ({ TableName, ExtId }: Change) =>
+  and(eq(CloudSync.tableName, TableName), eq(CloudSync.extId, ExtId), isWaiting());
+
+export function unsentChanges(change: Change): Change[] {
+  const rows = requireHandle('dataSource').select().from(CloudSync).where(unsentOf(change)).all();
+  return rows.map(changeOf);
+}
+
+export function dropUnsent(change: Change): void {
+  requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
+}
+
+/** A change from elsewhere has been made here. It wins over what has not been sent yet, field by field. */
+export function giveWay(change: Change): void {
+  if (change.Action === 'delete') dropUnsent(change);
+  const database = requireHandle('dataSource');
+  const settled = fieldsOf(change);
+  for (const row of database.select().from(CloudSync).where(unsentOf(change)).all()) {
+    const unsent = changeOf(row);
+    const left = fieldsOf(unsent).filter((name) => !settled.includes(name));
+    const isRow = eq(CloudSync.id, row.id);
+    if (left.length === 0) database.delete(CloudSync).where(isRow).run();
+    else if (row.action !== 'move') {
+      const value = JSON.stringify(
+        withSaved(JSON.parse(row.value), row.action === 'update' ? left : undefined),
+      );
+      database.update(CloudSync).set({ value }).where(isRow).run();
+    }
+  }
+}
+
+/** Earlier versions take over the whole record that a change holds, so it must hold the newest one. */
+function withSaved(value: { id: string }, changed: string[] | undefined): object {
+  const saved = Object.entries(findRecord(value.id)?.value ?? {});
+  return { ...value, ...Object.fromEntries(saved.filter(([name]) => name in value)), changed };
+}
