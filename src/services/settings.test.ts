@@ -226,7 +226,7 @@ test('the login item stands before the setting does', async () => {
   const shell = open('darwin');
   expect(await Settings.setAutoLaunch(1)).toEqual({ ok: true, data: { exception: 0 } });
   expect(shell.calls).toContainEqual(['setLoginItem', { name: 'kv-term', enabled: true, hidden: true }]);
-  expect(queued()).toEqual([['config', 'config', 'app.system.autoLaunch', 1]]);
+  expect(queued()).toEqual([]);
 
   const setLoginItem = vi.spyOn(shell, 'setLoginItem');
   setLoginItem.mockRejectedValueOnce(new Error('Not authorized to send Apple events to System Events.'));

@@ -48,10 +48,10 @@ export function selectModels(providerId: string, picks: AiModelPick[]): AiModelR
     }
     for (const model of picked.keys()) refuseRetired(provider, model);
     const saved = modelsOfProvider(tx, providerId);
-    for (const { id, model, enabled } of saved) {
-      if (enabled === 0 || picked.has(model)) continue;
-      updateRow(tx, AiModelEntity, id, { enabled: 0 });
-      queueModel(tx, 'update', id);
+    for (const model of saved) {
+      if (model.enabled === 0 || picked.has(model.model)) continue;
+      updateRow(tx, AiModelEntity, model.id, { enabled: 0 });
+      queueModel(tx, model.id, model);
     }
     const ids = [...picked].map(([model, pick]) =>
       pickModel(
@@ -85,7 +85,7 @@ function pickModel(
     reasoningEfforts: JSON.stringify(template?.reasoningEfforts ?? DEFAULT_EFFORTS),
     capabilitySource: template ? capabilitySource || saved?.capabilitySource || 'manual' : unverified,
   });
-  queueModel(tx, saved ? 'update' : 'insert', id);
+  queueModel(tx, id, saved);
   return id;
 }
 
@@ -113,8 +113,8 @@ export function addModel(fields: AiModelFields, givenId?: string, restore = fals
     if (!restore && fields.enabled !== 0) refuseRetired(provider, fields.model);
     const id = givenId || newId();
     const sort = findRow(tx, AiModelEntity, id)?.sort ?? nextModelSort(tx, provider.id);
-    saveRow(tx, AiModelEntity, { ...fillModel(fields, provider), id, sort });
-    if (!restore) queueModel(tx, 'insert', id);
+    saveRow(tx, AiModelEntity, { ...fillModel(fields, provider, restore), id, sort });
+    if (!restore) queueModel(tx, id);
     return readModel(tx, id);
   });
 }
@@ -126,8 +126,8 @@ export function updateModel(id: string, fields: AiModelFields, restore = false):
     const saved = readModel(tx, id);
     const provider = readProvider(tx, fields.providerId || saved.providerId);
     if (!restore && fields.enabled !== 0) refuseRetired(provider, fields.model);
-    updateRow(tx, AiModelEntity, id, fillModel(fields, provider, saved));
-    if (!restore) queueModel(tx, 'update', id);
+    updateRow(tx, AiModelEntity, id, fillModel(fields, provider, restore, saved));
+    if (!restore) queueModel(tx, id, saved);
     return readModel(tx, id);
   });
 }
@@ -140,8 +140,10 @@ export function deleteModel(id: string, restore = false): void {
   });
 }
 
-function fillModel(fields: AiModelFields, provider: AiProviderRow, saved?: AiModelRecord) {
-  const { id: providerId, vendor } = provider;
+/** From another device a model may arrive ahead of its provider's new vendor. */
+function fillModel(fields: AiModelFields, provider: AiProviderRow, restore: boolean, saved?: AiModelRecord) {
+  const { id: providerId } = provider;
+  const vendor = (restore && fields.vendor) || provider.vendor;
   const { name, model } = fields;
   if (!AI_VENDORS.includes(vendor)) throw new Refusal('服务商类型错误');
   if (!name) throw new Refusal('模型名称不能为空');
@@ -206,7 +208,7 @@ export function setDefaultModel(providerId: string, modelId: string): AiModelRec
     if (model.supportTools === 0) throw new Refusal('默认模型必须支持 Agent 工具调用');
     refuseRetired(provider, model.model);
     updateRow(tx, AiProviderEntity, providerId, { defaultModelId: modelId });
-    queueProvider(tx, 'update', providerId);
+    queueProvider(tx, providerId, provider);
     return model;
   });
 }

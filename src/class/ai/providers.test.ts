@@ -56,21 +56,18 @@ test('the key is in no answer and stands in no file, and its ends show which one
   expect(text + readFileSync(join(data.userData, 'db/app.db'), 'latin1')).not.toContain(KEY);
 });
 
-test('one provider is current; the others are told nothing', async () => {
+test('one provider is current, and which one is told to no other device', async () => {
   const [one, two] = [await add(), await add({ enabled: 1 })];
   await AiProvider.activate(one);
-  expect(queued()).toEqual([
-    `ai_provider insert ${one}`,
-    `ai_provider insert ${two}`,
-    `ai_provider update ${one}`,
-  ]);
+  expect(queued()).toEqual([`ai_provider insert ${one}`, `ai_provider insert ${two}`]);
+  expect(data.queued().map(({ value }) => 'enabled' in value)).toEqual([false, false]);
   expect(await AiProvider.deactivate(two)).toMatchObject({ data: { enabled: 0 } });
   expect((await current())[0]).toEqual([one]);
   // Nobody is signed in, and it is current all the same.
   expect(await AiProvider.activate(ACCOUNT)).toMatchObject({ data: { enabled: 1, models: [] } });
   expect((await current())[0]).toEqual([ACCOUNT]);
   await AiProvider.deactivate(ACCOUNT);
-  expect([(await current())[0], queued().length]).toEqual([[], 3]);
+  expect([(await current())[0], queued().length]).toEqual([[], 2]);
   expect(await error(AiProvider.activate('none'))).toBe('AI服务配置不存在');
 
   const missing = (fields: object) => {

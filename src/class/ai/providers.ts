@@ -12,6 +12,7 @@ import type {
 } from '../../types/ai_provider';
 import { Aes } from '../aes';
 import { addQueue, queueDeletions } from '../cloud/queue';
+import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { syncAccountProviderModels } from './account_model';
 import { getApiKeyPreview, resolveProviderCapabilities } from './capabilities';
@@ -50,10 +51,12 @@ export function addProvider(fields: AiProviderFields, givenId?: string, restore 
   return requireHandle('dataSource').transaction((tx) => {
     const provider = fillProvider(tx, fields, undefined, restore);
     const id = givenId || newId();
-    const sort = findRow(tx, AiProviderEntity, id)?.sort ?? nextProviderSort(tx);
-    if (provider.enabled === 1) stopOthers(tx, id);
-    saveRow(tx, AiProviderEntity, { ...provider, id, sort });
-    if (!restore) queueProvider(tx, 'insert', id);
+    const replaced = findRow(tx, AiProviderEntity, id);
+    const sort = replaced?.sort ?? nextProviderSort(tx);
+    const enabled = restore ? (replaced?.enabled ?? 0) : provider.enabled;
+    if (enabled === 1) stopOthers(tx, id);
+    saveRow(tx, AiProviderEntity, { ...provider, id, sort, enabled });
+    if (!restore) queueProvider(tx, id);
     return viewOf(readProvider(tx, id));
   });
 }
@@ -69,17 +72,25 @@ export function updateProvider(id: string, given: AiProviderFields, restore = fa
     if (isNewVendor) assertVendorChangeSnapshot(given);
     const { relayTemplateId } = saved;
     const source: AiProviderSource = saved.source === 'relay' ? 'relay' : 'official';
-    const fields = restore ? given : { ...given, vendor, source, relayTemplateId };
+    const fields = restore
+      ? { ...given, enabled: saved.enabled }
+      : { ...given, vendor, source, relayTemplateId };
     const provider = fillProvider(tx, fields, saved, restore);
     if (provider.enabled === 1) stopOthers(tx, id);
-    updateRow(tx, AiProviderEntity, id, isNewVendor ? { ...provider, defaultModelId: '' } : provider);
-    for (const model of isNewVendor ? modelsOfProvider(tx, id) : []) {
-      updateRow(tx, AiModelEntity, model.id, { vendor, enabled: 0 });
-      if (!restore) queueModel(tx, 'update', model.id);
-    }
-    if (!restore) queueProvider(tx, 'update', id);
+    updateRow(tx, AiProviderEntity, id, provider);
+    if (isNewVendor) giveModelsTo(tx, id, vendor, restore);
+    if (!restore) queueProvider(tx, id, saved);
     return viewOf(readProvider(tx, id));
   });
+}
+
+/** The person picks among the new vendor's models; what was picked on another device arrives by itself. */
+function giveModelsTo(tx: Transaction, id: string, vendor: string, restore: boolean): void {
+  if (!restore) updateRow(tx, AiProviderEntity, id, { defaultModelId: '' });
+  for (const model of modelsOfProvider(tx, id)) {
+    updateRow(tx, AiModelEntity, model.id, restore ? { vendor } : { vendor, enabled: 0 });
+    if (!restore) queueModel(tx, model.id, model);
+  }
 }
 
 export function deleteProvider(id: string, restore = false): void {
@@ -96,7 +107,7 @@ export function deleteProvider(id: string, restore = false): void {
   });
 }
 
-/** Makes it the one that the agent works with. The account's own gets its model now, when it has none. */
+/** Makes it the one that the agent works with on this device. The account's own gets its model now, when it has none. */
 export async function activateProvider(id: string): Promise<AiProviderView> {
   migrateLegacyProviders();
   const provider = requireHandle('dataSource').transaction((tx) => {
@@ -104,7 +115,6 @@ export async function activateProvider(id: string): Promise<AiProviderView> {
     requireComplete(saved);
     stopOthers(tx, id);
     updateRow(tx, AiProviderEntity, id, { enabled: 1 });
-    queueProvider(tx, 'update', id);
     return saved;
   });
   if (isSystemLocked(provider)) {
@@ -118,9 +128,7 @@ export async function activateProvider(id: string): Promise<AiProviderView> {
 export function deactivateProvider(id: string): AiProviderView {
   migrateLegacyProviders();
   requireHandle('dataSource').transaction((tx) => {
-    if (readProvider(tx, id).enabled !== 1) return;
-    updateRow(tx, AiProviderEntity, id, { enabled: 0 });
-    queueProvider(tx, 'update', id);
+    if (readProvider(tx, id).enabled === 1) updateRow(tx, AiProviderEntity, id, { enabled: 0 });
   });
   return getProvider(id);
 }

@@ -3,7 +3,7 @@ import { asc, eq, max, ne } from 'drizzle-orm';
 import { Refusal } from '../../common/errors';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import type { AiModelRecord, AiProviderRow } from '../../types/ai_provider';
-import { addQueue } from '../cloud/queue';
+import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, updateRow } from '../database/rows';
 import { resolveProviderCapabilities } from './capabilities';
@@ -45,21 +45,28 @@ export function assertMutable(provider: AiProviderRow, action: string): void {
   }
 }
 
-/** At most one provider is current. The others are no change of the person's, so nothing is queued for them. */
+/** At most one provider is current. */
 export function stopOthers(tx: Transaction, id: string): void {
   tx.update(AiProviderEntity).set({ enabled: 0 }).where(ne(AiProviderEntity.id, id)).run();
 }
 
-/** What belongs to the cloud account's own provider stays on this device. */
-export function queueProvider(tx: Transaction, action: 'insert' | 'update', id: string): void {
+/**
+ * What belongs to the cloud account's own provider stays on this device. `before` is the record as it was saved;
+ * a new one has none.
+ */
+export function queueProvider(tx: Transaction, id: string, before?: AiProviderRow): void {
   const provider = readProvider(tx, id);
-  if (!isSystemLocked(provider)) addQueue('ai_provider', action, provider, tx);
+  if (isSystemLocked(provider)) return;
+  if (before) queueUpdate(tx, 'ai_provider', before, provider);
+  else addQueue('ai_provider', 'insert', provider, tx);
 }
 
-export function queueModel(tx: Transaction, action: 'insert' | 'update', id: string): void {
+export function queueModel(tx: Transaction, id: string, before?: AiModelRecord): void {
   const model = findRow(tx, AiModelEntity, id);
   const provider = model && findRow(tx, AiProviderEntity, model.providerId);
-  if (provider && !isSystemLocked(provider)) addQueue('ai_model', action, model, tx);
+  if (!provider || isSystemLocked(provider)) return;
+  if (before) queueUpdate(tx, 'ai_model', before, model);
+  else addQueue('ai_model', 'insert', model, tx);
 }
 
 /** A default that names no usable model gives way to the first one that is; the agent needs tools. */
@@ -71,7 +78,7 @@ export function repairDefaultModel(tx: Transaction, providerId: string): void {
   const defaultModelId = usable[0]?.id ?? '';
   if (defaultModelId === provider.defaultModelId) return;
   updateRow(tx, AiProviderEntity, providerId, { defaultModelId });
-  queueProvider(tx, 'update', providerId);
+  queueProvider(tx, providerId, provider);
 }
 
 export const usableModels = (tx: Transaction, providerId: string) =>

@@ -7,8 +7,15 @@ import { AiProviderEntity } from '../../entity/ai_provider';
 import { Aes } from '../aes';
 import { findRow } from '../database/rows';
 import { addProxy, deleteProxy } from '../proxy/saved_proxies';
-import { selectModels } from './models';
-import { activateProvider, addProvider, deleteProvider, listProviders } from './providers';
+import { selectModels, setDefaultModel } from './models';
+import {
+  activateProvider,
+  addProvider,
+  deleteProvider,
+  getProvider,
+  listProviders,
+  updateProvider,
+} from './providers';
 
 let service: CloudService;
 let office: Installation;
@@ -57,7 +64,7 @@ test('providers and their models reach other devices, and the account’s own st
       .join(),
   ).not.toMatch(/secret key|kvai/);
   await laptop.pull();
-  const expected = ['Kelvo AI 0 0: ', 'DeepSeek 1 1: deepseek-flash! deepseek-v4-pro'];
+  const expected = ['Kelvo AI 0 0: ', 'DeepSeek 1 0: deepseek-flash! deepseek-v4-pro'];
   expect(providers(laptop)).toEqual(expected);
   const key = laptop.do(() => findRow(requireHandle('dataSource'), AiProviderEntity, id)?.apiKey);
   expect(Aes.decrypt(key)).toBe('secret key');
@@ -70,7 +77,7 @@ test('providers and their models reach other devices, and the account’s own st
   const guest = new Installation();
   await guest.signIn('eve');
   await guest.pull();
-  expect(providers(guest)).toEqual(['Kelvo AI 0 0: ', 'DeepSeek 1 1: deepseek-flash deepseek-v4-pro!']);
+  expect(providers(guest)).toEqual(['Kelvo AI 0 0: ', 'DeepSeek 1 0: deepseek-flash deepseek-v4-pro!']);
   guest.close();
 
   office.do(() => deleteProvider(id));
@@ -79,6 +86,57 @@ test('providers and their models reach other devices, and the account’s own st
   await laptop.signIn();
   await laptop.pull();
   expect(providers(laptop)).toEqual(expected.slice(0, 1));
+});
+
+async function syncAll(): Promise<void> {
+  for (const one of [office, laptop, office, laptop]) {
+    await one.pull();
+    await one.push();
+  }
+}
+
+test('each device keeps its current provider, and what either has changed of one arrives at both', async () => {
+  const [one, two] = office.do(() => {
+    const add = (vendor: string) => addProvider({ vendor, apiKey: 'old key' }).id;
+    return [add('deepseek'), add('openai')];
+  }) as [string, string];
+  await syncAll();
+  await office.do(() => activateProvider(one));
+  await laptop.do(() => activateProvider(two));
+  office.do(() => updateProvider(two, { apiKey: 'new key' }));
+  laptop.do(() => updateProvider(two, { name: 'renamed' }));
+  await syncAll();
+  for (const [installation, current] of [
+    [office, one],
+    [laptop, two],
+  ] as const) {
+    installation.do(() => {
+      expect(listProviders().flatMap(({ id, enabled }) => (enabled === 1 ? id : []))).toEqual([current]);
+      const saved = findRow(requireHandle('dataSource'), AiProviderEntity, two);
+      expect([saved?.name, Aes.decrypt(saved?.apiKey)]).toEqual(['renamed', 'new key']);
+    });
+  }
+});
+
+test('the models that are picked after a change of vendor are on at every device', async () => {
+  const { id } = office.do(() => addProvider({ vendor: 'deepseek', apiKey: 'key' }));
+  office.do(() => selectModels(id, [{ model: 'deepseek-flash' }]));
+  await syncAll();
+  office.do(() => {
+    updateProvider(id, {
+      ...{ vendor: 'moonshot', apiKey: 'other', adapter: 'openai_compatible', endpointMode: 'append_v1' },
+      ...{ protocol: 'openai_compatible', baseUrl: 'https://x', modelsUrl: 'https://x/v1/models' },
+    });
+    const [, second] = selectModels(id, [{ model: 'kimi-k3' }, { model: 'deepseek-flash' }]);
+    setDefaultModel(id, second?.id ?? '');
+  });
+  await syncAll();
+  const [there, here] = [laptop, office].map((one) => one.do(() => getProvider(id)));
+  expect(there?.models.map(({ model, enabled, vendor }) => [model, enabled, vendor])).toEqual([
+    ['deepseek-flash', 1, 'moonshot'],
+    ['kimi-k3', 1, 'moonshot'],
+  ]);
+  expect(there?.defaultModelId).toBe(here?.defaultModelId);
 });
 
 test('nothing from elsewhere touches the account’s own provider', async () => {

@@ -11,6 +11,7 @@ import { addCommand, deleteCommand } from '../commands/commands';
 import { addGroup } from '../hosts/groups';
 import { addHost, getHost, updateHost } from '../hosts/hosts';
 import { writeSetting } from '../settings/app_settings';
+import { DEFAULT_SETTINGS } from '../settings/defaults';
 import { requestCloud } from './request';
 import { restoreChange } from './restore';
 import { reportUsage } from './usage_report';
@@ -302,16 +303,19 @@ test('a change that cannot be applied holds nothing up and may not reach protect
   config('app', {});
   config('installId', 'stolen');
   config('app.ui.theme', 'dark');
+  config('app.ui.language', 42);
+  config('app.agent.history', []);
+  config('app.system.autoLaunch', 1);
   service.addChange('ada', { TableName: 'from the future', ExtId: 'y', Action: 'insert', Value: '{}' });
   expect(await office.pull()).toBe(true);
   expect(office.events.filter((event) => event.status === SyncStatus.error)).toHaveLength(1);
   office.do(() => {
     const store = requireHandle('store');
-    expect(store.get('app.ui.theme')).toBe('dark');
-    expect(store.get('app.agent.permissionMode')).toBe('confirm');
     expect(store.get('installId')).toBe('');
+    const { app } = DEFAULT_SETTINGS;
+    expect(store.get('app')).toEqual({ ...app, ui: { ...app.ui, theme: 'dark' } });
   });
-  expect(office.position()).toBe(6);
+  expect(office.position()).toBe(9);
 });
 
 test('a mistake of the program is no refusal: what it hit was not applied', () => {

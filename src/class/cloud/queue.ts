@@ -31,6 +31,11 @@ export function leaveQueueTo(account: string): void {
     .run();
 }
 
+/** Each installation has its own current AI provider. */
+const OWN_FIELDS: { [Table in SyncedTable]?: Record<string, undefined> } = {
+  ai_provider: { enabled: undefined },
+};
+
 export type QueuedChange = typeof CloudSync.$inferSelect;
 
 /**
@@ -62,7 +67,7 @@ export function queueUpdate<T extends { id: string }>(
   before: object,
   after: T,
 ): void {
-  const changed = changedFields(before, after);
+  const changed = changedFields({ ...before, ...OWN_FIELDS[table] }, { ...after, ...OWN_FIELDS[table] });
   if (changed.length > 0) addQueue(table, 'update', { ...after, changed }, tx);
 }
 
@@ -94,7 +99,7 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     tableName: table,
     extId: value.id,
     action,
-    value: JSON.stringify({ ...value, changed }),
+    value: JSON.stringify({ ...value, ...OWN_FIELDS[table], changed }),
     synced: SyncState.Pending,
     seq: (findLast.get()?.seq ?? 0) + 1,
   });

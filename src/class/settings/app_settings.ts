@@ -11,6 +11,8 @@ import { getLockAccount } from '../lock_screen/lock_screen';
 import { isSetting, readSettings } from './read_settings';
 
 const PERMISSION_MODE = 'app.agent.permissionMode';
+/** Earlier versions sent the second one. */
+const OWN_SETTINGS = [PERMISSION_MODE, 'app.system.autoLaunch'];
 
 /** The settings as they hold now; nothing of what it corrects is written back. */
 export function readAppSettings({ closeAction, ...runtime }: RuntimeInfo): AppSettings {
@@ -67,12 +69,13 @@ export function keepSetting(key: string, value: unknown): void {
 }
 
 /**
- * A setting from the person's other devices. What those may not write, and what this version
- * doesn't know, stays as it is.
+ * A setting from the person's other devices. What each device has for itself, and what this version doesn't know,
+ * stays as it is; a value that the rules don't allow is refused here too.
  */
-export function restoreSetting(key: string, value: unknown): void {
+export function restoreSetting(key: string, given: unknown): void {
   const store = requireHandle('store');
-  if (!key.startsWith('app.') || holdsPermissionMode(key) || !isSetting(key)) return;
+  if (OWN_SETTINGS.includes(key) || !SETTING_RULES.has(key)) return;
+  const value = requireSetting(key, given);
   store.batch(() => {
     store.set(key, value);
     if (key === 'app.terminal.explorerPosition') store.set('app.terminal.explorerPositionCustomized', true);

@@ -1,3 +1,4 @@
+import { SETTING_RULES } from '../../rules/settings';
 import type { JsonStore } from '../storage/json_store';
 import { isLaterVersion } from '../version_order';
 import { DEFAULT_SETTINGS } from './defaults';
@@ -78,6 +79,17 @@ function migrateCloseAction(store: Settings, platform: string): void {
     store.set(`${byPlatform}.${platform}`, store.get('app.system.exitAction') === 1 ? 1 : 0);
   }
   store.set('app.system.closeActionMigrated', true);
+}
+
+/** Earlier versions took whatever a sync brought. With a list in the place of several settings none of them can be set. */
+export function dropLists(store: Settings): void {
+  for (const path of SETTING_RULES.keys()) {
+    const names = path.split('.');
+    for (let depth = 1; depth < names.length; depth++) {
+      const group = names.slice(0, depth).join('.');
+      if (Array.isArray(store.get(group))) store.delete(group);
+    }
+  }
 }
 
 /** A value that is there stays, even an invalid one: the upkeep of the history then deletes nothing. */

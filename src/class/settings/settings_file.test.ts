@@ -85,6 +85,11 @@ test.each([
     },
   ],
   [
+    'a list that came in the place of settings is not in their way',
+    { ...installed, app: { agent: { history: [] }, shortcuts: { overrides: { linux: [] } } } },
+    { 'app.agent.history': DEFAULT_SETTINGS.app.agent.history, 'app.shortcuts.overrides': { linux: [] } },
+  ],
+  [
     'a document past the version gets the key all the same',
     { migratedVersion: '3.2.0', app: { terminal: { sftp: { viewMode: 1 } } } },
     { 'app.terminal.sftp': { viewMode: 1, rememberLastDir: 1 }, 'app.mainMenu': undefined },

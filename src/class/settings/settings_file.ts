@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { JsonStore } from '../storage/json_store';
 import {
+  dropLists,
   ensureAgentHistoryDefaults,
   ensureSftpRememberLastDir,
   migrateExplorerPosition,
@@ -14,6 +15,7 @@ export function loadStore(userData: string, version: string, platform: string): 
     file: join(userData, 'config.json'),
     defaults: DEFAULT_SETTINGS,
     upgrade: (store) => {
+      dropLists(store);
       migrateSettings(store, version, platform);
       ensureAgentHistoryDefaults(store);
       migrateExplorerPosition(store);

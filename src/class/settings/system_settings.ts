@@ -2,7 +2,7 @@
 import { requireHandle } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
 import type { AgentPermissionMode } from '../../rules/permission_modes';
-import { keepSetting, requireSetting, saveSetting, writeSetting } from './app_settings';
+import { keepSetting, requireSetting, writeSetting } from './app_settings';
 import { requirePlatform } from './platform';
 
 export function setCloseAction(action: number): void {
@@ -15,7 +15,7 @@ export function setExplorerPosition(position: string): void {
   requireHandle('store').set('app.terminal.explorerPositionCustomized', true);
 }
 
-/** `exception` is 1 when macOS has not allowed the program to manage login items; nothing is stored then. */
+/** The login item is this machine's, and so is the setting. `exception` is 1 when macOS has not allowed the program to manage login items; nothing is stored then. */
 export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 }> {
   const enabled = requireSetting('app.system.autoLaunch', status) === 1;
   try {
@@ -24,7 +24,7 @@ export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 
     if (error instanceof Error && /System Events|osascript/.test(error.message)) return { exception: 1 };
     throw new Refusal(messageOf(error), { cause: error });
   }
-  saveSetting('app.system.autoLaunch', status);
+  keepSetting('app.system.autoLaunch', status);
   return { exception: 0 };
 }
 
