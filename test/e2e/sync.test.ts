@@ -164,6 +164,52 @@ test('a host that another device changes while it is open has its new name and p
   }
 });
 
+test('a form that was open while a sync changed its record saves only what was typed, and lists follow the sync', async () => {
+  const office = await start('office');
+  const laptop = await start('laptop');
+  try {
+    const { page } = office;
+    for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('joan'));
+    const id = await page.evaluate(async () => {
+      const login = { osType: 0, auType: 0, user: 'root', pass: 'first', proxyType: 0 };
+      const added = await window.terminal.add({ name: 'mail', host: 'mail', port: 22, ...login });
+      await window.aiProvider.add({ vendor: 'openai', name: 'joint', apiKey: 'sk-one-two-three' });
+      return added.ok ? added.data.id : '';
+    });
+    for (const program of [office, laptop]) await sync(program);
+
+    await page.getByRole('treeitem', { name: 'mail' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '编辑' }).click();
+    const form = page.getByRole('dialog', { name: '【mail】' });
+    await form.getByPlaceholder('请输入终端名称').fill('post');
+    await laptop.page.evaluate(async (host) => {
+      const saved = await window.terminal.get(host);
+      if (saved.ok) await window.terminal.update(host, { ...saved.data, pass: 'second', remark: 'rack 4' });
+    }, id);
+    for (const program of [laptop, office]) await sync(program);
+    await form.getByRole('button', { name: '保存' }).click();
+    await page.getByRole('treeitem', { name: 'post' }).waitFor();
+    for (const program of [office, laptop]) {
+      await sync(program);
+      const saved = await program.page.evaluate((host) => window.terminal.get(host), id);
+      expect(saved).toMatchObject({ data: { name: 'post', pass: 'second', remark: 'rack 4' } });
+    }
+
+    await page.getByRole('button', { name: '工具箱' }).click();
+    await page.getByRole('button', { name: 'AI Agent' }).last().click();
+    await page.getByRole('article', { name: 'joint' }).waitFor();
+    await laptop.page.evaluate(async () => {
+      const saved = await window.aiProvider.list();
+      const joint = saved.ok ? saved.data.find(({ name }) => name === 'joint') : undefined;
+      await window.aiProvider.update(joint?.id ?? '', { name: 'renamed elsewhere' });
+    });
+    for (const program of [laptop, office]) await sync(program);
+    await page.getByRole('article', { name: 'renamed elsewhere' }).waitFor();
+  } finally {
+    await Promise.all([office.stop(), laptop.stop()]);
+  }
+});
+
 test('worked from the screen, two programs have the same hosts though a sync was cut off', async () => {
   const office = await start('office');
   const laptop = await start('laptop');

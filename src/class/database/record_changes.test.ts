@@ -28,20 +28,19 @@ test('the page hears once that its hosts have changed, also when only something 
     change();
     expect(onChange).not.toHaveBeenCalled();
     for (let turn = 0; turn < 3; turn++) await setImmediate();
-    return onChange.mock.calls;
+    return onChange.mock.calls.filter(([lists]) => lists.includes('hosts')).length;
   };
-  const once = [[['hosts']]];
-  expect(await after(() => addCredential(login, 'shared'))).toEqual([]);
+  expect(await after(() => addCredential(login, 'shared'))).toBe(0);
   expect(
     await after(() => {
       addGroup('', 'group', 'group');
       for (const address of ['a', 'b', 'c']) addHost({ ...host, host: address, groupId: 'group' }, address);
     }),
-  ).toEqual(once);
-  expect(await after(() => updateCredential('shared', { ...login, pass: 'new' }))).toEqual([]);
-  expect(await after(() => deleteCredential('shared', true))).toEqual(once);
-  expect(await after(() => deleteHost('a', true))).toEqual(once);
-  expect(await after(() => deleteGroup('group'))).toEqual(once);
+  ).toBe(1);
+  expect(await after(() => updateCredential('shared', { ...login, pass: 'new' }))).toBe(0);
+  expect(await after(() => deleteCredential('shared', true))).toBe(1);
+  expect(await after(() => deleteHost('a', true))).toBe(1);
+  expect(await after(() => deleteGroup('group'))).toBe(1);
 });
 
 test('an import of many hosts is told when it is through, so that nobody reads them all after each step', async () => {

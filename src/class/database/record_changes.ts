@@ -2,9 +2,13 @@ import type { Database } from 'better-sqlite3';
 import { getTableName } from 'drizzle-orm';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Account } from '../../entity/account';
+import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
+import { Command, CommandGroup, CommandSort } from '../../entity/command';
 import { FtpConnection, FtpGroup, FtpSort } from '../../entity/ftp';
+import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
+import { TerminalCredential } from '../../entity/terminal_credential';
 import type { RecordList } from '../../types/record_list';
 
 /** The tables that each list is made of. */
@@ -13,6 +17,10 @@ const TABLES: Record<RecordList, SQLiteTable[]> = {
   ftp: [FtpConnection, FtpGroup, FtpSort],
   /** Most of them are in a file of their own; the lock is not. */
   settings: [Account],
+  credentials: [TerminalCredential],
+  proxies: [SavedProxy],
+  commands: [Command, CommandGroup, CommandSort],
+  providers: [AiProviderEntity, AiModelEntity],
 };
 
 /**

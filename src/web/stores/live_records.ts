@@ -1,16 +1,17 @@
-import { useThrottleFn } from '@vueuse/core';
+import { tryOnScopeDispose, useThrottleFn } from '@vueuse/core';
 import type { RecordList } from '../../types/record_list';
 import { readAgain } from '../read_again';
 
 /** In milliseconds. A sync changes records in many quick steps, and thousands of hosts take a while to read. */
 const RELOAD_SPACING = 250;
 
-/** Acts after every change, whoever makes it: this page, or a sync. */
+/** Acts after every change, whoever makes it: this page, or a sync. It ends with the component that asks for it. */
 export function onRecordsChange(list: RecordList, act: () => unknown): void {
   const actSoon = useThrottleFn(act, RELOAD_SPACING, true);
-  window.records_callbacks.on((lists) => {
+  const stop = window.records_callbacks.on((lists) => {
     if (lists.includes(list)) void actSoon();
   });
+  tryOnScopeDispose(stop);
 }
 
 /**

@@ -1,9 +1,12 @@
-import { onMounted, reactive, ref, shallowRef } from 'vue';
+import { reactive, ref, shallowRef } from 'vue';
+import type { RecordList } from '../../types/record_list';
 import type { ServiceResult } from '../../types/service_result';
 import { reportOutcome } from '../calls';
+import { keepRead } from '../stores/live_records';
 import { confirmDialog } from './confirm_dialog';
 
-interface RecordList<Entry> {
+interface ListedRecords<Entry> {
+  name: RecordList;
   /** Undefined leaves the list as it is. */
   read(): Promise<Entry[] | undefined>;
   remove(id: string): Promise<ServiceResult<unknown>>;
@@ -12,17 +15,16 @@ interface RecordList<Entry> {
 }
 
 /** A list of saved records, read anew after every change, and the state of the dialog that adds and edits them. */
-export function useRecordList<Entry extends { id: string; name: string }>(list: RecordList<Entry>) {
+export function useRecordList<Entry extends { id: string; name: string }>(list: ListedRecords<Entry>) {
   const records = shallowRef<Entry[]>([]);
   const loading = ref(false);
   const dialog = reactive({ showModel: false, record: undefined as Entry | undefined });
 
-  async function load(): Promise<void> {
+  const load = keepRead(list.name, async () => {
     loading.value = true;
     records.value = (await list.read()) ?? records.value;
     loading.value = false;
-  }
-  onMounted(load);
+  });
 
   /** Without a record the dialog adds one. */
   function edit(record?: Entry): void {

@@ -1,7 +1,9 @@
 import { useLocalStorage } from '@vueuse/core';
 import { computed } from 'vue';
 import type { AiModelRecord, AiProviderView } from '../../../types/ai_provider';
+import { readAgain } from '../../read_again';
 import { isSignedOut, useCloudAccountStore } from '../cloud_account';
+import { onRecordsChange } from '../live_records';
 import type { ActiveConversation } from './active_conversation';
 import type { AgentCalls } from './calls';
 import type { AgentState } from './state';
@@ -23,7 +25,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     return true;
   }
 
-  async function readProviders(): Promise<boolean> {
+  const readProviders = readAgain(async () => {
     const answer = await window.aiProvider.configuredList();
     if (answer.ok) {
       state.configuredProviders = answer.data;
@@ -32,7 +34,8 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
       calls.showFailure(answer);
     }
     return answer.ok;
-  }
+  });
+  onRecordsChange('providers', readProviders);
 
   /** The account's own provider is given its model by the service. */
   async function ensureAccountProviderModels(): Promise<void> {
