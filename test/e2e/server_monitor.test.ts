@@ -23,6 +23,8 @@ beforeAll(async () => {
   ]);
   page = program.page;
   server.trustIn(program.dataDir);
+  // Also for commands, ahead of their output.
+  writeFileSync(join(server.home, '.bashrc'), 'echo Welcome\n');
   const { host, port, user, privateKey } = server;
   await page.evaluate(
     (login) => window.terminal.add({ ...login, osType: 0, proxyType: 0, auType: 1, name: '工作机' }),

@@ -49,15 +49,19 @@ beforeAll(async () => {
   await program.page.evaluate(() => {
     const events: unknown[] = [];
     Object.assign(window, { sshEvents: events });
-    window.ssh_callbacks.on((event) => events.push(event));
+    for (const name of ['ssh_callbacks', 'sftp_callbacks', 'monitoring_callbacks'] as const)
+      window[name].on((event) => events.push(event));
   });
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.stop(), asking.stop(), proxy.close()]);
 });
 
-async function open(fields: HostAccess): Promise<string> {
-  const result = await program.page.evaluate((one) => window.ssh.connection(one), fields);
+async function open(fields: HostAccess, kind: 'ssh' | 'sftp' | 'monitoring' = 'ssh'): Promise<string> {
+  const result = await program.page.evaluate(([one, access]) => window[one].connection(access), [
+    kind,
+    fields,
+  ] as const);
   return result.ok ? result.data : result.error;
 }
 
@@ -112,15 +116,22 @@ test.for<[string, () => HostAccess]>([
 test.for<[string, () => HostAccess]>([
   ['password', () => accessTo(server, { pass: 'wrong' })],
   ['password that the server asks for', () => accessTo(asking, { pass: 'wrong' })],
-])('a wrong %s is refused after one attempt, and said once', async ([name, fields], { skip }) => {
-  skip(!server.password && name !== 'password', NEEDS_PASSWORDS);
-  const failures = () => `${server.log()}${asking.log()}`.split('Failed').length;
-  const before = failures();
-  const id = await open(fields());
-  await until(async () => expect(await statusesOf(id)).toHaveLength(2));
-  expect((await statusesOf(id)).at(-1)).toMatchObject({ status: 4, level: 'client-authentication' });
-  expect(failures()).toBe(before + 1);
-});
+])(
+  'a wrong %s is refused once for a terminal, its files and its monitor, and each says so once',
+  async ([name, fields], { skip }) => {
+    skip(!server.password && name !== 'password', NEEDS_PASSWORDS);
+    const failures = () => `${server.log()}${asking.log()}`.split('Failed').length;
+    const before = failures();
+    const ids = await Promise.all(
+      (['monitoring', 'ssh', 'sftp'] as const).map((kind) => open(fields(), kind)),
+    );
+    for (const id of ids) {
+      await until(async () => expect(await statusesOf(id)).toHaveLength(2));
+      expect((await statusesOf(id)).at(-1)).toMatchObject({ status: 4, level: 'client-authentication' });
+    }
+    expect(failures()).toBe(before + 1);
+  },
+);
 
 test('with keepalive on, a server that stands still ends the session, and nothing of it is left', async () => {
   await program.page.evaluate(async () => {

@@ -10,6 +10,7 @@ import {
 } from '../host_key/verify';
 import { type ClientEvents, type ConnectionError, isRefusedLogin, openSocket, startClient } from './client';
 import { Countdown } from './countdown';
+import { LoginTurn } from './login_turn';
 import type { SshConnectOptions } from './options';
 import { readInTurns } from './read_in_turns';
 import { withOpenKey } from './unlocked_keys';
@@ -22,8 +23,11 @@ export interface ConnectionEvents {
    * other side has closed the connection.
    */
   ended?(error: ConnectionError | null): void;
-  /** A person is being asked about the server's key; time limits of the owner stand still meanwhile. */
-  asking?(open: boolean): void;
+  /**
+   * A person is being asked about the server's key, or the same login is being tried by another connection; time
+   * limits of the owner stand still meanwhile.
+   */
+  waiting?(begun: boolean): void;
 }
 
 /** After a polite end the server gets this long to close its side. */
@@ -42,6 +46,7 @@ export type ConnectionKind<C extends { end(): void }, K = Connection<C>> = new (
 
 /** An SSH connection to one server, whose key is checked before any secret leaves. */
 export abstract class Connection<C extends { end(): void }> {
+  private readonly turn: LoginTurn;
   private started: StartedClient<C>;
   /** The end of an earlier one is no news. */
   private attempt = 0;
@@ -61,6 +66,7 @@ export abstract class Connection<C extends { end(): void }> {
     private readonly events: ConnectionEvents,
   ) {
     this.started = this.connect(options.transport);
+    this.turn = new LoginTurn(options);
     if (options.handshakeLimitMs > 0) {
       this.limit = new Countdown(options.handshakeLimitMs, () => {
         const error = new Error('Timed out while waiting for handshake');
@@ -78,6 +84,7 @@ export abstract class Connection<C extends { end(): void }> {
   destroy(reason?: unknown): void {
     this.over.abort(reason);
     this.limit?.stop();
+    this.turn.end();
     this.started.destroy();
   }
 
@@ -85,6 +92,7 @@ export abstract class Connection<C extends { end(): void }> {
   close(): void {
     this.over.abort();
     this.limit?.stop();
+    this.turn.end();
     this.client.end();
     setTimeout(() => this.started.destroy(), CLOSE_GRACE_MS).unref();
   }
@@ -119,6 +127,7 @@ export abstract class Connection<C extends { end(): void }> {
     if (this.ended.aborted) return;
     this.limit?.stop();
     this.question = 'none';
+    this.turn.accept();
     this.events.ready();
   }
 
@@ -131,6 +140,7 @@ export abstract class Connection<C extends { end(): void }> {
 
   private fail(error: ConnectionError | null): void {
     if (this.ended.aborted) return;
+    this.turn.end(error);
     // Whoever waits for the connection passes this on to a person.
     this.destroy(new Refusal(error?.message ?? 'Connection closed', { cause: error }));
     this.events.ended?.(error);
@@ -154,6 +164,7 @@ export abstract class Connection<C extends { end(): void }> {
     try {
       if (!this.acceptedKey?.equals(key) && !isKnownHostKey(this.options, key)) await this.askToTrust(key);
       this.acceptedKey = key;
+      await this.comeToTurn();
       if (this.hungUp) await this.connectAgain();
       else accept(true);
     } catch (error) {
@@ -164,16 +175,26 @@ export abstract class Connection<C extends { end(): void }> {
     }
   }
 
+  private async comeToTurn(): Promise<void> {
+    if (this.turn.take()) return;
+    this.limit?.pause();
+    this.events.waiting?.(true);
+    await this.turn.wait();
+    if (this.ended.aborted) return;
+    this.limit?.resume();
+    this.events.waiting?.(false);
+  }
+
   private async askToTrust(key: Buffer): Promise<void> {
     if (this.options.unknownHostKey === 'refuse') throw new UntrustedHostKeyError(key);
     this.question = 'open';
     this.limit?.pause();
-    this.events.asking?.(true);
+    this.events.waiting?.(true);
     const trusted = await askToTrust(this.options, key, this.ended);
     this.question = trusted ? 'trusted' : 'none';
     if (!trusted) throw new UntrustedHostKeyError(key);
     this.limit?.resume();
-    this.events.asking?.(false);
+    this.events.waiting?.(false);
   }
 }
 

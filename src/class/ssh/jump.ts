@@ -28,7 +28,7 @@ export function createJumpStream(
             if (!settled) settle(error && failure(error), channel);
           }),
         ended: (error) => settle(error ? failure(error) : new Refusal('SSH 跳板连接已关闭')),
-        asking: (open) => (open ? limit.pause() : limit.resume()),
+        waiting: (begun) => (begun ? limit.pause() : limit.resume()),
       },
     );
     const limit = new Countdown(JUMP_LIMIT_MS, () => settle(new Refusal('SSH 跳板连接超时')));

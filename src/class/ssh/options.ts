@@ -11,6 +11,8 @@ export interface SshConnectOptions extends Login {
   handshakeLimitMs: number;
   /** What becomes of a server that was never met: "refuse" where no person waits for the connection. */
   unknownHostKey: 'ask' | 'refuse';
+  /** Others that log in alike wait for this one from its start on. */
+  goesFirst?: boolean;
   /** Carries the connection in place of a TCP connection of its own, and belongs to it. */
   transport?: Duplex | undefined;
   /** Opens the same way again when the server hung up while a person was being asked. */

@@ -18,9 +18,10 @@ export class TerminalSession extends ServerSession<Client> {
     super(id, 'ssh', SshConnection);
   }
 
-  /** The page is also told the steps of the handshake. */
+  /** The page is also told the steps of the handshake. Whoever opens a server looks at the terminal first. */
   override begin(options: SshConnectOptions): void {
-    super.begin({ ...options, trace: handshakeTrace((line) => this.send('debug', `${line}\r\n`)) });
+    const trace = handshakeTrace((line) => this.send('debug', `${line}\r\n`));
+    super.begin({ ...options, goesFirst: true, trace });
   }
 
   /** Drops the text while the shell is not open. */
