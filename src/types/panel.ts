@@ -7,7 +7,7 @@ export interface PanelFields {
   url?: string;
   /** Empty for none. */
   groupId: string;
-  /** The saved proxy that its web console goes through; empty for none. */
+  /** The saved proxy that leads to the panel; empty for none. */
   proxyId: string;
 }
 

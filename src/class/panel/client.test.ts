@@ -13,7 +13,10 @@ const memory = {
   },
 };
 const clientFor = (changes = {}) =>
-  new PanelClient({ url: panel.url, secretKey: panel.key, token: panel.token, ...changes }, memory);
+  new PanelClient(
+    { url: panel.url, secretKey: panel.key, token: panel.token, proxyId: '', ...changes },
+    memory,
+  );
 const endpoints = () => panel.asked.map(([endpoint]) => endpoint);
 
 beforeEach(async () => {

@@ -17,15 +17,16 @@ export class PanelClient {
   private recoveryAttempted = false;
 
   constructor(
-    { url, secretKey, token }: PanelCredentials,
+    { url, secretKey, token, proxyId }: PanelCredentials,
     private readonly certificates: CertificateMemory,
   ) {
-    this.credentials = { url, secretKey, token };
+    this.credentials = { url, secretKey, token, proxyId };
   }
 
-  matches({ url, secretKey, token }: PanelCredentials): boolean {
-    const own = this.credentials;
-    return url === own.url && secretKey === own.secretKey && token === own.token;
+  matches(panel: PanelCredentials): boolean {
+    const { url, secretKey, token, proxyId } = this.credentials;
+    const isSame = url === panel.url && secretKey === panel.secretKey && token === panel.token;
+    return isSame && proxyId === panel.proxyId;
   }
 
   /** Ends whatever is being asked. */

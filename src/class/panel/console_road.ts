@@ -1,15 +1,10 @@
-import { once } from 'node:events';
-import { connect, type Socket } from 'node:net';
 import { Refusal } from '../../common/errors';
 import type { Dial } from '../../shell/types';
 import type { ProxyRecord } from '../../types/saved_proxy';
-import { ANY_SUCCESS, createProxySocket } from '../proxy/proxy_socket';
 import { toServer } from '../proxy/saved_proxies';
 import { openSecurely, VOUCHED_FOR } from './certificate';
+import { connectTo } from './connect';
 import { addressForProxy, isOwnMachine } from './own_machine';
-
-/** What a browser lets a proxy do. */
-const PROXY_MANNERS = { limitMs: 30_000, success: ANY_SUCCESS };
 
 /**
  * How a panel's web console reaches its panel, and whatever else its pages name: through the saved proxy, if there
@@ -31,9 +26,7 @@ export function consoleRoad(
     const isPanel = host === panelHost && port === panelPort;
     const address = server && !isPanel ? await addressForProxy(server.host, host, port) : host;
     if (!address || (!isPanel && isOwnMachine(address))) throw refused(host, port);
-    const socket = server
-      ? await createProxySocket(server, address, port, PROXY_MANNERS)
-      : await connectDirectly(host, port);
+    const socket = await connectTo(address, port, server);
     const isHere = !server && isOwnMachine(socket.remoteAddress ?? '');
     if (isPanel) isPanelHere ??= isHere;
     if (isHere && !(isPanel && isPanelHere)) {
@@ -50,9 +43,3 @@ export function consoleRoad(
 const refused = (host: string, port: number) => new Refusal(`${host}:${port} 不对面板开放`);
 
 const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
-
-async function connectDirectly(host: string, port: number): Promise<Socket> {
-  const socket = connect({ host, port, noDelay: true });
-  await once(socket, 'connect');
-  return socket.on('error', () => {});
-}

@@ -78,14 +78,16 @@ test('an open console refuses another certificate until the person trusts it', a
   await stranger.close();
 });
 
-test('a console goes through a proxy whatever words it says yes in', async () => {
-  const proxy = await startHttpProxy({ answer: 'HTTP/1.1 200 OK\r\n\r\n' });
+test('a panel that only its proxy can reach is added and opened, whatever words the proxy says yes in', async () => {
+  const host = 'panel.inside';
+  const { port } = new URL(panel.url);
+  const proxy = await startHttpProxy({ answer: 'HTTP/1.1 200 OK\r\n\r\n', names: { [host]: '127.0.0.1' } });
   await Proxies.add('proxy', '127.0.0.1', proxy.port, 0, '', '', 'proxy');
-  await Panel.update('one', { title: 'one', secretKey: panel.key, groupId: '', proxyId: 'proxy' });
-  await open();
-  const { hostname: host, port } = new URL(panel.url);
+  const inside = { title: 'two', secretKey: panel.key, url: `http://${host}:${port}`, groupId: '' };
+  expect(await Panel.add({ ...inside, proxyId: 'proxy' }, 'two')).toMatchObject({ ok: true });
+  expect(await Panel.open('two')).toMatchObject({ ok: true });
   (await views()[0]?.options.dial({ host, port: Number(port), isSecure: false }))?.destroy();
-  expect(proxy.targets).toEqual([`${host}:${port}`]);
+  expect(proxy.targets).toEqual(Array(3).fill(`${host}:${port}`));
   await proxy.close();
 });
 
@@ -97,6 +99,7 @@ test('whatever it is called, a service of this machine is out of reach of a cons
   await Proxies.add('proxy', 'localhost', proxy.port, 2, '', '', 'proxy');
   await Panel.update('one', { title: 'one', secretKey: panel.key, groupId: '', proxyId: 'proxy' });
   await open();
+  proxy.targets.length = 0;
   const dial = (host: string, to = port) => views()[0]?.options.dial({ host, port: to, isSecure: false });
   for (const host of [name, 'localhost', '127.0.0.1', '::ffff:7f00:1'])
     await expect(dial(host), host).rejects.toThrow('不对面板开放');

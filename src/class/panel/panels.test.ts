@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
+import { startSocksProxy } from '../../../test/peers/proxies';
 import { RecordingShell } from '../../../test/peers/recording_shell';
 import { common, requireHandle } from '../../common/common';
 import { Panel as SavedPanel } from '../../entity/panel';
@@ -125,7 +126,8 @@ test('a list has pages, and is searched by title and address', async () => {
 });
 
 test('a file carries panels with all that they use to another installation, which binds them anew', async () => {
-  await Proxies.add('proxy', 'proxy', 1080, 2, 'u', 'secret', 'proxy');
+  const proxy = await startSocksProxy({ login: { username: 'u', password: 'secret' } });
+  await Proxies.add('proxy', proxy.host, proxy.port, 2, 'u', 'secret', 'proxy');
   await PanelGroup.add('office', 'office');
   await Panel.add(fields({ groupId: 'office', proxyId: 'proxy' }), 'one');
   const saved = await read('one');
@@ -159,7 +161,7 @@ test('a file carries panels with all that they use to another installation, whic
     ],
   });
   expect(await Panel.list()).toMatchObject({ data: { panels: [{ id }, { id: 'quick' }] } });
-  await quick.close();
+  await Promise.all([quick.close(), proxy.close()]);
   const { createdTime: _, updatedTime: __, ...same } = saved;
   expect(await read('one')).toMatchObject(same);
   expect(await PanelGroup.get('office')).toMatchObject({ data: { name: 'office' } });

@@ -26,14 +26,14 @@ export async function bindNewPanel(fields: PanelFields, givenId?: string): Promi
   const database = requireHandle('dataSource');
   requireFields(database, fields);
   const credentials = readCredentials(fields);
-  requireNewAddress(database, credentials.url);
+  requireNewAddress(database, credentials);
   // No transaction waits for a network: whatever else is saved meanwhile would be lost with it.
   const certificate = await bindAnew(credentials);
   return () => {
     const id = givenId || newId();
     database.transaction((tx) => {
       requireFields(tx, fields);
-      requireNewAddress(tx, credentials.url);
+      requireNewAddress(tx, credentials);
       const sort = lastPlace(tx, fields.groupId || '') + 1;
       saveRow(tx, Panel, { id, ...ownFields(fields), ...credentials, certificate, sort });
     });
@@ -132,16 +132,17 @@ function requireFields(tx: Transaction, { title, secretKey, groupId, proxyId }: 
   if (proxyId) readProxy(tx, proxyId);
 }
 
-function readCredentials({ secretKey, url }: PanelFields): PanelCredentials {
+function readCredentials({ secretKey, url, proxyId }: PanelFields): PanelCredentials {
   const key = readConnectionKey(secretKey);
   if (!key.url) throw new Refusal('解析url失败');
   if (!key.token) throw new Refusal('解析token失败');
-  return { url: url || key.url, secretKey, token: key.token };
+  return { url: url || key.url, secretKey, token: key.token, proxyId: proxyId || '' };
 }
 
-function requireNewAddress(tx: Transaction, url: string): void {
-  if (tx.select({ id: Panel.id }).from(Panel).where(eq(Panel.url, url)).get())
-    throw new Refusal('面板已存在');
+/** Behind another proxy the same address may be another panel's. */
+function requireNewAddress(tx: Transaction, { url, proxyId }: PanelCredentials): void {
+  const isSame = and(eq(Panel.url, url), eq(Panel.proxyId, proxyId));
+  if (tx.select({ id: Panel.id }).from(Panel).where(isSame).get()) throw new Refusal('面板已存在');
 }
 
 function lastPlace(tx: Transaction, groupId: string): number {

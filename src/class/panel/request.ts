@@ -1,16 +1,24 @@
 import { createCipheriv, createHash, randomBytes } from 'node:crypto';
 import { request as httpRequest } from 'node:http';
-import { connect, type Socket } from 'node:net';
+import type { Socket } from 'node:net';
 import { buildSettings } from '../../common/build_settings';
+import { requireHandle } from '../../common/common';
+import { messageOf } from '../../common/errors';
 import { isPlainRecord } from '../../rules/records';
+import { untilAborted } from '../local/deadline';
 import { parseJson } from '../parse_json';
+import type { ProxyServer } from '../proxy/proxy_socket';
+import { readProxy, toServer } from '../proxy/saved_proxies';
 import { type CertificateMemory, openSecurely, UnknownCertificate } from './certificate';
+import { connectTo } from './connect';
 import { PanelRequestError } from './errors';
 
 export interface PanelCredentials {
   url: string;
   secretKey: string;
   token: string;
+  /** The saved proxy that leads to the panel; empty for none. */
+  proxyId: string;
 }
 
 export type Endpoint = 'bind' | 'tmpUrl' | 'sysloads';
@@ -25,7 +33,7 @@ const LONGEST_MESSAGE = 500;
 
 /** Asks one endpoint of a panel, over a connection of its own, and gives the data of the answer. */
 export async function askPanel(
-  { url, secretKey, token }: PanelCredentials,
+  { url, secretKey, token, proxyId }: PanelCredentials,
   endpoint: Endpoint,
   certificates: CertificateMemory,
   canceled: AbortSignal,
@@ -34,7 +42,8 @@ export async function askPanel(
   const address = addressOf(url, endpoint);
   const tokenCrypt = createTokenCrypt(token);
   const body = JSON.stringify({ ...(endpoint === 'bind' && { secretKey }), tokenCrypt });
-  const { status, text, certificate } = await exchange(address, body, certificates.known(), canceled);
+  const way = { address, proxy: readServer(proxyId), known: certificates.known() };
+  const { status, text, certificate } = await exchange(way, body, canceled);
   if (status !== 200) throw new PanelRequestError(`面板请求失败（HTTP ${status}）`);
   const data = readEnvelope(text, [secretKey, token, tokenCrypt]);
   if (certificate && !certificates.known()) certificates.remember(certificate);
@@ -76,6 +85,22 @@ export function createTokenCrypt(token: string): string {
   return Buffer.concat([vector, ...sealed, cipher.getAuthTag()]).toString('base64');
 }
 
+/** Read anew each time, so that a change takes effect at once. */
+function readServer(proxyId: string): ProxyServer | undefined {
+  try {
+    return proxyId ? toServer(readProxy(requireHandle('dataSource'), proxyId)) : undefined;
+  } catch (error) {
+    throw new PanelRequestError(messageOf(error));
+  }
+}
+
+interface Way {
+  address: URL;
+  proxy: ProxyServer | undefined;
+  /** The certificate that the panel is known by; empty for none. */
+  known: string;
+}
+
 interface Answer {
   status: number;
   text: string;
@@ -83,12 +108,12 @@ interface Answer {
   certificate: string | undefined;
 }
 
-async function exchange(address: URL, body: string, known: string, canceled: AbortSignal): Promise<Answer> {
+async function exchange(way: Way, body: string, canceled: AbortSignal): Promise<Answer> {
   const limit = AbortSignal.timeout(LIMIT_MS);
   const signal = AbortSignal.any([canceled, limit]);
   try {
-    const { socket, certificate } = await open(address, known, signal);
-    const answer = await post(address, body, socket, signal);
+    const { socket, certificate } = await open(way, signal);
+    const answer = await post(way.address, body, socket, signal);
     canceled.throwIfAborted();
     return { ...answer, certificate };
   } catch (error) {
@@ -104,10 +129,13 @@ async function exchange(address: URL, body: string, known: string, canceled: Abo
   }
 }
 
-async function open({ protocol, hostname, port }: URL, known: string, signal: AbortSignal) {
+async function open({ address, proxy, known }: Way, signal: AbortSignal) {
+  const { protocol, hostname } = address;
   const host = hostname.replace(/^\[|\]$/g, '');
-  if (protocol === 'https:') return openSecurely({ host, port: Number(port || 443) }, known, signal);
-  return { socket: connect({ host, port: Number(port || 80) }), certificate: undefined };
+  const port = Number(address.port || (protocol === 'https:' ? 443 : 80));
+  const socket = await untilAborted(signal, connectTo(host, port, proxy, signal));
+  if (protocol === 'https:') return openSecurely({ host, port, socket }, known, signal);
+  return { socket, certificate: undefined };
 }
 
 /** Redirects are not followed: the key must not travel to another address. */
@@ -124,6 +152,8 @@ function post({ host, pathname }: URL, body: string, socket: Socket, signal: Abo
       createConnection: () => socket,
       signal,
     });
+    // One that has come through a proxy rests, and Node's client waits for it.
+    request.once('socket', () => socket.resume());
     request.on('error', reject).on('response', (response) => {
       readWhole(response).then(
         (text) => resolve({ status: response.statusCode ?? 0, text }),
