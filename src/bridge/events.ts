@@ -58,7 +58,7 @@ export interface EventPayloads {
   monitoring: SshStatusEvent;
   /** What happens in the agent's runs. Of each run in order, but its first event can come late. */
   agent: AgentEventDTO;
-  /** One round over all panels that are watched. */
+  /** What some of the watched panels have answered. */
   panel_loads: PanelLoads[];
   /** The key of a console that the person has closed as a window of the system. */
   panel_closed: string;

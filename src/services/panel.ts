@@ -12,6 +12,7 @@ import { stopWatchingLoads, watchLoads } from '../class/panel/loads';
 import { openPanel } from '../class/panel/open_panel';
 import { exportPanels, importPanels } from '../class/panel/panel_file';
 import {
+  addInstalledPanel,
   addPanel,
   deletePanel,
   deletePanels,
@@ -27,6 +28,11 @@ import { answer, ServiceBase } from './base';
 export class Panel extends ServiceBase {
   static add(fields: PanelFields, id?: string) {
     return answer(() => addPanel(fields, id));
+  }
+
+  /** For a panel that has just been installed, and may not be reached yet. */
+  static addInstalled(fields: PanelFields) {
+    return answer(() => addInstalledPanel(fields));
   }
 
   static update(id: string, fields: PanelFields) {
@@ -77,7 +83,7 @@ export class Panel extends ServiceBase {
     return answer(() => openPanel(id, bounds));
   }
 
-  /** Each round over these panels then comes on `panel_loads`. */
+  /** What these panels answer then comes on `panel_loads`, again and again. */
   static startSyncLoads(ids: string[] = []) {
     return answer(() => watchLoads(ids));
   }

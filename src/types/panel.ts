@@ -73,7 +73,7 @@ export interface PanelFigures {
   sys?: { platform?: string; platformVersion?: string; kernel?: string; runtime?: number; publicIp?: string };
 }
 
-/** What one panel answered in a round. */
+/** What a panel has answered last. */
 export type PanelLoads =
   | { id: string; status: 'success'; data?: PanelFigures; message: string }
   | { id: string; status: 'error'; message: string; code: PanelErrorCode };

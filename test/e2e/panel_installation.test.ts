@@ -112,6 +112,8 @@ test('the panel is installed on a server, saved, and told with its login', async
   await button('确定').click();
 
   prepare('succeeds');
+  // A firewall still keeps everybody out.
+  await panel.close();
   await install();
   const lines = dialog('安装面板').getByRole('listitem');
   await lines.first().waitFor();
@@ -124,7 +126,10 @@ test('the panel is installed on a server, saved, and told with its login', async
   ]);
   expect(await findBarriers(page)).toEqual([]);
   await closeTerminal();
-  await page.getByRole('article', { name: '北京' }).getByText('负载').waitFor();
+  const card = page.getByRole('article', { name: '北京' });
+  await card.getByText('无法连接面板').waitFor();
+  panel = await startPanel({ port: Number(new URL(panel.url).port), token: panel.token });
+  await card.getByText('负载').waitFor();
   const hosts = await page.evaluate(() => window.terminal.flatList());
   expect(hosts).toMatchObject({ data: [{ name: '北京', host, port }] });
 });

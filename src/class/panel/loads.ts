@@ -6,15 +6,15 @@ import type { SavedPanel } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../local/caller';
 import { clientOf } from './clients';
 import { PanelRequestError } from './errors';
-import { MonitorScheduler, type PollTarget } from './load_rounds';
+import { MonitorScheduler, type PollTarget } from './monitor_scheduler';
 import { findPanels, getPanel } from './panels';
 
 const scheduler = lazy(() => {
-  const rounds = new MonitorScheduler();
+  const polling = new MonitorScheduler();
   // The cards that wanted to know have gone.
-  onLocalIpcInvalidated(() => rounds.stop());
-  onQuit('panel loads', () => rounds.stop());
-  return rounds;
+  onLocalIpcInvalidated(() => polling.stop());
+  onQuit('panel loads', () => polling.stop());
+  return polling;
 });
 
 /** Tells the page the loads of these panels, and of no others, until it is stopped. */
@@ -30,7 +30,7 @@ export function stopWatchingLoads(): void {
   scheduler().stop();
 }
 
-/** Read anew in each round, so that a change or a deletion takes effect with the next. */
+/** Read anew for each question, so that a change or a deletion takes effect with the next. */
 function toTarget({ id }: SavedPanel): PollTarget {
   return {
     id,

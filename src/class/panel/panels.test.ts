@@ -5,6 +5,7 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
 import { startSocksProxy } from '../../../test/peers/proxies';
 import { RecordingShell } from '../../../test/peers/recording_shell';
+import { until } from '../../../test/peers/until';
 import { common, requireHandle } from '../../common/common';
 import { Panel as SavedPanel } from '../../entity/panel';
 import { Panel, PanelGroup } from '../../services/panel';
@@ -179,4 +180,19 @@ test('a certificate that has changed takes a person to accept it', async () => {
   expect(await Panel.rebind('one', true)).toMatchObject({ ok: true });
   expect(await Panel.rebind('one')).toMatchObject({ ok: true });
   await other.close();
+});
+
+test('a panel that was installed anew takes the place of the one before, and is bound once it can be reached', async () => {
+  await Panel.add(fields(), 'one');
+  const { port } = new URL(panel.url);
+  await panel.close();
+  const other = { secretKey: keyOf(`${panel.url}|${'x'.repeat(40)}`), title: 'again' };
+  expect(await Panel.addInstalled(fields(other))).toMatchObject({ ok: true });
+  expect(await Panel.list()).toMatchObject({ data: { panels: [{ id: 'one', ...other }], total: 1 } });
+  panel = await startPanel({ port: Number(port), token: 'x'.repeat(40) });
+  await Panel.startSyncLoads(['one']);
+  await until(() =>
+    expect(panel.asked.map(([endpoint]) => endpoint)).toEqual(['sysloads', 'bind', 'sysloads']),
+  );
+  await Panel.stopSyncLoads();
 });

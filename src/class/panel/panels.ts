@@ -41,6 +41,23 @@ export async function bindNewPanel(fields: PanelFields, givenId?: string): Promi
   };
 }
 
+/**
+ * Saves a panel that has just been installed. Its key is told only once, so it is kept though the panel's port may not
+ * be open yet: the first question that reaches the panel binds it. One that was saved at this address has gone.
+ */
+export function addInstalledPanel(fields: PanelFields): void {
+  const database = requireHandle('dataSource');
+  const credentials = readCredentials(fields);
+  const id = database.transaction((tx) => {
+    requireFields(tx, fields);
+    const { id = newId() } = findAtAddress(tx, credentials) ?? {};
+    const sort = lastPlace(tx, fields.groupId || '') + 1;
+    saveRow(tx, Panel, { id, ...ownFields(fields), ...credentials, certificate: '', sort });
+    return id;
+  });
+  clientOf({ id, ...credentials });
+}
+
 /** How the panel is reached follows from its key alone: without a new one its address stays. */
 export async function updatePanel(id: string, fields: PanelFields): Promise<void> {
   const database = requireHandle('dataSource');
@@ -139,10 +156,14 @@ function readCredentials({ secretKey, url, proxyId }: PanelFields): PanelCredent
   return { url: url || key.url, secretKey, token: key.token, proxyId: proxyId || '' };
 }
 
+function requireNewAddress(tx: Transaction, credentials: PanelCredentials): void {
+  if (findAtAddress(tx, credentials)) throw new Refusal('面板已存在');
+}
+
 /** Behind another proxy the same address may be another panel's. */
-function requireNewAddress(tx: Transaction, { url, proxyId }: PanelCredentials): void {
+function findAtAddress(tx: Transaction, { url, proxyId }: PanelCredentials): { id: string } | undefined {
   const isSame = and(eq(Panel.url, url), eq(Panel.proxyId, proxyId));
-  if (tx.select({ id: Panel.id }).from(Panel).where(isSame).get()) throw new Refusal('面板已存在');
+  return tx.select({ id: Panel.id }).from(Panel).where(isSame).get();
 }
 
 function lastPlace(tx: Transaction, groupId: string): number {

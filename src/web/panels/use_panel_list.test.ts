@@ -17,7 +17,7 @@ const list = vi.fn(async (_group: string, page: number, size: number, _search: s
 });
 const startSyncLoads = vi.fn();
 const stopSyncLoads = vi.fn();
-let tell: (round: PanelLoads[]) => void;
+let tell: (answers: PanelLoads[]) => void;
 const panel_loads_callbacks = {
   on: (listener: typeof tell) => {
     tell = listener;

@@ -52,8 +52,8 @@ export function usePanelList() {
   }
 
   onScopeDispose(
-    window.panel_loads_callbacks.on((round) => {
-      loads.value = new Map([...loads.value, ...round.map((one) => [one.id, one] as const)]);
+    window.panel_loads_callbacks.on((answers) => {
+      loads.value = new Map([...loads.value, ...answers.map((one) => [one.id, one] as const)]);
     }),
   );
   watch(isNear, (near) => (near ? void reload() : watchLoads()), { immediate: true });
