@@ -1,8 +1,8 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
-import type { AgentToolResult } from '../../tools/tool';
 import { requireOwnTarget, withCode } from '../call_checks';
 import type { LocalNativeCallContext } from '../call_context';
+import { failedResult } from '../failed_result';
 import { type HostPlatform, hostPlatform } from '../host';
 import { type NativeRunner, UnfinishedNativeRun } from '../native_run';
 import type { PreparedNativeOperation } from '../prepared_operation';
@@ -132,12 +132,6 @@ function requireOwnPlatform(
   const isOwn = environmentKind === 'native' && !distribution && platform === host && machine === host;
   if (!host || !isOwn) throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   return host;
-}
-
-function failedResult(code: LocalAgentContextCode): AgentToolResult {
-  const stopped = { LOCAL_AGENT_CANCELLED: 'cancelled', LOCAL_AGENT_TIMED_OUT: 'timed_out' };
-  const status = stopped[code as keyof typeof stopped] ?? 'failed';
-  return { ok: false, error: code, data: { status, code } };
 }
 
 const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -1,0 +1,32 @@
+import type { AgentFileChangeStore } from '../records/file_changes';
+import type { LocalNativeCallContext } from './call_context';
+import { prepareNativeCommand } from './command';
+import { runLocalNativeProcess } from './native_runner';
+import type { PreparedNativeOperation } from './prepared_operation';
+import { prepareNativeSystemOperation } from './queries/operation';
+import { NATIVE_SYSTEM_TOOL_NAMES } from './queries/queries';
+import { prepareNativeResourceContext } from './resource_context';
+
+export type PrepareCall = (
+  context: LocalNativeCallContext,
+  request: Record<string, unknown>,
+  /** Where changes of files are written down. */
+  files: AgentFileChangeStore,
+) => Promise<PreparedNativeOperation>;
+
+type Preparers = ReadonlyMap<string, PrepareCall>;
+
+const NATIVE: Preparers = new Map<string, PrepareCall>([
+  ['native_resource_context', prepareNativeResourceContext],
+  ['local_command_exec', (context, request) => prepareNativeCommand(context, request)],
+  ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    (context, request) =>
+      prepareNativeSystemOperation(context, name, request, { run: runLocalNativeProcess }),
+  ]),
+]);
+
+/** What resolves the calls of each tool, by the kind of environment that they are for. */
+export const CALL_PREPARERS: Partial<
+  Record<LocalNativeCallContext['environment']['environmentKind'], Preparers>
+> = { native: NATIVE };

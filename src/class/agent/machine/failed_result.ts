@@ -1,0 +1,12 @@
+import type { LocalAgentContextCode } from '../../../rules/local_agent_codes';
+import type { AgentToolResult } from '../tools/tool';
+
+const STOPPED: Partial<Record<LocalAgentContextCode, string>> = {
+  LOCAL_AGENT_CANCELLED: 'cancelled',
+  LOCAL_AGENT_TIMED_OUT: 'timed_out',
+};
+
+/** Of a call that has changed nothing. */
+export function failedResult(code: LocalAgentContextCode): AgentToolResult {
+  return { ok: false, error: code, data: { status: STOPPED[code] ?? 'failed', code } };
+}

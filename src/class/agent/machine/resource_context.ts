@@ -1,0 +1,42 @@
+import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
+import { requireOwnTarget } from './call_checks';
+import type { LocalNativeCallContext } from './call_context';
+import { failedResult } from './failed_result';
+import type { PreparedNativeOperation } from './prepared_operation';
+import { invalidInput, readFields } from './queries/request';
+import { prepareNativeDirectory } from './working_folder';
+
+/** Tells the model where it works, and what it may do there. */
+export async function prepareNativeResourceContext(
+  context: LocalNativeCallContext,
+  request: unknown,
+): Promise<PreparedNativeOperation> {
+  const { snapshot, environment } = context;
+  const {
+    targetRef,
+    cwd: asked,
+    cwdIdentity: known,
+  } = readFields(request, ['targetRef', 'cwd', 'cwdIdentity']);
+  if (asked !== undefined && typeof asked !== 'string') throw invalidInput();
+  requireOwnTarget(targetRef, snapshot);
+  const { cwd, cwdIdentity, reach, assertCurrent } = await prepareNativeDirectory(context, {
+    cwd: asked,
+    cwdIdentity: known,
+  });
+  const { target, initialCwd, permissionMode, sessionId } = snapshot;
+  return {
+    arguments: { targetRef: { ...target }, cwd, cwdIdentity },
+    reach,
+    assertCurrent,
+    async execute(signal) {
+      try {
+        await reach(signal);
+        assertCurrent();
+        if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
+      } catch (error) {
+        return failedResult(localAgentContextErrorCode(error));
+      }
+      return { ok: true, data: { target, environment, cwd, initialCwd, permissionMode, sessionId } };
+    },
+  };
+}
