@@ -1,6 +1,7 @@
 import type { AgentFileChangeStore } from '../records/file_changes';
 import type { LocalNativeCallContext } from './call_context';
 import { prepareNativeCommand } from './command';
+import { NATIVE_FILE_TOOL_NAMES, prepareNativeFileOperation } from './files/operation';
 import { runLocalNativeProcess } from './native_runner';
 import type { PreparedNativeOperation } from './prepared_operation';
 import { prepareNativeSystemOperation } from './queries/operation';
@@ -23,6 +24,10 @@ const NATIVE: Preparers = new Map<string, PrepareCall>([
     name,
     (context, request) =>
       prepareNativeSystemOperation(context, name, request, { run: runLocalNativeProcess }),
+  ]),
+  ...NATIVE_FILE_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    (context, request, store) => prepareNativeFileOperation(context, name, request, { store }),
   ]),
 ]);
 

@@ -1,0 +1,42 @@
+/** Where a run works on this machine, and a command there that no other tool covers. */
+import { localTool } from './local_tool';
+
+export const nativeResourceContextTool = localTool({
+  name: 'native_resource_context',
+  description:
+    '读取当前本机任务实际执行环境、Shell、工作目录及冻结权限。目录不是授权根；不读取人工终端后续状态。',
+  properties: {},
+  version: '1.0.0',
+  executionClass: 'read',
+  capability: 'resource.context',
+  timeoutMs: 5000,
+  refusal: { ok: false, error: 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE' },
+});
+
+const DENIED = 'LOCAL_AGENT_PERMISSION_DENIED';
+
+export const nativeCommandExecTool = localTool({
+  name: 'local_command_exec',
+  description: [
+    '仅在专用工具无法完成时，在选定本机环境独立执行非交互前台命令；',
+    'missingCapability说明专用工具缺少的能力，cwd明确指定启动目录，相对目录基于本次会话初始目录解析。',
+    '以当前系统账户运行，可访问目录外文件和网络，cwd不是沙箱。',
+    '不继承人工终端Profile、别名或激活环境，不支持stdin交互、后台服务或提权；',
+    '停止会清理本次受管进程，但不撤回已发生的副作用。',
+  ].join(''),
+  properties: {
+    command: { type: 'string', minLength: 1, maxLength: 8192 },
+    cwd: { type: 'string', minLength: 1, maxLength: 32_768 },
+    missingCapability: { type: 'string', minLength: 1, maxLength: 500 },
+    timeoutMs: { type: 'integer', minimum: 1000, maximum: 120_000, default: 30_000 },
+    maxOutputChars: { type: 'integer', minimum: 1024, maximum: 262_144, default: 65_536 },
+  },
+  required: ['command', 'cwd', 'missingCapability'],
+  version: '3.0.0',
+  executionClass: 'arbitrary_command',
+  approvalScopes: ['once'],
+  capability: 'command.exec',
+  // The command's own limit comes first, with what its end may take.
+  timeoutMs: 127_000,
+  refusal: { ok: false, error: DENIED, data: { status: 'failed', code: DENIED } },
+});

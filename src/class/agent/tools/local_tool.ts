@@ -1,0 +1,59 @@
+/** What all tools have in common that work on this machine. */
+import type { AgentCapability } from '../../../rules/agent_capabilities';
+import type { LocalExecutionClass } from '../../../rules/agent_permissions';
+import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../resources/adapters';
+import type { LocalAgentPreparedCall } from '../run/local_execution';
+import type { AgentTool, AgentToolDefinition, AgentToolResult } from './tool';
+
+interface LocalTool extends Pick<AgentTool, 'version' | 'timeoutMs' | 'parallelSafe' | 'approvalScopes'> {
+  name: string;
+  description: string;
+  properties: Record<string, object>;
+  required?: readonly string[];
+  executionClass: LocalExecutionClass;
+  capability: AgentCapability;
+  /** Of a call that wasn't prepared for the tool. */
+  refusal: AgentToolResult;
+  isPrepared?: (prepared: LocalAgentPreparedCall) => boolean;
+}
+
+const RISKS = {
+  read: 'read',
+  bounded_mutation: 'write',
+  high_impact: 'destructive',
+  arbitrary_command: 'destructive',
+  forbidden: 'destructive',
+} as const satisfies Record<LocalExecutionClass, AgentTool['risk']>;
+
+/** It only carries out what was prepared, and never reads what the model has written. */
+export function localTool({
+  name,
+  description,
+  properties,
+  required = [],
+  executionClass,
+  capability,
+  refusal,
+  isPrepared = ({ call }) => call.tool.name === name,
+  ...tool
+}: LocalTool): AgentTool {
+  const parameters: AgentToolDefinition['parameters'] = {
+    type: 'object',
+    properties,
+    ...(required.length > 0 && { required: [...required] }),
+    additionalProperties: false,
+  };
+  return {
+    ...tool,
+    definition: { name, description, parameters },
+    risk: RISKS[executionClass],
+    localExecutionClass: executionClass,
+    targetKinds: ['local'],
+    requiredCapabilities: [capability],
+    executionAdapterIds: [LOCAL_NATIVE_ADAPTER.id, LOCAL_WSL_ADAPTER.id],
+    async execute({ targetRef, localPermission, signal }) {
+      const isMeant = targetRef?.kind === 'local' && localPermission && isPrepared(localPermission);
+      return isMeant ? localPermission.execute(signal) : refusal;
+    },
+  };
+}
