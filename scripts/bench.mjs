@@ -7,6 +7,7 @@ await prepare();
 const { runnerImport } = await import('vite');
 const [, build = ''] = readFileSync(join(root, 'dist/current'), 'utf8').split('\n');
 process.env.VITE_THREADS = join(root, 'dist', build, 'main');
+process.env.VITE_NATIVE_PROGRAM = join(process.env.VITE_THREADS, 'native.cjs');
 const wanted = process.argv.slice(2);
 for (const file of readdirSync(join(root, 'bench')).filter((name) => name.includes('.bench.'))) {
   if (wanted.length > 0 && !wanted.some((name) => file.startsWith(name))) continue;

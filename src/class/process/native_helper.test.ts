@@ -103,3 +103,25 @@ test('a machine that slept does not take what works for hung', async () => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 700);
   await renamed;
 });
+
+test('one process stands ready as long as somebody wants it to', async () => {
+  const others = processes();
+  const own = () => processes().filter((process) => !others.includes(process));
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const letGo = [helper.keepReady(), helper.keepReady()];
+    await helper.isAvailable();
+    letGo[0]?.();
+    letGo[0]?.();
+    vi.advanceTimersByTime(120_000);
+    const [pid, ...more] = own();
+    expect(more).toEqual([]);
+    await helper.change('rename', request('old', 'new'), { signal });
+    expect(own()).toEqual([pid]);
+    letGo[1]?.();
+    vi.advanceTimersByTime(60_000);
+    await until(() => expect(own()).toEqual([]));
+  } finally {
+    vi.useRealTimers();
+  }
+});

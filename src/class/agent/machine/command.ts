@@ -10,7 +10,7 @@ import { powerShellArguments } from './powershell';
 import type { PreparedNativeOperation } from './prepared_operation';
 import { buildNativeProcessEnvironment } from './process_environment';
 import { ProcessPlaces } from './process_places';
-import { invalidInput, readFields, requireInteger } from './queries/request';
+import { invalidInput, readFields, requireInteger } from './request';
 import { type NativeDirectory, prepareNativeDirectory } from './working_folder';
 
 const MAX_COMMAND_LENGTH = 8192;

@@ -3,7 +3,7 @@ import { requireOwnTarget } from './call_checks';
 import type { LocalNativeCallContext } from './call_context';
 import { failedResult } from './failed_result';
 import type { PreparedNativeOperation } from './prepared_operation';
-import { invalidInput, readFields } from './queries/request';
+import { invalidInput, readFields } from './request';
 import { prepareNativeDirectory } from './working_folder';
 
 /** Tells the model where it works, and what it may do there. */

@@ -11,7 +11,7 @@ import { redactAgentText } from '../../policy/redaction';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { decodeUtf8Page } from '../../tools/utf8_page';
 import { hostPlatform, pathsOf } from '../host';
-import { requireInteger } from '../queries/request';
+import { requireInteger } from '../request';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { MAX_WHOLE_BYTES, readPart, readWhole } from './reading';

@@ -3,7 +3,7 @@ import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes'
 import type { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentToolResult } from '../../tools/tool';
 import type { LocalNativeCallContext } from '../call_context';
-import type { Fields } from '../queries/request';
+import type { Fields } from '../request';
 import type { BoundNode } from './bound_node';
 
 export interface FileCall {

@@ -9,7 +9,7 @@ import type { LocalNativeCallContext } from '../call_context';
 import { hostPlatform, pathsOf } from '../host';
 import { UnfinishedNativeRun } from '../native_run';
 import type { PreparedNativeOperation } from '../prepared_operation';
-import { type Fields, invalidInput, readFields } from '../queries/request';
+import { type Fields, invalidInput, readFields } from '../request';
 import { prepareNativeDirectory } from '../working_folder';
 import { BoundNode, changed } from './bound_node';
 import { listTool, readTool, statTool } from './browsing';

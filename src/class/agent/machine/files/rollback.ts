@@ -3,7 +3,7 @@ import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { AgentFileChangeRow } from '../../records/file_changes';
 import type { AgentToolResult } from '../../tools/tool';
-import { type Fields, invalidInput } from '../queries/request';
+import { type Fields, invalidInput } from '../request';
 import { BoundNode, changed } from './bound_node';
 import { requireOwnFacts } from './change_facts';
 import { nativeFileErrorCode } from './error_codes';

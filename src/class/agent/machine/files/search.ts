@@ -9,7 +9,7 @@ import { LocalFileError, localFileErrorCode } from '../../../local/path';
 import { redactAgentText } from '../../policy/redaction';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { hostPlatform, pathsOf } from '../host';
-import { invalidInput, requireInteger } from '../queries/request';
+import { invalidInput, requireInteger } from '../request';
 import { type BoundNode, changed, isSameState } from './bound_node';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';

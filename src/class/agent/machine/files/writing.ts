@@ -7,7 +7,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { holdsRedactionMark, redactAgentText } from '../../policy/redaction';
 import type { AgentFileChangeRow } from '../../records/file_changes';
 import type { AgentToolResult } from '../../tools/tool';
-import { invalidInput } from '../queries/request';
+import { invalidInput } from '../request';
 import { type BoundNode, changed } from './bound_node';
 import { type ChangeFacts, changeIdOf, factsOf, intentOf, isDigest, readFacts } from './change_facts';
 import { nativeFileErrorCode } from './error_codes';

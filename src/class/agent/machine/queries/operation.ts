@@ -9,10 +9,10 @@ import type { PreparedNativeOperation } from '../prepared_operation';
 import { buildNativeProcessEnvironment } from '../process_environment';
 import { ProcessPlaces } from '../process_places';
 import { type ProgramLookup, resolveNativeExecutable } from '../program_lookup';
+import { invalidInput, readFields } from '../request';
 import { type NativeDirectory, prepareNativeDirectory } from '../working_folder';
 import { NATIVE_QUERIES, type NativeQuery, type NativeSystemToolName } from './queries';
 import { QueryRun } from './query_run';
-import { invalidInput, readFields } from './request';
 
 /** More would make the machine slow that they are to tell about. */
 const MAX_ACTIVE_QUERIES = 4;

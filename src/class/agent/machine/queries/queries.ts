@@ -1,6 +1,8 @@
 /** What the agent can ask about this machine. Each asks the same of the system every time, and picks from that. */
 import { arch, availableParallelism, freemem, release, totalmem, uptime } from 'node:os';
 import { CONTROL } from '../../../local/checks';
+import { type Fields, invalidInput, requireInteger } from '../request';
+import { PAGE_FIELDS, pageOf, requirePage } from './page';
 import {
   type NativePortRow,
   type PortProtocol,
@@ -15,7 +17,6 @@ import {
 } from './process_rows';
 import { PORT_PROGRAMS, PROCESS_PROGRAM } from './programs';
 import type { QueryRun } from './query_run';
-import { type Fields, invalidInput, PAGE_FIELDS, pageOf, requireInteger, requirePage } from './request';
 import { readToolVersions, VERSIONED_TOOLS, type VersionedTool } from './tool_versions';
 import { PORT_SCRIPT, PROCESS_SCRIPT } from './windows_scripts';
 
