@@ -76,7 +76,7 @@ export class NativeHelper {
   /** Has one process stand ready, so that nobody waits for its start. Gives the way to let it go. */
   keepReady(): () => void {
     this.#keepers += 1;
-    if (this.#idle.size === 0) void this.isAvailable();
+    if (this.#idle.size === 0) this.giveBack(this.take());
     let isKept = true;
     return () => {
       if (isKept) this.#keepers -= 1;
