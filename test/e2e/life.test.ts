@@ -76,6 +76,8 @@ function browserProcess(): number {
 
 test('whatever is killed, nothing stays behind and the next start works', async () => {
   const first = await startProgram({ home, display });
+  // `pkill node` is how people end a server of theirs.
+  expect(readFileSync(`/proc/${first.process.pid}/comm`, 'utf8')).toBe('kv-term\n');
   first.process.kill('SIGKILL');
   await expect.poll(processes).toEqual([]);
 
