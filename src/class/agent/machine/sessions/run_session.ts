@@ -1,6 +1,5 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../types/local_agent_session';
-import { nativeHelper } from '../../../process/native_helper';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalAgentOperation, LocalAgentOutcome } from '../../run/local_execution';
 import { UnfinishedNativeRun } from '../native_run';
@@ -18,8 +17,6 @@ export class LocalRunSession {
   /** Those of which something may still be at work, each until its outcome is noted. */
   private readonly open = new Map<string, { cancel(): void; noted: Promise<void> }>();
   private closing: Promise<void> | undefined;
-  /** The start of one takes longer than most commands. */
-  private readonly letHelperGo = nativeHelper.keepReady();
   /** It was to end while something of it may still have been at work. */
   private isOverdue = false;
   private isTold = true;
@@ -95,7 +92,6 @@ export class LocalRunSession {
 
   private close(outcome: LocalAgentOutcome, reason: LocalAgentContextCode | null): void {
     this.state = 'closed';
-    this.letHelperGo();
     this.publishOrNote(reason, this.isUnknown ? 'unknown' : outcome);
   }
 
