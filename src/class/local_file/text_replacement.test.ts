@@ -179,11 +179,11 @@ test.runIf(canMount())('on a full disk the old text stays', async () => {
 });
 
 /** In this process, so that the other program's turn comes exactly before the swap. */
-function replaceHere(meanwhile?: () => void): void {
+function replaceHere(meanwhile?: () => void, changes?: Partial<LocalTextReplaceRequest>): void {
   const home = process.cwd();
   vi.mocked(copyExtendedAttributes).mockImplementationOnce(() => meanwhile?.());
   try {
-    replaceText(request());
+    replaceText(request(changes));
   } finally {
     process.chdir(home);
   }
@@ -200,6 +200,17 @@ test.each<[what: string, theirs: string, put: () => void]>([
   };
   expect(() => replaceHere(meanwhile)).toThrow('LOCAL_FILE_CHANGED');
   expect(content()).toEqual({ notes: theirs, 'notes.part': 'new' });
+});
+
+test('what was written only for a replacement goes when that is refused', () => {
+  rmSync(at('notes.part'));
+  const agentStage = { ...stageOf('new'), backup: at('notes.before') };
+  const overwrite = () => {
+    expect(Object.keys(content()).sort()).toEqual(['notes', 'notes.before', 'notes.part']);
+    writeFileSync(at('notes'), 'theirs');
+  };
+  expect(() => replaceHere(overwrite, { agentStage })).toThrow('LOCAL_FILE_CHANGED');
+  expect(content()).toEqual({ notes: 'theirs' });
 });
 
 test.each([

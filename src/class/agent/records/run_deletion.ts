@@ -2,6 +2,7 @@ import { type AnyColumn, and, asc, eq, inArray, type SQL, sql } from 'drizzle-or
 import { Refusal } from '../../../common/errors';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import type { Transaction } from '../../database/open';
+import { removeBackups } from '../machine/files/backups';
 import { agentDatabase, withAgentTransaction } from './database';
 import { workWithTexts } from './long_texts';
 import { DatabaseAgentMemoryStore } from './memory/store';
@@ -78,6 +79,7 @@ export async function deleteLeftRows(): Promise<DeletedRunRows> {
 }
 
 async function deleteDependents(runIds: string[], deleted: DeletedRunRows): Promise<void> {
+  await removeBackups(runIds);
   const left = runIds.flatMap((runId) => RUN_DEPENDENTS.map((dependents) => ({ runId, ...dependents })));
   await inSlices(() => {
     const next = left.at(-1);

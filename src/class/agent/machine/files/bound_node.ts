@@ -1,6 +1,7 @@
 import { type BigIntStats, lstatSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { systemPath } from '../../../../common/byte_names';
+import type { LocalFileNativeIdentity } from '../../../../types/local_file_identity';
 import type { LocalSearchNodeInfo } from '../../../../types/local_pinned_directory';
 import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
@@ -56,6 +57,23 @@ export class BoundNode {
   get present(): BigIntStats {
     if (!this.info) throw new LocalFileError('LOCAL_FILE_NOT_FOUND');
     return this.info;
+  }
+
+  /** By which the helper knows it again at the last moment. */
+  get identity(): LocalFileNativeIdentity {
+    const { dev, ino, mode, size, mtimeNs, ctimeNs } = this.present;
+    return {
+      device: String(dev),
+      inode: String(ino),
+      modifiedNs: String(mtimeNs),
+      changedNs: String(ctimeNs),
+      mode: String(mode),
+      size: String(size),
+      parentDevice: String(this.parent.dev),
+      parentInode: String(this.parent.ino),
+      parentPath: this.parentPath,
+      windowsAttributes: null,
+    };
   }
 
   /** For one that may be changed. */

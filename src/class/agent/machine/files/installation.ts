@@ -21,6 +21,9 @@ export interface Installation {
   backup: string | null;
 }
 
+/** What is expected of the old file where there is none. */
+const NOTHING = { inode: '', modifiedNs: '', changedNs: '', mode: '', size: '0' };
+
 /** Whole or not at all, and only in the place of the very file that was looked at. */
 async function install(
   { node, oldDigest, content, backup }: Installation,
@@ -29,17 +32,15 @@ async function install(
   const { path, parentPath, parent, info } = node;
   const temporary = join(parentPath, `.kv-agent-${randomUUID()}.tmp`);
   const folder = { device: String(parent.dev), inode: String(parent.ino) };
+  const old = info ? node.identity : NOTHING;
   const request = {
+    ...old,
     target: path,
     temporary,
     create: info === null,
     digest: oldDigest,
     nextDigest: sha256(content),
-    inode: String(info?.ino),
-    modifiedNs: String(info?.mtimeNs),
-    changedNs: String(info?.ctimeNs),
-    mode: String(info?.mode),
-    size: Number(info?.size),
+    size: Number(old.size),
     parentDevice: folder.device,
     parentInode: folder.inode,
     agentStage: { root: parentPath, ...folder, contentBase64: content.toString('base64'), backup },

@@ -2,69 +2,20 @@ import {
   chmodSync,
   linkSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
-  readFileSync,
-  realpathSync,
   renameSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import { describe, expect, test } from 'vitest';
+import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
+import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { sha256 } from '../../../local_file/digest';
-import { AgentFileChangeStore } from '../../records/file_changes';
-import type { LocalNativeCallContext } from '../call_context';
-import { type NativeFileToolName, prepareNativeFileOperation } from './operation';
+import type { NativeFileToolName } from './operation';
 
-let handles: Handles;
-let folder = '';
-beforeEach(() => {
-  handles = openHandles();
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'kv-agent-files-')));
-  writeFileSync(at('notes'), 'old');
-});
-afterEach(() => {
-  vi.restoreAllMocks();
-  handles.close();
-  rmSync(folder, { recursive: true });
-});
-
-const at = (...names: string[]) => join(folder, ...names);
-const text = (name: string) => readFileSync(at(name), 'utf8');
-const store = new AgentFileChangeStore();
-const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
-const target = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
+const { target, store, at, context, prepare, names, text, carryOut } = nativeFiles();
 const { signal } = new AbortController();
-
-let calls = 0;
-/** A call of its own each time. */
-function context(fields: Partial<LocalNativeCallContext> = {}, session: object = {}): LocalNativeCallContext {
-  const snapshot = {
-    ...{ target, initialCwd: folder, pathStyle: 'posix', environmentKind: 'native' },
-    ...{ authorizationEpoch: 1, environmentRevision: 1, ...session },
-  };
-  return {
-    ...{ runId: 'run', operationId: `call-${calls++}`, snapshot, signal, assertCurrent() {} },
-    ...{ environment: { environmentKind: 'native' }, ...fields },
-  } as unknown as LocalNativeCallContext;
-}
-
-const prepare = (tool: NativeFileToolName, request: object, call = context()) =>
-  prepareNativeFileOperation(call, tool, request, { store });
-const carryOut = async (tool: NativeFileToolName, request: object, call = context()) =>
-  (await prepare(tool, request, call)).execute(signal);
-const write = (content: string, old: string | Buffer = 'old') => ({
-  path: 'notes',
-  content,
-  expectedSha256: sha256(old),
-});
-
-const failed = (error: string, status = 'failed') => ({ ok: false, error, data: { status } });
 
 describe('looking', () => {
   test('a path may lead out of the working folder, and what was resolved holds when it is prepared again', async () => {
@@ -146,13 +97,17 @@ describe('refused before anybody is asked', () => {
     ['INVALID_INPUT', 'native_file_read', { path: 'C:\\notes' }],
     ['INVALID_INPUT', 'native_file_read', { path: 'notes\n' }],
     ['INVALID_INPUT', 'native_file_read', { path: 'notes', limit: 65_537 }],
-    ['INVALID_INPUT', 'native_file_read', { path: 'notes', targetRef: { ...target, deviceId: id(3) } }],
+    [
+      'INVALID_INPUT',
+      'native_file_read',
+      { path: 'notes', targetRef: { ...target, deviceId: target.environmentId } },
+    ],
     ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '' }],
-    ['INVALID_INPUT', 'local_file_write_atomic', write('\0')],
-    ['INVALID_INPUT', 'local_file_write_atomic', write('\ud800')],
-    ['INVALID_INPUT', 'local_file_write_atomic', write('x'.repeat(65_537))],
-    ['INVALID_INPUT', 'local_file_write_atomic', write('password: hunter2')],
-    ['INVALID_INPUT', 'local_file_write_atomic', write('password=[redacted]')],
+    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\0')],
+    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\ud800')],
+    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('x'.repeat(65_537))],
+    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password: hunter2')],
+    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password=[redacted]')],
     [
       'INVALID_INPUT',
       'local_file_delete',
@@ -166,20 +121,20 @@ describe('refused before anybody is asked', () => {
     ['DIRECTORY_INVALID', 'native_file_read', { path: '.env' }],
     ['CAPABILITY_UNAVAILABLE', 'native_file_read', { path: '.' }],
     ['CAPABILITY_UNAVAILABLE', 'native_file_stat', { path: 'link' }],
-    ['CAPABILITY_UNAVAILABLE', 'local_file_write_atomic', { ...write('new'), path: 'two names' }],
+    ['CAPABILITY_UNAVAILABLE', 'local_file_write_atomic', { ...writeOf('new'), path: 'two names' }],
     [
       'CAPABILITY_UNAVAILABLE',
       'local_file_write_atomic',
-      { ...write('new', Buffer.from([0xff])), path: 'latin' },
+      { ...writeOf('new', Buffer.from([0xff])), path: 'latin' },
     ],
     ['FILE_CONFLICT', 'native_file_read', { path: 'linked/file' }],
     ['FILE_CONFLICT', 'native_file_create', { path: 'notes' }],
     ['FILE_CONFLICT', 'native_file_read', { path: 'notes', backupVersion: 'a' }],
-    ['FILE_CONFLICT', 'local_file_write_atomic', write('new', 'stale')],
-    ['FILE_CONFLICT', 'local_file_write_atomic', { ...write('new'), expectedVersion: 'a'.repeat(64) }],
+    ['FILE_CONFLICT', 'local_file_write_atomic', writeOf('new', 'stale')],
+    ['FILE_CONFLICT', 'local_file_write_atomic', { ...writeOf('new'), expectedVersion: 'a'.repeat(64) }],
     ['FILE_CONFLICT', 'local_file_delete', { path: 'notes', expectedSha256: 'a'.repeat(64), mode: 'trash' }],
-    ['PERMISSION_DENIED', 'local_file_write_atomic', { ...write('new'), path: 'protected' }],
-    ['LIMIT_EXCEEDED', 'local_file_write_atomic', { ...write('new'), path: 'large' }],
+    ['PERMISSION_DENIED', 'local_file_write_atomic', { ...writeOf('new'), path: 'protected' }],
+    ['LIMIT_EXCEEDED', 'local_file_write_atomic', { ...writeOf('new'), path: 'large' }],
   ])('%s: %s %o', async (code, tool, request) => {
     writeFileSync(at('.env'), '');
     writeFileSync(at('latin'), Buffer.from([0xff]));
@@ -203,7 +158,7 @@ describe('an approval', () => {
   };
 
   test.each<[NativeFileToolName, object]>([
-    ['local_file_write_atomic', write('new')],
+    ['local_file_write_atomic', writeOf('new')],
     ['local_file_delete', { path: 'notes', expectedSha256: sha256('old'), mode: 'trash' }],
   ])('for %s holds for no other file, be its text the same', async (tool, request) => {
     const call = context();
@@ -217,9 +172,9 @@ describe('an approval', () => {
     const { ino } = statSync(at('notes'));
     expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
     await expect(prepare(tool, prepared.arguments, call)).rejects.toThrow('LOCAL_AGENT_FILE_CONFLICT');
-    expect(await prepared.execute(signal)).toMatchObject(failed('LOCAL_AGENT_FILE_CONFLICT'));
+    expect(await prepared.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_FILE_CONFLICT'));
     expect(statSync(at('notes')).ino).toBe(ino);
-    expect(readdirSync(folder)).toEqual(['notes']);
+    expect(names()).toEqual(['notes']);
     expect(store.list()).toEqual([]);
   });
 
@@ -229,8 +184,8 @@ describe('an approval', () => {
     renameSync(at('sub'), at('old sub'));
     mkdirSync(at('sub'));
     expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
-    expect(await prepared.execute(signal)).toMatchObject(failed('LOCAL_AGENT_FILE_CONFLICT'));
-    expect(readdirSync(folder, { recursive: true }).sort()).toEqual(['notes', 'old sub', 'sub']);
+    expect(await prepared.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_FILE_CONFLICT'));
+    expect(readdirSync(at(), { recursive: true }).sort()).toEqual(['notes', 'old sub', 'sub']);
   });
 });
 
@@ -240,7 +195,7 @@ describe('a change', () => {
 
   test('keeps the old text beside the file, and can be taken back with its rights', async () => {
     chmodSync(at('notes'), 0o640);
-    const result = await carryOut('local_file_write_atomic', write('new'));
+    const result = await carryOut('local_file_write_atomic', writeOf('new'));
     const changeId = changeOf(result);
     expect(result).toEqual({
       ok: true,
@@ -266,16 +221,16 @@ describe('a change', () => {
     expect(rolledBack).toMatchObject({ ok: true, data: { status: 'rolled_back', path: at('notes') } });
     expect(text('notes')).toBe('old');
     expect(statSync(at('notes')).mode & 0o777).toBe(0o640);
-    expect(readdirSync(folder).sort()).toEqual([backupOf(changeId), 'notes']);
+    expect(names()).toEqual([backupOf(changeId), 'notes']);
     await expect(prepare('local_file_rollback', undo)).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
   });
 
   test('is taken back only from the very copy that it has made', async () => {
-    const changeId = changeOf(await carryOut('local_file_write_atomic', write('new')));
+    const changeId = changeOf(await carryOut('local_file_write_atomic', writeOf('new')));
     const prepared = await prepare('local_file_rollback', { changeId });
     replaceBackup(changeId);
     expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
-    expect(await prepared.execute(signal)).toMatchObject(failed('LOCAL_AGENT_FILE_CONFLICT'));
+    expect(await prepared.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_FILE_CONFLICT'));
     await expect(prepare('local_file_rollback', { changeId })).rejects.toThrow('LOCAL_AGENT_FILE_CONFLICT');
     expect(text('notes')).toBe('new');
   });
@@ -290,11 +245,23 @@ describe('a change', () => {
     const result = await prepared.execute(signal);
     expect(result).toMatchObject({ ok: true, data: { status: 'applied', sha256: sha256('') } });
     expect(statSync(at('new'))).toMatchObject({ size: 0, mode: 0o100600 });
-    expect(readdirSync(folder).sort()).toEqual(['new', 'notes']);
+    expect(names()).toEqual(['new', 'notes']);
     expect(store.list()).toMatchObject([{ backupPath: '', terminalId: '', status: 'applied' }]);
     const undo = prepare('local_file_rollback', { changeId: changeOf(result) });
     await expect(undo).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
     // Asked once more, it tells what it has done.
     expect(await prepared.execute(signal)).toMatchObject({ ok: true, data: { status: 'applied' } });
   });
+});
+
+test.runIf(canMount())('a drive that no longer answers holds up its own call alone', async () => {
+  const drive = await hungFolder();
+  try {
+    const reading = prepare('native_file_read', { path: `${drive.path}/notes` });
+    const isTimedOut = expect(reading).rejects.toThrow('LOCAL_AGENT_TIMED_OUT');
+    expect(await carryOut('native_file_read', { path: 'notes' })).toMatchObject({ ok: true });
+    await isTimedOut;
+  } finally {
+    drive.end();
+  }
 });

@@ -36,24 +36,13 @@ export const deleteTool: FileTool = {
 
 /** `digest` is of the content that was approved. */
 export async function executeLocalNativeTrash(
-  { path, parentPath, parent, present }: BoundNode,
+  node: BoundNode,
   digest: string,
   { signal, check }: RunningCall,
 ): Promise<AgentToolResult> {
   let recoveryPath: string | null = null;
-  const root = { path: parentPath, device: String(parent.dev), inode: String(parent.ino) };
-  const expected = {
-    device: String(present.dev),
-    inode: String(present.ino),
-    modifiedNs: String(present.mtimeNs),
-    changedNs: String(present.ctimeNs),
-    mode: String(present.mode),
-    size: String(present.size),
-    parentDevice: root.device,
-    parentInode: root.inode,
-    parentPath,
-    windowsAttributes: null,
-  };
+  const { path, identity: expected } = node;
+  const root = { path: node.parentPath, device: expected.parentDevice, inode: expected.parentInode };
   const onMove = (place: string | null) => {
     recoveryPath = place;
   };

@@ -1,0 +1,37 @@
+import { dirname } from 'node:path';
+import { and, ne, sql } from 'drizzle-orm';
+import { AgentFileChange } from '../../../../entity/agent_file_change';
+import { localFileErrorCode } from '../../../local/path';
+import { removeLocalTarget } from '../../../local_file/native_changes';
+import { agentDatabase } from '../../records/database';
+import { BoundNode } from './bound_node';
+import { readFacts } from './change_facts';
+
+const { signal } = new AbortController();
+
+/**
+ * The copies of old texts that the changes of these runs have left beside their files. They go with the records, by
+ * which alone they could be put back, and only while nobody has changed or replaced them.
+ */
+export async function removeBackups(runIds: string[]): Promise<void> {
+  const { runId, backupPath, localMetadata } = AgentFileChange;
+  const isOfRuns = sql`${runId} IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))`;
+  const changes = agentDatabase()
+    .select({ backupPath, localMetadata })
+    .from(AgentFileChange)
+    .where(and(isOfRuns, ne(localMetadata, ''), ne(backupPath, '')))
+    .all();
+  const silent = new Set<string>();
+  for (const change of changes) {
+    const folder = dirname(change.backupPath);
+    if (silent.has(folder)) continue;
+    try {
+      const copy = await BoundNode.look(change.backupPath, signal);
+      const isOwn = copy.info && copy.version === readFacts(change)?.backupVersion;
+      if (isOwn) await removeLocalTarget(copy.path, copy.identity, signal);
+    } catch (error) {
+      // It stays: whoever deletes the history of a run isn't kept from it by a drive that has gone.
+      if (localFileErrorCode(error) === 'LOCAL_OPERATION_TIMEOUT') silent.add(folder);
+    }
+  }
+}

@@ -1,0 +1,214 @@
+/** What becomes of a change while other programs, the person and the machine do something else. */
+import { randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { setTimeout as rest } from 'node:timers/promises';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
+import { tidyHere } from '../../../local/tidy_here';
+import type { FileTask } from '../../../local_file/file_work';
+import { replaceLocalTextFile } from '../../../local_file/text_replacement';
+import { commitText } from '../../../local_file/texts/text_commit';
+import { readVersion } from '../../../local_file/texts/text_version';
+import { keptFiles } from '../../../storage/files_beside';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { AgentFileChangeStore } from '../../records/file_changes';
+import type { AgentToolResult } from '../../tools/tool';
+import { removeBackups } from './backups';
+
+// The moment at which a change is handed over, and the one at which it comes back.
+vi.mock('../../../local_file/text_replacement', async (original) => {
+  const module = await original<typeof import('../../../local_file/text_replacement')>();
+  return { replaceLocalTextFile: vi.fn(module.replaceLocalTextFile) };
+});
+const { replaceLocalTextFile: replace } = await vi.importActual<
+  typeof import('../../../local_file/text_replacement')
+>('../../../local_file/text_replacement');
+
+const { store, at, context, prepare, names, text, carryOut } = nativeFiles();
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.mocked(replaceLocalTextFile).mockImplementation(replace);
+});
+
+/** Another program gives the name to a file of its own. */
+function putThere(name: string, content: string): void {
+  writeFileSync(at('theirs'), content);
+  renameSync(at('theirs'), at(name));
+}
+const beforeChange = (meanwhile: () => void) =>
+  vi.mocked(replaceLocalTextFile).mockImplementationOnce((...request) => {
+    meanwhile();
+    return replace(...request);
+  });
+const afterChange = (meanwhile: () => void) =>
+  vi.mocked(replaceLocalTextFile).mockImplementationOnce(async (...request) => {
+    const receipt = await replace(...request);
+    meanwhile();
+    return receipt;
+  });
+
+const CONFLICT = 'LOCAL_AGENT_FILE_CONFLICT';
+const UNKNOWN = 'LOCAL_AGENT_RESULT_UNKNOWN';
+
+describe('somebody is faster', () => {
+  test.each([
+    ['another text', 'theirs'],
+    ['the same text', 'old'],
+  ])('with %s: theirs stays, and nothing lies beside it', async (_, theirs) => {
+    beforeChange(() => putThere('notes', theirs));
+    const result = await carryOut('local_file_write_atomic', writeOf('new'));
+    expect(result).toMatchObject(failedWith(CONFLICT));
+    expect(text('notes')).toBe(theirs);
+    expect(names()).toEqual(['notes']);
+    expect(store.list()).toMatchObject([{ status: 'failed', error: CONFLICT }]);
+  });
+
+  test('with a new file of the same name', async () => {
+    beforeChange(() => putThere('new', 'theirs'));
+    expect(await carryOut('native_file_create', { path: 'new' })).toMatchObject(failedWith(CONFLICT));
+    expect(text('new')).toBe('theirs');
+    expect(names()).toEqual(['new', 'notes']);
+  });
+});
+
+test.each([
+  ['a write', 'local_file_write_atomic', writeOf('new'), 'new'],
+  ['a new file', 'native_file_create', { path: 'other' }, ''],
+] as const)('%s that somebody replaces by its like counts as unknown', async (_, tool, request, content) => {
+  afterChange(() => putThere(request.path, content));
+  const result = await carryOut(tool, request);
+  expect(result).toMatchObject(failedWith(UNKNOWN, 'unknown'));
+  expect(text(request.path)).toBe(content);
+  const [row] = store.list();
+  expect(row?.status).toBe('unknown');
+  const undo = prepare('local_file_rollback', { changeId: row?.id });
+  await expect(undo).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
+});
+
+test('a permission that is taken away before the change begins keeps the file, and the record says why', async () => {
+  let isRevoked = false;
+  const call = context({
+    assertCurrent() {
+      if (isRevoked) throw new LocalAgentContextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
+    },
+  });
+  const create = AgentFileChangeStore.prototype.createNative;
+  vi.spyOn(AgentFileChangeStore.prototype, 'createNative').mockImplementation(async function (
+    this: AgentFileChangeStore,
+    ...change
+  ) {
+    const row = await create.apply(this, change);
+    isRevoked = true;
+    return row;
+  });
+  const result = await carryOut('local_file_write_atomic', writeOf('new'), call);
+  expect(result).toMatchObject(failedWith('LOCAL_AGENT_AUTHORIZATION_REVOKED'));
+  expect(text('notes')).toBe('old');
+  expect(names()).toEqual(['notes']);
+  expect(store.list()).toMatchObject([{ status: 'failed', error: 'LOCAL_AGENT_AUTHORIZATION_REVOKED' }]);
+});
+
+test('a stop at the moment of the change leaves no new file, and nothing beside it', async () => {
+  const stop = new AbortController();
+  beforeChange(() => stop.abort());
+  const prepared = await prepare('native_file_create', { path: 'new' });
+  expect(await prepared.execute(stop.signal)).toMatchObject(failedWith('LOCAL_AGENT_CANCELLED', 'unknown'));
+  expect(names()).toEqual(['notes']);
+  expect(store.list()).toMatchObject([{ status: 'unknown' }]);
+});
+
+test('a change whose record fails is told as unknown', async () => {
+  vi.spyOn(AgentFileChangeStore.prototype, 'markApplied').mockImplementation(() => {
+    throw new Error('disk I/O error');
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const result = await carryOut('local_file_write_atomic', writeOf('new'));
+  expect(result).toMatchObject(failedWith(UNKNOWN, 'unknown'));
+  expect(text('notes')).toBe('new');
+  expect(store.list()).toMatchObject([{ status: 'unknown' }]);
+});
+
+test('one file is changed by one call at a time', async () => {
+  const first = await prepare('local_file_write_atomic', writeOf('first'));
+  const second = await prepare('local_file_write_atomic', writeOf('second'));
+  const { signal } = new AbortController();
+  const running = first.execute(signal);
+  expect(await second.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_LIMIT_EXCEEDED'));
+  expect(await running).toMatchObject({ ok: true });
+  expect(text('notes')).toBe('first');
+});
+
+/** Longer than a change takes, so that it meets every step of one. */
+const someTime = () => rest(Math.random() * 40);
+const statusOf = ({ data }: AgentToolResult) => (data as { status: string }).status;
+
+test.each<[how: string, save: (content: string) => void]>([
+  ['puts a new file in its place', (content) => putThere('notes', content)],
+  ['writes into it', (content) => writeFileSync(at('notes'), content)],
+])('100 writes beside an editor that %s take none of its texts', async (_, save) => {
+  for (let round = 0; round < 100; round++) {
+    const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
+    writeFileSync(at('notes'), old);
+    const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
+    const editing = someTime().then(() => save(theirs));
+    const result = await prepared.execute(new AbortController().signal);
+    await editing;
+    expect(text('notes')).toBe(theirs);
+    // What was replaced is what was approved.
+    const copies = names().filter((name) => name !== 'notes');
+    expect(copies.map(text)).toEqual(statusOf(result) === 'failed' ? [] : [old]);
+    await removeBackups(['run']);
+    expect(names()).toEqual(['notes']);
+  }
+});
+
+test('of 100 writes beside an editor that looks first, each text is in the file or refused', async () => {
+  const { signal } = new AbortController();
+  for (let round = 0; round < 100; round++) {
+    const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
+    writeFileSync(at('notes'), old);
+    const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
+    const { version: base } = await readVersion(at('notes'), signal);
+    const save = { base, bytes: Buffer.from(theirs), path: at('notes'), isNew: false };
+    const task = { signal, check() {}, submit() {} } as FileTask;
+    const editing = someTime().then(() => commitText(save, at('notes'), task));
+    const [result, edited] = await Promise.all([prepared.execute(signal), Promise.allSettled([editing])]);
+    const isEdited = edited[0].status === 'fulfilled';
+    expect([result.ok, isEdited]).not.toEqual([true, true]);
+    if (statusOf(result) !== 'unknown')
+      expect(text('notes')).toBe(result.ok ? ours : isEdited ? theirs : old);
+    await removeBackups(['run']);
+    expect(names()).toEqual(['notes']);
+  }
+});
+
+/** The processes of the helper: this one has started no others. */
+const helpers = () =>
+  readdirSync('/proc/self/task').flatMap((thread) =>
+    readFileSync(`/proc/self/task/${thread}/children`, 'utf8').split(' ').filter(Boolean).map(Number),
+  );
+
+test('killed at any moment, a change leaves the old text or the new one, and nothing that nobody knows of', async () => {
+  for (let round = 0; round < 40; round++) {
+    const [old, ours] = [text('notes'), randomUUID()];
+    const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
+    const killing = someTime().then(() => {
+      const killed = helpers();
+      for (const pid of killed) process.kill(pid, 'SIGKILL');
+      return killed;
+    });
+    const status = statusOf(await prepared.execute(new AbortController().signal));
+    if (status === 'unknown') expect([old, ours]).toContain(text('notes'));
+    else expect(text('notes')).toBe(status === 'applied' ? ours : old);
+    const killed = await killing;
+    await expect.poll(() => helpers().filter((pid) => killed.includes(pid))).toEqual([]);
+  }
+  await removeBackups(['run']);
+  await tidyHere();
+  expect(names().map((name) => at(name))).toEqual([
+    ...keptFiles()
+      .map(({ path }) => path)
+      .sort(),
+    at('notes'),
+  ]);
+});
