@@ -187,7 +187,10 @@ export interface ChangingOperations {
     progress: Progress<TransferNews, LocalTransferAnswer | null>,
   ): Promise<TransferEnd>;
   /** Puts a finished file in a text file's place, or under a name that nothing has yet. */
-  replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null;
+  replaceText(
+    request: LocalTextReplaceRequest,
+    progress: Progress<FileBeside[]>,
+  ): Promise<LocalTextInstallReceipt | null>;
   /** Answers a file that was rewritten while it was packed, from the folder on. */
   packFolder(request: PackRequest): Promise<string | null>;
   unpackArchive(request: UnpackRequest): Promise<void>;

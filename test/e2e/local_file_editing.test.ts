@@ -7,6 +7,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -108,39 +109,51 @@ function write(name: string, content: string): string {
   return at(name);
 }
 
-test('a program that is killed while it saves leaves a whole text, and none older than it has said', async () => {
-  const path = write('notes.txt', '0\n'.repeat(200_000));
-  for (let round = 1; round <= 3; round++) {
-    const { documentId, version } = await ask('readText', { path, requestId: id() });
-    await program.page.evaluate(
-      ([documentId, version, first]) => {
-        window.saved = first;
-        const save = async (number: number, version: string): Promise<void> => {
-          const text = `${number}\n`.repeat(200_000);
-          const request = { documentId, version, text, revision: number, requestId: crypto.randomUUID() };
-          const answer = await window.localFile.saveText(request);
-          if (!answer.ok) throw new Error(answer.error);
-          window.saved = number;
-          return save(number + 1, answer.data.version);
-        };
-        void save(first + 1, version);
-      },
-      [documentId, version, round * 1000] as const,
-    );
-    const lastSaved = () => program.page.evaluate(() => window.saved);
-    await expect.poll(lastSaved).toBeGreaterThan(round * 1000);
-    // Into the middle of some later save.
-    await wait(100 * round);
-    const saved = await lastSaved();
-    await program.stop();
+test.each([
+  ['', NOBODY],
+  // It can't be replaced by a new one, which would be ours.
+  ...(isRoot ? [[" in somebody else's file", 1] as const] : []),
+])(
+  'a program that is killed while it saves%s leaves a whole text, and none older than it has said',
+  async (_, owner) => {
+    const path = write(`notes ${owner}.txt`, '0\n'.repeat(200_000));
+    if (isRoot) chownSync(path, owner, owner);
+    chmodSync(path, 0o666);
+    for (let round = 1; round <= 3; round++) {
+      const { documentId, version } = await ask('readText', { path, requestId: id() });
+      await program.page.evaluate(
+        ([documentId, version, first]) => {
+          window.saved = first;
+          const save = async (number: number, version: string): Promise<void> => {
+            const text = `${number}\n`.repeat(200_000);
+            const request = { documentId, version, text, revision: number, requestId: crypto.randomUUID() };
+            const answer = await window.localFile.saveText(request);
+            if (!answer.ok) throw new Error(answer.error);
+            window.saved = number;
+            return save(number + 1, answer.data.version);
+          };
+          void save(first + 1, version);
+        },
+        [documentId, version, round * 1000] as const,
+      );
+      const lastSaved = () => program.page.evaluate(() => window.saved);
+      await expect.poll(lastSaved).toBeGreaterThan(round * 1000);
+      // Into the middle of some later save.
+      await wait(100 * round);
+      const saved = await lastSaved();
+      await program.stop();
+      const read = () => readFileSync(path, 'utf8').split('\n');
+      const isWhole = () => new Set(read()).size === 2 && read().length === 200_001;
 
-    const lines = readFileSync(path, 'utf8').split('\n');
-    expect([lines.length, new Set(lines).size]).toEqual([200_001, 2]);
-    expect(Number(lines[0])).toBeGreaterThanOrEqual(saved);
-    program = await start();
-    await expect.poll(() => readdirSync(home).filter((name) => name.startsWith('.kv-'))).toEqual([]);
-  }
-});
+      if (owner === NOBODY) expect(isWhole()).toBe(true);
+      program = await start();
+      await expect.poll(() => readdirSync(home).filter((name) => name.startsWith('.kv-'))).toEqual([]);
+      expect(isWhole()).toBe(true);
+      expect(Number(read()[0])).toBeGreaterThanOrEqual(saved);
+    }
+    expect(statSync(path).uid).toBe(isRoot ? owner : process.getuid?.());
+  },
+);
 
 test.runIf(isRoot)("another person's files are shown, and stay as they are", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kv-theirs-'));

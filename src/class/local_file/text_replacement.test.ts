@@ -1,10 +1,13 @@
 import { createHash } from 'node:crypto';
 import {
   chmodSync,
+  chownSync,
+  closeSync,
   linkSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -21,6 +24,7 @@ import { copyExtendedAttributes } from '../../native/posix/extended_attributes';
 import { renameNoReplace, swapNames } from '../../native/posix/system_calls';
 import { replaceText } from '../../native/posix/text_replacement';
 import type { LocalTextReplaceRequest } from '../../types/local_text_replacement';
+import { LyingBeside } from '../storage/files_beside';
 import { replaceLocalTextFile } from './text_replacement';
 
 // The last thing before the swap, and so the moment at which another program does the most harm.
@@ -104,6 +108,24 @@ test('a saved file has exactly the attributes of the old one, and no access that
   expect(content()).toEqual({ notes: 'new' });
 });
 
+test.runIf(process.getuid?.() === 0)(
+  'a file that the new one can not belong to gets the text itself',
+  async () => {
+    const lying = vi.spyOn(LyingBeside.prototype, 'become').mockReturnValue();
+    chownSync(at('notes'), 1, 1);
+    const { ino } = statSync(at('notes'));
+    const parentDescriptor = openSync(folder, 'r');
+    expect(await replace({ parentDescriptor })).toBeNull();
+    closeSync(parentDescriptor);
+    expect(content()).toEqual({ notes: 'new' });
+    expect(statSync(at('notes'))).toMatchObject({ ino, uid: 1, gid: 1, mode: 0o100640 });
+    // By this a save that was cut off is brought to its end at the next start.
+    expect(lying.mock.calls[0]).toEqual([
+      [{ kind: 'content', path: expect.stringContaining(folder), into: at('notes'), size: 3 }],
+    ]);
+  },
+);
+
 test.each<[why: string, code: string, changes: Partial<LocalTextReplaceRequest>, meanwhile?: () => void]>([
   ['the old text has changed since', 'LOCAL_FILE_CHANGED', {}, () => writeFileSync(at('notes'), 'OLD')],
   ['the new text is not the one that was meant', 'LOCAL_FILE_CHANGED', { nextDigest: digestOf('newer') }],
@@ -179,11 +201,14 @@ test.runIf(canMount())('on a full disk the old text stays', async () => {
 });
 
 /** In this process, so that the other program's turn comes exactly before the swap. */
-function replaceHere(meanwhile?: () => void, changes?: Partial<LocalTextReplaceRequest>): void {
+async function replaceHere(
+  meanwhile?: () => void,
+  changes?: Partial<LocalTextReplaceRequest>,
+): Promise<void> {
   const home = process.cwd();
   vi.mocked(copyExtendedAttributes).mockImplementationOnce(() => meanwhile?.());
   try {
-    replaceText(request(changes));
+    await replaceText(request(changes), { isDue: false, canceled: signal, tell: async () => {} });
   } finally {
     process.chdir(home);
   }
@@ -193,38 +218,38 @@ test.each<[what: string, theirs: string, put: () => void]>([
   ['another file', 'theirs', () => writeFileSync(at('notes'), 'theirs')],
   ['a folder', 'folder', () => mkdirSync(at('notes'))],
   ['a link', 'link', () => symlinkSync('/etc/hostname', at('notes'))],
-])('%s that another program puts there at the last moment keeps the name', (_, theirs, put) => {
+])('%s that another program puts there at the last moment keeps the name', async (_, theirs, put) => {
   const meanwhile = () => {
     rmSync(at('notes'));
     put();
   };
-  expect(() => replaceHere(meanwhile)).toThrow('LOCAL_FILE_CHANGED');
+  await expect(replaceHere(meanwhile)).rejects.toThrow('LOCAL_FILE_CHANGED');
   expect(content()).toEqual({ notes: theirs, 'notes.part': 'new' });
 });
 
-test('what was written only for a replacement goes when that is refused', () => {
+test('what was written only for a replacement goes when that is refused', async () => {
   rmSync(at('notes.part'));
   const agentStage = { ...stageOf('new'), backup: at('notes.before') };
   const overwrite = () => {
     expect(Object.keys(content()).sort()).toEqual(['notes', 'notes.before', 'notes.part']);
     writeFileSync(at('notes'), 'theirs');
   };
-  expect(() => replaceHere(overwrite, { agentStage })).toThrow('LOCAL_FILE_CHANGED');
+  await expect(replaceHere(overwrite, { agentStage })).rejects.toThrow('LOCAL_FILE_CHANGED');
   expect(content()).toEqual({ notes: 'theirs' });
 });
 
 test.each([
   ['swap two names', [swapNames]],
   ['swap two names, nor keep one that is taken', [swapNames, renameNoReplace]],
-])('a text is also replaced where the file system can not %s', (_, missing) => {
+])('a text is also replaced where the file system can not %s', async (_, missing) => {
   for (const call of missing)
     vi.mocked(call).mockImplementation(() => {
       throw Object.assign(new Error('EINVAL'), { code: 'EINVAL' });
     });
   const overwrite = () => writeFileSync(at('notes'), 'theirs');
-  expect(() => replaceHere(overwrite)).toThrow('LOCAL_FILE_CHANGED');
+  await expect(replaceHere(overwrite)).rejects.toThrow('LOCAL_FILE_CHANGED');
   expect(content()).toEqual({ notes: 'theirs', 'notes.part': 'new' });
   writeFileSync(at('notes'), 'old');
-  replaceHere();
+  await replaceHere();
   expect(content()).toEqual({ notes: 'new' });
 });

@@ -1,8 +1,10 @@
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+import type { FileBeside } from '../../types/file_beside';
 import type { LocalPlatform } from '../../types/local_profile';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../../types/local_text_replacement';
 import { LocalFileError } from '../local/path';
 import { nativeHelper } from '../process/native_helper';
+import { LyingBeside } from '../storage/files_beside';
 import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
 
 const CODES: SystemCodes = {
@@ -32,7 +34,17 @@ export async function replaceLocalTextFile(
     target: throughDescriptor(request.target, descriptor),
     temporary: throughDescriptor(request.temporary, descriptor),
   };
+  using lying = new LyingBeside();
+  const onNews = (files: FileBeside[]) => lying.become(files.map((file) => inFolder(request.target, file)));
   // Cut off in the middle it would leave one of the two files under the wrong name.
-  const call = { signal, onCancel: 'ask' } as const;
-  return withSystemCodes(CODES, nativeHelper.change('replaceText', input, call));
+  const call = { signal, onCancel: 'ask', onNews } as const;
+  const receipt = await withSystemCodes(CODES, nativeHelper.change('replaceText', input, call));
+  lying.become([]);
+  return receipt;
+}
+
+/** The helper reaches them through a descriptor, which leads nowhere when the program starts again. */
+function inFolder(target: string, file: FileBeside): FileBeside {
+  const path = join(dirname(target), basename(file.path));
+  return file.kind === 'content' ? { ...file, path, into: target } : { ...file, path };
 }

@@ -3,6 +3,7 @@ import { posix } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
 import { sha256 } from '../../class/local_file/digest';
 import { isWriteProtected } from '../../common/file_rights';
+import type { FileBeside } from '../../types/file_beside';
 import type {
   LocalFileReceipt,
   LocalTextAgentStage,
@@ -10,8 +11,12 @@ import type {
   LocalTextReplaceRequest,
 } from '../../types/local_text_replacement';
 import { asideOf } from '../aside';
+import { BesideNotes } from '../beside_notes';
 import { displace, LeftAside } from '../displace';
 import { changed, requireFolder } from '../identity';
+import { unlessRefused } from '../node_facts';
+import type { Progress } from '../operations';
+import { type Overwriting, writeOver } from '../write_over';
 import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
 import { readText, type Text } from './text';
@@ -26,12 +31,17 @@ const RIGHTS = 0o7777n;
  * Puts a finished file in a text file's place: the name holds the whole old text or the whole new one at
  * every moment. The old file is looked at once more after the swap, and comes back if somebody has been
  * faster.
+ *
+ * A file whose owner this user can't give to a new one is written over instead, and what is cut off is finished later.
  */
-export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null {
+export async function replaceText(
+  request: LocalTextReplaceRequest,
+  progress: Progress<FileBeside[]>,
+): Promise<LocalTextInstallReceipt | null> {
   using folder = holdFolder(request);
-  const replacement = new Replacement(request, folder);
+  const replacement = new Replacement(request, folder, progress);
   try {
-    return replacement.run();
+    return await replacement.run();
   } catch (error) {
     if (replacement.isCommitted) throw outcomeUnknown();
     if (!(error instanceof LeftAside)) replacement.removeStaged();
@@ -50,23 +60,26 @@ class Replacement {
   /** Whether a failure now leaves open which text stands. */
   isCommitted = false;
 
-  constructor(request: LocalTextReplaceRequest, folder: PosixFolder) {
+  constructor(
+    request: LocalTextReplaceRequest,
+    folder: PosixFolder,
+    private readonly progress: Progress<FileBeside[]>,
+  ) {
     this.#request = request;
     this.#target = posix.basename(request.target);
     this.#temporary = posix.basename(request.temporary);
     this.#folder = folder;
   }
 
-  run(): LocalTextInstallReceipt | null {
+  async run(): Promise<LocalTextInstallReceipt | null> {
     requireFolder(this.#folder, this.#request);
     const { agentStage, namelessFile, create } = this.#request;
     const backup = agentStage ? this.#stage(agentStage) : null;
     if (namelessFile) this.#folder.nameFile(namelessFile, this.#temporary);
     const next = this.#read(this.#temporary);
     if (next.digest !== this.#request.nextDigest) throw changed();
-    if (create) this.#install(next);
-    else this.#displace(next);
-    return agentStage ? this.#receipts(next, backup) : null;
+    const installed = create ? this.#install(next) : await this.#replace(next);
+    return agentStage ? this.#receipts(installed, backup) : null;
   }
 
   /** After a refusal nobody needs them. Whatever else has such a name by now stays. */
@@ -102,16 +115,44 @@ class Replacement {
     return copy;
   }
 
-  #install(next: Text): void {
+  #install(next: Text): Text {
     this.#folder.rename(this.#temporary, this.#target);
     this.isCommitted = true;
     if (!isText(this.#read(this.#target), next)) throw changed();
     this.#folder.sync();
     this.isCommitted = false;
+    return next;
   }
 
-  #displace(next: Text): void {
+  async #replace(next: Text): Promise<Text> {
     const old = this.#readOld();
+    const isAlike = next.info.uid === old.info.uid && next.info.gid === old.info.gid;
+    if (!isAlike) return this.#writeOver(old, next);
+    this.#displace(old, next);
+    return next;
+  }
+
+  async #writeOver(old: Text, next: Text): Promise<Text> {
+    const folder = this.#folder;
+    using from = folder.open(this.#temporary);
+    using to = folder.openToWrite(this.#target);
+    const isSame = from.info.ino === next.info.ino && to.info.ino === old.info.ino;
+    if (!isSame || to.info.ctimeNs !== old.info.ctimeNs) throw changed();
+    const files: Overwriting = {
+      from: from.descriptor,
+      to: to.descriptor,
+      path: this.#request.target,
+      putBeside: (name) => folder.rename(this.#temporary, name),
+      remove: (name) => folder.unlink(name),
+    };
+    const beside: BesideNotes = new BesideNotes(() => this.progress.tell(beside.files));
+    await writeOver(files, beside, async () => {
+      if (this.progress.isDue) await this.progress.tell(beside.files);
+    });
+    return { ...next, info: to.info };
+  }
+
+  #displace(old: Text, next: Text): void {
     if (process.platform === 'linux') this.#copyAttributes(old, next);
     const displaced = displace({
       work: this.#folder,
@@ -148,10 +189,10 @@ class Replacement {
     }
   }
 
-  #receipts(next: Text, backup: { name: string; info: BigIntStats } | null): LocalTextInstallReceipt {
+  #receipts(text: Text, backup: { name: string; info: BigIntStats } | null): LocalTextInstallReceipt {
     this.isCommitted = true;
     const installed = this.#read(this.#target);
-    if (!isText(installed, next)) throw changed();
+    if (!isText(installed, text)) throw changed();
     if (!backup) return { installed: receiptOf(installed.info), backup: null };
     const copy = this.#read(backup.name);
     if (copy.info.ino !== backup.info.ino || copy.digest !== this.#request.digest) throw changed();
@@ -193,9 +234,9 @@ class Replacement {
     writeFileSync(file.descriptor, content);
     if (like) {
       const { uid, gid } = file.info;
-      if (uid !== like.uid || gid !== like.gid)
-        fchownSync(file.descriptor, Number(like.uid), Number(like.gid));
-      fchmodSync(file.descriptor, Number(like.mode & RIGHTS));
+      const isAlike = uid === like.uid && gid === like.gid;
+      const becomesTheirs = () => fchownSync(file.descriptor, Number(like.uid), Number(like.gid));
+      if (isAlike || unlessRefused(becomesTheirs)) fchmodSync(file.descriptor, Number(like.mode & RIGHTS));
     }
     file.sync();
     return file.info;

@@ -26,7 +26,7 @@ interface Text {
 }
 
 /** Never run. The old file is held against writers until the new one stands and has been looked at. */
-export function replaceText(request: LocalTextReplaceRequest): LocalTextInstallReceipt | null {
+export async function replaceText(request: LocalTextReplaceRequest): Promise<LocalTextInstallReceipt | null> {
   using folder = holdFolder(request);
   const replacement = new Replacement(request);
   try {

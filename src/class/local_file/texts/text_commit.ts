@@ -137,8 +137,8 @@ class TemporaryFile implements Disposable {
       this.#inode = ino;
       await handle.writeFile(bytes);
       if (like && process.platform !== 'win32') {
-        if (uid !== like.uid || gid !== like.gid) await handle.chown(Number(like.uid), Number(like.gid));
-        await handle.chmod(Number(like.mode & RIGHTS));
+        const isAlike = uid === like.uid && gid === like.gid;
+        if (isAlike || (await isGiven(handle, like))) await handle.chmod(Number(like.mode & RIGHTS));
       }
       await handle.sync();
     } finally {
@@ -165,6 +165,17 @@ class TemporaryFile implements Disposable {
   [Symbol.dispose](): void {
     void this.nameless?.close();
     this.beside[Symbol.dispose]();
+  }
+}
+
+/** False for an ordinary user and somebody else's file, which gets the text itself then. */
+async function isGiven(handle: FileHandle, { uid, gid }: BigIntStats): Promise<boolean> {
+  try {
+    await handle.chown(Number(uid), Number(gid));
+    return true;
+  } catch (error) {
+    if ((error as { code?: string }).code === 'EPERM') return false;
+    throw error;
   }
 }
 
