@@ -109,10 +109,10 @@ function write(name: string, content: string): string {
   return at(name);
 }
 
-test.each([
+test.each<[where: string, owner: number]>([
   ['', NOBODY],
   // It can't be replaced by a new one, which would be ours.
-  ...(isRoot ? [[" in somebody else's file", 1] as const] : []),
+  ...(isRoot ? [[" in somebody else's file", 1] as [string, number]] : []),
 ])(
   'a program that is killed while it saves%s leaves a whole text, and none older than it has said',
   async (_, owner) => {
