@@ -10,6 +10,8 @@ export interface FtpScript {
   inPieces?: true;
   /** Takes the place of the usual reply to a command. */
   replies?: Record<string, string>;
+  /** A second reply to a command, which comes only when the next one is asked. */
+  late?: Record<string, string>;
   /** What there is to download; of all others there is no end. */
   files?: Record<string, string>;
   /** What comes after a download without end, which lasts until it is cut, and after the command to end it. */
@@ -22,6 +24,7 @@ const USUAL_REPLIES: Record<string, string> = {
   FEAT: '211 None',
   PWD: '257 "/" is here',
   SIZE: '213 1000000',
+  RNFR: '350 Go on',
 };
 
 export async function startScriptedFtp(
@@ -42,9 +45,12 @@ export async function startScriptedFtp(
     };
     say('220 Ready');
     let data: Promise<Socket> | undefined;
+    let late: string | undefined;
     const answer = async (line: string) => {
       commands.push(line);
       const [verb = '', ...words] = line.split(' ');
+      if (late) say(late);
+      late = script.late?.[verb];
       const reply = script.replies?.[verb];
       if (reply) return say(reply);
       if (verb === 'EPSV' || verb === 'PASV') {

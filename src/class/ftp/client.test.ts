@@ -1,12 +1,17 @@
-import { afterEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { openHandles } from '../../../test/peers/handles';
 import { startScriptedFtp } from '../../../test/peers/scripted_ftp';
 import { until } from '../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../test/peers/vsftpd';
 import { type FtpClient, logInToFtp } from './client';
 
 const ends: (() => unknown)[] = [];
+beforeEach(() => {
+  const data = openHandles();
+  ends.push(() => data.close());
+});
 afterEach(async () => {
-  for (const end of ends.splice(0)) await end();
+  for (const end of ends.splice(0).reverse()) await end();
 });
 
 describe.skipIf(!canRunFtpServer)('a file of a real server', () => {

@@ -7,10 +7,12 @@ import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '.
 import { untilAborted } from '../local/deadline';
 import type { ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
+import { serverPlace } from '../storage/files_beside';
 import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
 import { ControlConnection, type FtpServer, type LineEnd } from './control_connection';
+import { tidyServer } from './tidy_server';
 
 /** For whoever leaves it out. */
 const USUAL_TIMEOUT_S = 15;
@@ -26,6 +28,8 @@ const SECURITY = {
 const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.ipv6]: 6 };
 
 interface FtpLoginOptions extends FtpServer {
+  /** See `FtpClient`. */
+  place: string;
   user: string;
   password: string;
   security: (typeof SECURITY)[keyof typeof SECURITY];
@@ -54,12 +58,19 @@ export async function logInToFtp(access: FtpAccess, signal?: AbortSignal): Promi
       ? { user: 'anonymous', password: COURTESY_PASSWORD }
       : { user: access.user, password: access.pass };
   const options: FtpLoginOptions = {
-    ...{ host, port, ...login, proxy: proxyOf(access), family: FAMILIES[ipProtocol] },
+    ...{ host, port, ...login, proxy: proxyOf(access), family: FAMILIES[ipProtocol], place: placeOf(access) },
     security: SECURITY[secure as keyof typeof SECURITY],
     timeoutMs: (access.timeout || USUAL_TIMEOUT_S) * 1000,
     keepAliveMs: keepAlive === 1 ? keepAliveInterval * 1000 : undefined,
   };
-  return FtpClient.open(options, signal);
+  const client = await FtpClient.open(options, signal);
+  void tidyServer(client);
+  return client;
+}
+
+function placeOf({ host, port, user, anonymous, proxyType, proxyId }: FtpAccess): string {
+  const way = proxyType === FtpRoute.proxy ? (proxyId ?? '') : '';
+  return serverPlace('ftp', way, host, port, anonymous === FtpLogin.anonymous ? '' : user);
 }
 
 function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
@@ -72,13 +83,17 @@ export class FtpClient {
   private readonly commands: FtpCommands;
   private lastTurn: Promise<unknown> = Promise.resolve();
 
-  private constructor(private readonly control: ControlConnection) {
-    this.commands = new FtpCommands(control);
+  private constructor(
+    private readonly control: ControlConnection,
+    /** Which server and login this is, and the way that leads there. */
+    readonly place: string,
+  ) {
+    this.commands = new FtpCommands(control, place);
   }
 
   static async open(options: FtpLoginOptions, signal = new AbortController().signal): Promise<FtpClient> {
     signal.throwIfAborted();
-    const client = new FtpClient(new ControlConnection(options, options.timeoutMs));
+    const client = new FtpClient(new ControlConnection(options, options.timeoutMs), options.place);
     signal.addEventListener('abort', () => client.close());
     await untilAborted(signal, client.logIn(options));
     return client;

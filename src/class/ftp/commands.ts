@@ -5,6 +5,7 @@ import type { ConnectionOptions } from 'node:tls';
 import { Client, FileInfo, FileType, FTPError, type FTPResponse } from 'basic-ftp';
 import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
 import { downloadTo, uploadFrom } from 'basic-ftp/dist/transfer.js';
+import { textOfPath } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
 import { openDataConnection } from './connect';
 import type { ControlConnection } from './control_connection';
@@ -57,8 +58,13 @@ export class FtpCommands {
   /** How the listing of a directory names the owner and group of what is made there; null where that isn't known. */
   readonly ownersOfNew = new Map<string, string | null>();
   private readonly client: ConnectedClient;
+  private isRenamingAllowed: boolean | undefined;
 
-  constructor(private readonly control: ControlConnection) {
+  constructor(
+    private readonly control: ControlConnection,
+    /** By which what lies beside files on this server is found again. */
+    readonly place: string,
+  ) {
     this.client = new ConnectedClient(control);
   }
 
@@ -80,12 +86,19 @@ export class FtpCommands {
     await this.client.useDefaultSettings();
   }
 
-  /** Without a path it lists the working directory. */
+  /** Without a path it lists the working directory. A link to a directory is listed as that directory. */
   async list(path = ''): Promise<FileInfo[]> {
     const entries = await this.parse(await this.readListing(path));
-    // Some servers list nothing where there is no directory, and call that a success.
-    if (path && entries.length === 0) await this.enter(path);
+    const [first] = entries;
+    // Where there is no directory, some servers list nothing, or what there is, and call that a success.
+    const mayBeItself = entries.length === 1 && first && posix.basename(first.name) === posix.basename(path);
+    if (path && (!first || mayBeItself)) return this.within(path, () => this.listHere(entries));
     return entries;
+  }
+
+  /** Servers that run `ls` list the link itself, unless they are in the directory that it leads to. */
+  private async listHere(entries: FileInfo[]): Promise<FileInfo[]> {
+    return entries[0]?.isSymbolicLink ? this.parse(await this.readListing('')) : entries;
   }
 
   /** What stands under a path, as the listing of its directory has it. */
@@ -203,23 +216,25 @@ export class FtpCommands {
 
   /** Also true for a link that leads to one. */
   async isDirectory(path: string): Promise<boolean> {
-    try {
-      await this.enter(path);
-      return true;
-    } catch (error) {
-      if (error instanceof FTPError) return false;
-      throw error;
-    }
+    return isAccepted(this.within(path, async () => {}));
   }
 
-  /** Only to see whether the server lets us, or why not. */
-  private async enter(path: string): Promise<void> {
+  /** Fails where there is no directory, or none that we may enter. */
+  private async within<T>(path: string, work: () => Promise<T>): Promise<T> {
     await this.send(`CWD ${path}`);
-    await this.send('CWD /');
+    try {
+      return await work();
+    } finally {
+      if (!this.control.hasEnded) await this.send('CWD /');
+    }
   }
 
   /** With all that is in it; what links lead to stays. */
   async removeDirectory(path: string): Promise<void> {
+    // Some servers list a link as the directory that it leads to. This removes the link, and no directory.
+    if (await isAccepted(this.send(`DELE ${path}`))) return;
+    // On Windows this does; elsewhere it works where there is nothing to list.
+    if (await isAccepted(this.send(`RMD ${path}`))) return;
     for (const { name, isDirectory } of await this.list(path)) {
       const inner = childPath(path, name);
       if (isDirectory) await this.removeDirectory(inner);
@@ -228,15 +243,22 @@ export class FtpCommands {
     await this.send(`RMD ${path}`);
   }
 
+  /** Whether files may get other names, as far as the server tells of a directory that stands. */
+  async mayRename(directory: string): Promise<boolean> {
+    this.isRenamingAllowed ??= await isAccepted(this.send(`RNFR ${directory}`));
+    return this.isRenamingAllowed;
+  }
+
   async rename(from: string, to: string): Promise<void> {
     await this.send(`RNFR ${from}`);
     await this.send(`RNTO ${to}`);
   }
 
-  /** Terminals get their turn in between. The last line of a piece tells its form, and may be an odd one. */
+  /** Terminals get their turn in between; each character of the listing is a byte. The last line of a piece tells its form, and may be an odd one. */
   private async parse(listing: string): Promise<FileInfo[]> {
     const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/);
-    const read = (some: string[]) => this.client.parseList(some.map(withoutBreaks).join('\n'));
+    const textOf = (line: string) => withoutBreaks(textOfPath(Buffer.from(line, 'latin1')));
+    const read = (some: string[]) => this.client.parseList(some.map(textOf).join('\n'));
     const entries: FileInfo[] = [];
     try {
       for (let start = 0; start < lines.length; start += LINES_AT_ONCE) {
@@ -249,7 +271,9 @@ export class FtpCommands {
     }
   }
 
-  /** Takes the first command that the server knows, and from then on the same one. */
+  /**
+   * Takes the first command that the server knows, and from then on the same one. Each character stands for a byte.
+   */
   private async readListing(path: string): Promise<string> {
     let refusal: unknown;
     for (const command of this.client.availableListCommands) {
@@ -260,7 +284,7 @@ export class FtpCommands {
         this.client.availableListCommands = [command];
         // In place of a refusal some send an empty list, and say so only here.
         if (/failed to open directory/i.test(reply.message)) throw new Refusal(reply.message);
-        return memory.content().toString();
+        return memory.content().toString('latin1');
       } catch (error) {
         if (!(error instanceof FTPError)) throw error;
         refusal = error;
@@ -317,6 +341,17 @@ export class FtpCommands {
       }
     });
     return refusal;
+  }
+}
+
+/** False where the server refuses a step. */
+export async function isAccepted(step: Promise<unknown>): Promise<boolean> {
+  try {
+    await step;
+    return true;
+  } catch (error) {
+    if (error instanceof FTPError) return false;
+    throw error;
   }
 }
 

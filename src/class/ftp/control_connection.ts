@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net';
-import { FTPContext, FTPError } from 'basic-ftp';
+import { FTPContext, FTPError, type FTPResponse } from 'basic-ftp';
+import { bytesOfText, textOfPath } from '../../common/byte_names';
 import { FtpSessionStatus } from '../../types/ftp_session';
 import type { ProxyServer } from '../proxy/proxy_socket';
 
@@ -14,6 +15,24 @@ export interface FtpServer {
 
 /** No reply of a server has a longer line. */
 const MAX_LINE_LENGTH = 64 * 1024;
+
+const TRANSFERS = ['RETR', 'STOR', 'LIST', 'MLSD', 'ABOR'];
+/** Replies that only these commands get. To any other one they are the late answer to an earlier command. */
+const OWN_REPLIES: Record<number, string[]> = {
+  125: TRANSFERS,
+  150: TRANSFERS,
+  213: ['SIZE', 'MDTM'],
+  226: TRANSFERS,
+  227: ['PASV'],
+  229: ['EPSV'],
+  257: ['PWD', 'MKD'],
+  350: ['RNFR', 'REST'],
+  426: TRANSFERS,
+};
+/** What these commands get when they succeed, and nothing else. */
+const ONLY_REPLIES: Record<string, number> = { SIZE: 213, MDTM: 213, RNFR: 350 };
+/** Some servers greet in several replies, and some say goodbye. */
+const UNASKED = [220, 421];
 
 /** Why a line has ended. Whatever was going on over it fails with the same words. */
 export class LineEnd extends Error {
@@ -45,6 +64,8 @@ export class ControlConnection extends FTPContext {
   /** The command that has opened a data connection before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
+  /** The commands whose replies are waited for. */
+  private asked: string[] = [];
   /** The beginning of a line whose end is still to come, and the socket that it came from. */
   private begun: { socket?: Socket; text: string } = { text: '' };
 
@@ -52,7 +73,8 @@ export class ControlConnection extends FTPContext {
     readonly server: FtpServer,
     timeoutMs: number,
   ) {
-    super(timeoutMs);
+    // Each byte stands for itself, since names may be written in any way.
+    super(timeoutMs, 'latin1');
   }
 
   override get hasTLS(): boolean {
@@ -63,10 +85,16 @@ export class ControlConnection extends FTPContext {
     return this._closingError !== undefined;
   }
 
+  override handle<T>(...[command, onReply]: Parameters<FTPContext['handle']>): Promise<T> {
+    this.asked = [];
+    return super.handle(command, onReply);
+  }
+
   /** The end of a line within a name would begin another command. No server needs to be asked about that. */
   override send(command: string): void {
     if (/[\r\n\0]/.test(command)) throw new FTPError({ code: 501, message: '名称中不能包含换行符' });
-    super.send(command);
+    this.asked.push(command.split(' ', 1)[0] ?? '');
+    super.send(bytesOfText(command).toString('latin1'));
   }
 
   /** `basic-ftp` would take a piece of a line for all of it, and the rest for the next answer. */
@@ -77,7 +105,22 @@ export class ControlConnection extends FTPContext {
     const end = text.lastIndexOf('\n') + 1;
     this.begun = { socket, text: text.slice(end) };
     if (text.length - end > MAX_LINE_LENGTH) this.closeWithError(new Error('服务器的应答过长'));
-    else if (end > 0) super._onControlSocketData(text.slice(0, end));
+    else if (end > 0) super._onControlSocketData(textOfPath(Buffer.from(text.slice(0, end), 'latin1')));
+  }
+
+  /** From the first reply that nobody has asked for, every command would take its answer from the one before. */
+  protected override _passToHandler(reply: Error | FTPResponse): void {
+    const code = reply instanceof Error && !(reply instanceof FTPError) ? undefined : reply.code;
+    if (code === undefined || this.isExpected(code)) super._passToHandler(reply);
+    else this.closeWithError(new Error('服务器的应答与命令不符，连接已断开'));
+  }
+
+  private isExpected(code: number): boolean {
+    const { asked } = this;
+    if (!this._task) return UNASKED.includes(code);
+    const owners = OWN_REPLIES[code];
+    if (owners && asked.length > 0 && !asked.some((verb) => owners.includes(verb))) return false;
+    return code >= 400 || asked.every((verb) => (ONLY_REPLIES[verb] ?? code) === code);
   }
 
   override closeWithError(reason: Error): void {

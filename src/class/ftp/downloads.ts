@@ -1,13 +1,16 @@
-import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { constants, createWriteStream } from 'node:fs';
-import { access, chmod, lstat, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { access, lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
+import { newBesideName } from '../../common/beside_name';
+import { systemPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
+import { putHere } from '../local/put_here';
 import { requirePath } from '../sftp/remote_path';
+import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { followLink } from '../storage/whole_file';
 import { type BatchItem, runBatch } from './batch';
 import { childPath, type TransferOptions } from './commands';
@@ -78,7 +81,7 @@ async function fetchFolder(
   target: string,
   options: TransferOptions,
 ): Promise<void> {
-  await mkdir(target, { recursive: true });
+  await mkdir(systemPath(target), { recursive: true });
   for (const file of files) {
     await fetchFile(session, file, localPath(target, posix.basename(file.path)), options);
   }
@@ -87,7 +90,7 @@ async function fetchFolder(
   }
 }
 
-/** The file that is here stays as it is until the new one is whole, and gives it its rights. */
+/** The file that is here stays as it is until the new one is whole, and keeps all but its content. */
 async function fetchFile(
   session: FtpSession,
   { path, size }: { path: string; size: number },
@@ -97,25 +100,28 @@ async function fetchFile(
   options.signal?.throwIfAborted();
   if (options.progress) options.progress.fileName = path;
   const file = followLink(target);
-  const replaced = await stat(file).catch(() => undefined);
+  const replaced = await stat(systemPath(file)).catch(() => undefined);
   if (replaced?.isDirectory()) throw new Refusal(`本机已有同名文件夹: ${file}`);
   // Its folder would let it be replaced even if it is protected.
-  if (replaced) await access(file, constants.W_OK);
-  const beside = join(dirname(file), `.kv-ftp-${randomUUID()}`);
-  const stream = createWriteStream(beside, { flags: 'wx', highWaterMark: PIECE_BYTES });
-  await once(stream, 'open');
-  try {
-    await session.inTurn(async (commands) => {
-      await commands.download(path, stream, options);
-      await commands.requireWhole(path, stream.bytesWritten, size);
-    });
-    if (replaced) await chmod(beside, replaced.mode);
-    await rename(beside, file);
-  } catch (error) {
-    stream.destroy();
-    await rm(beside, { force: true });
-    throw error;
-  }
+  if (replaced) await access(systemPath(file), constants.W_OK);
+  await withCopyBeside(
+    THIS_MACHINE,
+    join(dirname(file), newBesideName()),
+    (beside) => rm(systemPath(beside), { force: true }),
+    async (beside) => {
+      const stream = createWriteStream(systemPath(beside), { flags: 'wx', highWaterMark: PIECE_BYTES });
+      await once(stream, 'open');
+      try {
+        await session.inTurn(async (commands) => {
+          await commands.download(path, stream, options);
+          await commands.requireWhole(path, stream.bytesWritten, size);
+        });
+      } finally {
+        stream.destroy();
+      }
+      await putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
+    },
+  );
 }
 
 /** The name comes from the server, and must not lead out of the folder that the person has chosen. */
@@ -126,7 +132,7 @@ function localPath(folder: string, name: string): string {
 
 async function isTaken(path: string): Promise<boolean> {
   try {
-    await lstat(path);
+    await lstat(systemPath(path));
     return true;
   } catch {
     // Whatever can't be looked at is told by the download itself.

@@ -277,6 +277,57 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(different).not.toBe(one);
   });
 
+  test('a name stays byte for byte what it is, in whatever encoding', async () => {
+    const server = await start();
+    const id = await open(accessToFtp(server));
+    const folder = join(server.home, 'texts');
+    const local = join(data.userData, 'local');
+    for (const one of [folder, local]) mkdirSync(one);
+    chownSync(folder, ownUser.id, ownUser.id);
+    // "中文" as Windows servers write it, "é" and "ÿ" of older Unix ones, and UTF-8.
+    const encoded = ['d6d0cec4', 'e9', 'ff', 'e4b8ade69687'].map((hex) => Buffer.from(hex, 'hex'));
+    const bytesAt = (directory: string, name: Buffer) => Buffer.concat([Buffer.from(`${directory}/`), name]);
+    const namesAt = (directory: string) =>
+      readdirSync(directory, { encoding: 'buffer' }).map((name) => name.toString('hex'));
+    const all = encoded.map((name) => name.toString('hex')).toSorted();
+    for (const name of encoded) {
+      writeFileSync(bytesAt(folder, name), 'old');
+      chownSync(bytesAt(folder, name), ownUser.id, ownUser.id);
+    }
+    for (const name of await names(id, folder)) {
+      const path = `${folder}/${name}`;
+      expect(await told(FtpOperator.writeFileText(id, path, 'new', ['old']))).toBe(null);
+      expect(await told(FtpOperator.readFileText(id, path))).toEqual({ content: 'new' });
+      expect(await told(FtpOperator.rename(id, path, `${path}.txt`))).toBe(null);
+      expect(await told(FtpOperator.rename(id, `${path}.txt`, path))).toBe(null);
+    }
+    expect(namesAt(folder).toSorted()).toEqual(all);
+    expect(await told(FtpOperator.download(id, local, [{ path: folder, type: 2 }]))).toBe(null);
+    expect(namesAt(join(local, 'texts')).toSorted()).toEqual(all);
+    expect(await told(FtpOperator.delete(id, folder, true))).toBe(null);
+    expect(await told(FtpOperator.upload(id, server.home, [join(local, 'texts')], 1))).toBe(null);
+    expect(namesAt(folder).toSorted()).toEqual(all);
+    for (const name of encoded) expect(readFileSync(bytesAt(folder, name), 'utf8')).toBe('new');
+  });
+
+  test('a link to a folder is listed as the folder, and goes alone, whatever it is taken for', async () => {
+    const server = await start();
+    const id = await open(accessToFtp(server));
+    const kept = server.write('site/kept', 'kept');
+    const link = join(server.home, 'link');
+    const inner = join(server.home, 'old/link');
+    server.write('old/file', '');
+    for (const path of [link, inner]) symlinkSync(join(server.home, 'site'), path);
+    symlinkSync(kept, join(server.home, 'link to file'));
+    expect(await names(id, link)).toEqual(['kept']);
+    expect(await told(FtpOperator.list(id, join(server.home, 'link to file')))).toMatch(/^550 /);
+    // Some servers list it as a folder.
+    for (const path of [link, join(server.home, 'old')])
+      expect(await told(FtpOperator.delete(id, path, true))).toBe(null);
+    expect(readdirSync(server.home).toSorted()).toEqual(['link to file', 'site']);
+    expect(readFileSync(kept, 'utf8')).toBe('kept');
+  });
+
   test('of many small files each arrives with its own content', async () => {
     const server = await start();
     const folder = join(data.userData, 'many');
@@ -377,10 +428,13 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const cut = await begin('cut', line);
     const next = told(FtpOperator.list(cut.id));
     line.cut();
-    // Nobody can delete it now.
-    const part = `远程文件 ${join(server.home, 'cut/sent')} 只写入了一部分`;
     const end = '服务器主动结束连接';
-    expect([await cut.upload, await next]).toEqual([`${part}: ${end}`, end]);
+    expect([await cut.upload, await next]).toEqual([end, end]);
+    // Nobody can delete it before the next connection.
+    const cutFolder = join(server.home, 'cut');
+    expect(readdirSync(cutFolder)).toEqual([expect.stringMatching(/^\.kv-/)]);
+    await open(accessToFtp(line));
+    await until(() => expect(readdirSync(cutFolder)).toEqual([]));
 
     const left = await begin('left');
     localIpcAuthority.prepare(1, 'http://localhost/');
@@ -389,7 +443,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     await until(async () => expect(await told(FtpOperator.cancelDownload(left.id))).toBe('未找到FTP连接'));
     expect(await left.upload).toBe(null);
     expect(statSync(join(server.home, 'left/sent')).size).toBe(4_000_000);
-    await until(() => expect(server.log().match(/Client "127.0.0.1", "QUIT"/g)).toHaveLength(2));
+    await until(() => expect(server.log().match(/Client "127.0.0.1", "QUIT"/g)).toHaveLength(3));
   });
 
   test('the page hears when a session ends, and its id answers no more', async () => {
@@ -450,6 +504,23 @@ describe('odd servers', () => {
     expect(await told(FtpOperator.chmod(id, '/a', '644'))).toBe('修改权限失败: 550 Not yours');
   });
 
+  test.each([
+    ['226 Done', '服务器的应答与命令不符，连接已断开'],
+    // This could be the answer. What comes after it can't.
+    ['250 Done', null],
+  ])('a late reply %s is the end of the session', async (late, result) => {
+    const { id, commands } = await play({
+      late: { MKD: late },
+      replies: { DELE: '550 No' },
+      listings: {},
+    });
+    await given(FtpOperator.createDir(id, '/a'));
+    expect(await told(FtpOperator.delete(id, '/b', false))).toBe(result && `文件删除失败: ${result}`);
+    await until(() => expect(data.events('ftp')).toHaveLength(1));
+    expect(await told(FtpOperator.delete(id, '/c', false))).toMatch('未找到FTP连接');
+    expect(commands).not.toContain('DELE /c');
+  });
+
   test('a name may change its case where the server takes both for one', async () => {
     const { id, commands } = await play({
       listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 web.config'] },
@@ -502,7 +573,7 @@ describe('odd servers', () => {
         `远程文件 /${name} 只写入了一部分`,
       );
     }
-    expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原文件未更改');
+    expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原有文件未更改');
     expect(commands.join()).not.toContain('RNTO');
     expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);
     expect(commands.at(-1)).toBe('RNTO /a');

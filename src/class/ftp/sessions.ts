@@ -3,9 +3,8 @@ import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { FTP_CANCELED } from '../../types/ftp_session';
-import { type FtpAccess, FtpLogin, FtpRoute } from '../../types/saved_ftp';
+import type { FtpAccess } from '../../types/saved_ftp';
 import { onLocalIpcInvalidated } from '../local/caller';
-import { serverPlace } from '../storage/files_beside';
 import { type FtpClient, logInToFtp } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
@@ -24,11 +23,12 @@ export class FtpSession {
   listingOffset: number | undefined;
   private readonly transfers = new Set<Transfer>();
 
-  constructor(
-    private readonly client: FtpClient,
-    /** Which server and login this is, and the way that leads there. */
-    readonly place: string,
-  ) {}
+  constructor(private readonly client: FtpClient) {}
+
+  /** Which server and login this is, and the way that leads there. */
+  get place(): string {
+    return this.client.place;
+  }
 
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     return this.client.inTurn(work);
@@ -65,11 +65,6 @@ export class FtpSession {
   }
 }
 
-function placeOf({ host, port, user, anonymous, proxyType, proxyId }: FtpAccess): string {
-  const way = proxyType === FtpRoute.proxy ? (proxyId ?? '') : '';
-  return serverPlace('ftp', way, host, port, anonymous === FtpLogin.anonymous ? '' : user);
-}
-
 /** The open sessions, from their login to their end. */
 class FtpSessions {
   private readonly sessions = new Map<string, FtpSession>();
@@ -79,7 +74,7 @@ class FtpSessions {
   async open(access: FtpAccess): Promise<string> {
     const { document } = this;
     const client = await logInToFtp(access);
-    const session = new FtpSession(client, placeOf(access));
+    const session = new FtpSession(client);
     if (document !== this.document) {
       client.close();
       throw new Refusal('连接已取消');

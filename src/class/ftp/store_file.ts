@@ -1,15 +1,19 @@
-import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Readable } from 'node:stream';
 import { FileInfo, FTPError } from 'basic-ftp';
+import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
-import { CutUpload, type FtpCommands, type TransferOptions } from './commands';
+import { withCopyBeside } from '../storage/files_beside';
+import { CutUpload, type FtpCommands, isAccepted, type TransferOptions } from './commands';
 
 /** Knows how much of it has been read. */
 export type Source = Readable & { readonly bytesRead: number };
 
+/** May be called twice. */
+type ReadSource = () => Source | Promise<Source>;
+
 export interface StoreOptions extends TransferOptions {
-  /** Somebody compares the sizes of many files together. */
+  /** It is one of many small files, whose sizes somebody compares together. */
   isComparedLater?: boolean;
 }
 
@@ -22,11 +26,11 @@ export interface StoreOptions extends TransferOptions {
 export async function storeFile(
   commands: FtpCommands,
   path: string,
-  read: () => Source | Promise<Source>,
+  read: ReadSource,
   existing: FileInfo | undefined,
   options: StoreOptions = {},
 ): Promise<void> {
-  if (!existing) return createFile(commands, path, await read(), options);
+  if (!existing) return createFile(commands, path, read, options);
   if (existing.isFile && (await swapFile(commands, path, read, existing, options))) return;
   try {
     await send(commands, await read(), path, options);
@@ -55,17 +59,25 @@ async function send(
   throw new CutUpload(new Refusal('服务器没有收到全部内容'));
 }
 
+/** Under its name at once where nothing may be renamed, and for one of many small files, which it would hold up. */
 async function createFile(
   commands: FtpCommands,
   path: string,
-  source: Source,
+  read: ReadSource,
   options: StoreOptions,
 ): Promise<void> {
+  const nameIt = async (beside: string) => {
+    // Many servers would replace what somebody has put there meanwhile.
+    if (await commands.exists(path)) throw new Refusal(`${posix.basename(path)} 已存在`);
+    return isAccepted(commands.rename(beside, path));
+  };
+  const mayRename = !options.isComparedLater && (await commands.mayRename(posix.dirname(path)));
+  if (mayRename && (await putBeside(commands, path, read, nameIt, options))) return;
   try {
-    await send(commands, source, path, options);
+    await send(commands, await read(), path, options);
   } catch (error) {
     if (!(error instanceof CutUpload)) throw error;
-    throw (await discard(commands, path)) ? error.reason : partOf(path, error);
+    throw (await isRemoved(commands, path)) ? error.reason : partOf(path, error);
   }
 }
 
@@ -73,7 +85,7 @@ async function createFile(
 async function swapFile(
   commands: FtpCommands,
   path: string,
-  read: () => Source | Promise<Source>,
+  read: ReadSource,
   existing: FileInfo,
   options: TransferOptions,
 ): Promise<boolean> {
@@ -83,43 +95,76 @@ async function swapFile(
   // A file that is protected from its owner is refused by the server only where it would be written over.
   if (permissions && !(permissions.user & FileInfo.UnixPermission.Write)) return false;
   const mode = permissions && `${permissions.user}${permissions.group}${permissions.world}`;
-  const setMode = (file: string) =>
-    isAccepted(mode ? commands.send(`SITE CHMOD ${mode} ${file}`) : undefined);
+  const setMode = async (file: string) => !mode || isAccepted(commands.send(`SITE CHMOD ${mode} ${file}`));
   // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
-  if (!(await setMode(path))) return false;
-  const beside = posix.join(posix.dirname(path), `.kv-ftp-${randomUUID()}`);
-  try {
-    if (!(await keepsOwner(commands, beside, existing))) return false;
-    const source = await read();
-    await commands.upload(source, beside, options);
-    if (!(await isStored(commands, beside, source.bytesRead))) {
-      throw new Refusal('文件只上传了一部分，原文件未更改');
-    }
-  } catch (error) {
-    if (error instanceof FTPError) return false;
-    await discard(commands, beside);
-    throw error instanceof CutUpload ? error.reason : error;
-  }
-  if ((await setMode(beside)) && (await isAccepted(commands.rename(beside, path)))) return true;
-  commands.replacesByRename = false;
-  await discard(commands, beside);
-  return false;
+  if (!(await setMode(path)) || !(await keepsOwner(commands, path, existing))) return false;
+  const takePlace = async (beside: string) => {
+    const isReplaced = (await setMode(beside)) && (await isAccepted(commands.rename(beside, path)));
+    commands.replacesByRename = isReplaced;
+    return isReplaced;
+  };
+  return putBeside(commands, path, read, takePlace, options);
 }
+
+/**
+ * Sends a file to where nothing has its name yet; `install` gives it the one that was meant. False where the server
+ * refuses a step of it.
+ */
+async function putBeside(
+  commands: FtpCommands,
+  path: string,
+  read: ReadSource,
+  install: (beside: string) => Promise<boolean>,
+  options: TransferOptions,
+): Promise<boolean> {
+  let isInstalled = false;
+  return withCopyBeside(
+    commands.place,
+    besidePath(path),
+    async (beside) => isInstalled || removeFile(commands, beside),
+    async (beside) => {
+      try {
+        const source = await read();
+        await commands.upload(source, beside, options);
+        const isWhole = await isStored(commands, beside, source.bytesRead);
+        if (!isWhole) throw new Refusal('服务器没有收到全部内容，原有文件未更改');
+        isInstalled = await install(beside);
+        return isInstalled;
+      } catch (error) {
+        if (error instanceof FTPError) return false;
+        throw error instanceof CutUpload ? error.reason : error;
+      }
+    },
+  );
+}
+
+const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
 
 /**
  * Whether a new file belongs to the same people as the one that it is to replace: a web server may read it only as a
  * member of its group. An empty file tells, once for each directory.
  */
-async function keepsOwner(commands: FtpCommands, beside: string, existing: FileInfo): Promise<boolean> {
+async function keepsOwner(commands: FtpCommands, path: string, existing: FileInfo): Promise<boolean> {
   if (!existing.user && !existing.group) return true;
-  const directory = posix.dirname(beside);
+  const directory = posix.dirname(path);
   if (!commands.ownersOfNew.has(directory)) {
-    await commands.upload(streamOf(Buffer.alloc(0)), beside);
-    const made = await findListed(commands, beside);
-    await discard(commands, beside);
-    commands.ownersOfNew.set(directory, made ? ownersOf(made) : null);
+    commands.ownersOfNew.set(directory, await ownersOfNew(commands, besidePath(path)));
   }
   return commands.ownersOfNew.get(directory) === ownersOf(existing);
+}
+
+async function ownersOfNew(commands: FtpCommands, beside: string): Promise<string | null> {
+  const look = async () => {
+    await commands.upload(streamOf(Buffer.alloc(0)), beside);
+    const made = await findListed(commands, beside);
+    return made ? ownersOf(made) : null;
+  };
+  try {
+    return await withCopyBeside(commands.place, beside, () => removeFile(commands, beside), look);
+  } catch (error) {
+    if (error instanceof FTPError) return null;
+    throw error instanceof CutUpload ? error.reason : error;
+  }
 }
 
 const ownersOf = ({ user, group }: FileInfo) => `${user}:${group}`;
@@ -145,28 +190,26 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
   }
 }
 
-async function isAccepted(step: Promise<unknown> | undefined): Promise<boolean> {
-  try {
-    await step;
-    return true;
-  } catch (error) {
-    if (error instanceof FTPError) return false;
-    throw error;
-  }
-}
-
 /** What is left under the name that was meant must not be taken for the whole file. */
 const partOf = (path: string, { message }: CutUpload) =>
   new Refusal(`远程文件 ${path} 只写入了一部分: ${message}`);
 
 /** False where something stays on the server: the line is gone, or nothing may be deleted there. */
-async function discard(commands: FtpCommands, path: string): Promise<boolean> {
+async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> {
   try {
-    if (await isAccepted(commands.send(`DELE ${path}`))) return true;
-    // Some servers have done it by themselves.
-    return !(await commands.exists(path));
+    await removeFile(commands, path);
+    return true;
   } catch {
     // The first failure is the one to tell.
     return false;
+  }
+}
+
+/** Some servers have done it by themselves. */
+export async function removeFile(commands: FtpCommands, path: string): Promise<void> {
+  try {
+    await commands.send(`DELE ${path}`);
+  } catch (error) {
+    if (!(error instanceof FTPError) || (await commands.exists(path))) throw error;
   }
 }

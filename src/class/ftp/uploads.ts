@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs';
 import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
+import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
@@ -52,7 +53,7 @@ export async function checkUpload(
   const conflicts = [];
   for (const localPath of paths) {
     const name = basename(localPath);
-    const local = await stat(localPath).catch(() => undefined);
+    const local = await stat(systemPath(localPath)).catch(() => undefined);
     const unlisted = () =>
       session.inTurn((commands) => commands.findUnlisted(posix.join(fromRoot(remoteDir), name)));
     const found = taken.get(name) ?? (local && (await unlisted()));
@@ -94,7 +95,7 @@ function toItem(
   return {
     name,
     async prepare(signal) {
-      const found = await stat(path).catch(() => undefined);
+      const found = await stat(systemPath(path)).catch(() => undefined);
       if (!found) return '本地路径不存在';
       const target = posix.join(directory, name);
       if (found.isFile()) {
@@ -112,12 +113,12 @@ function toItem(
 }
 
 async function listLocal(path: string): Promise<FolderEntry[]> {
-  const entries = await readdir(path, { withFileTypes: true });
+  const entries = await readdir(systemPath(path), { withFileTypes: true, encoding: 'buffer' });
   return Promise.all(
     entries.map(async (entry) => {
-      const inner = join(path, entry.name);
+      const inner = join(path, textOfPath(entry.name));
       const isFile = entry.isFile();
-      const size = isFile ? (await lstat(inner)).size : 0;
+      const size = isFile ? (await lstat(systemPath(inner))).size : 0;
       return { path: inner, size, isFile, isDirectory: entry.isDirectory() };
     }),
   );
@@ -138,7 +139,14 @@ async function storeFolder(
     const file = posix.join(target, name);
     sent.set(
       name,
-      await storeLocal(session, path, file, taken, { ...options, isComparedLater: true }, content),
+      await storeLocal(
+        session,
+        path,
+        file,
+        taken,
+        { ...options, isComparedLater: content !== undefined },
+        content,
+      ),
     );
   }
   if (files.length > 0) await requireAllStored(session, target, sent);
@@ -180,7 +188,7 @@ async function* readAhead(files: FolderTree['files']): AsyncGenerator<{ path: st
 async function readSmall({ path, size }: { path: string; size: number }) {
   if (size > SMALL_BYTES) return { path };
   // Its turn tells why it can't be read.
-  return { path, content: await readFile(path).catch(() => undefined) };
+  return { path, content: await readFile(systemPath(path)).catch(() => undefined) };
 }
 
 /**
@@ -197,7 +205,7 @@ async function storeLocal(
 ): Promise<number> {
   let source: Source | undefined;
   const read = async () => {
-    source = content ? streamOf(content) : createReadStream(path, { highWaterMark: PIECE_BYTES });
+    source = content ? streamOf(content) : createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES });
     if (!content) await once(source, 'open');
     return source;
   };

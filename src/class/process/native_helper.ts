@@ -6,6 +6,8 @@ import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } f
 
 /** An operation that says nothing for so long hangs, as one does in a network folder that has gone. */
 const SILENCE_LIMIT_MS = 10_000;
+/** For work that takes as long as it takes. The longest time that a timer knows. */
+export const NO_SILENCE_LIMIT_MS = 2 ** 31 - 1;
 /** A start takes 50 to 100 ms, which a person who goes from folder to folder should meet once. */
 const IDLE_MS = 30_000;
 const MAX_IDLE = 4;

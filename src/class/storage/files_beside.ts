@@ -193,15 +193,15 @@ export class LyingBeside implements Disposable {
 export async function withCopyBeside<T>(
   place: string,
   path: string,
-  remove: () => Promise<unknown>,
-  use: () => Promise<T>,
+  remove: (path: string) => Promise<unknown>,
+  use: (path: string) => Promise<T>,
 ): Promise<T> {
   using noted = noteBeside(place, { kind: 'copy', path });
   try {
-    return await use();
+    return await use(path);
   } finally {
     // What fails now is tried again later; whatever went wrong before is what to tell.
-    await remove().then(
+    await remove(path).then(
       () => noted.forget(),
       () => {},
     );

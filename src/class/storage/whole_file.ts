@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, resolve } from 'node:path';
+import { systemPath, textOfPath } from '../../common/byte_names';
 
 /**
  * Replaces a file's text for its owner alone. It is on the disk before this returns, and a crash leaves
@@ -36,11 +37,11 @@ export function writeWholeFile(path: string, text: string): void {
 /** The file that a path leads to, which may not exist yet. */
 export function followLink(path: string): string {
   try {
-    return realpathSync(path);
+    return textOfPath(realpathSync(systemPath(path), 'buffer'));
   } catch {
     // No file is there yet, at the path itself or where a link leads.
     try {
-      return resolve(dirname(path), readlinkSync(path));
+      return resolve(dirname(path), textOfPath(readlinkSync(systemPath(path), 'buffer')));
     } catch {
       return path;
     }

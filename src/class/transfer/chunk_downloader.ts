@@ -2,16 +2,16 @@ import { lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
-import type { FileBeside } from '../../types/file_beside';
+import { putHere } from '../local/put_here';
 import { realPathOf } from '../local/real_path';
-import { nativeHelper } from '../process/native_helper';
+import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
-import { LyingBeside, THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
+import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { fetchTree, listRemoteTree } from './fetch_tree';
 import { remoteMetadata } from './remote_tree';
-import { NO_SILENCE_LIMIT_MS, SftpTransferExecution } from './running_transfer';
+import { SftpTransferExecution } from './running_transfer';
 import { changedWhilePacked, SOME_CHANGED, tarFailure } from './tar_warnings';
 import { localPieces, readEnds, remotePieces, watchSource } from './watch_source';
 
@@ -34,18 +34,9 @@ export class SftpChunkDownloader extends SftpTransferExecution {
       if (isFolder) await this.fetchFolder(sourcePath, beside);
       else await this.fetchFile(sourcePath, beside);
       await this.checkTarget();
-      await this.putInPlace(isFolder ? join(beside, this.task.filename) : beside, target);
+      const arrived = isFolder ? join(beside, this.task.filename) : beside;
+      await putHere({ arrived, target, overwrite: allowOverwrite });
     });
-  }
-
-  /** Never killed, since some files must be copied into the one that stands. */
-  private async putInPlace(arrived: string, target: string): Promise<void> {
-    using lying = new LyingBeside();
-    const onNews = (files: FileBeside[]) => lying.become(files);
-    const call = { signal: new AbortController().signal, silenceMs: NO_SILENCE_LIMIT_MS, onNews };
-    const { allowOverwrite: overwrite } = this.order;
-    await nativeHelper.change('putInPlace', { arrived, target, overwrite }, call);
-    lying.become([]);
   }
 
   private async fetchFolder(sourcePath: string, into: string): Promise<void> {

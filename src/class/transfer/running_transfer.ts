@@ -17,9 +17,6 @@ const STOP_LIMIT_MS = 2000;
 /** Each report is stored and drawn. */
 const REPORT_EVERY_MS = 400;
 
-/** Packing and unpacking take as long as they take. The longest time that a timer knows. */
-export const NO_SILENCE_LIMIT_MS = 2 ** 31 - 1;
-
 /** Every other code means "failed". */
 const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
   SFTP_TRANSFER_CANCELED: 'canceled',
