@@ -54,7 +54,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .filter({ has: page.getByText(name, { exact: true }) });
   const tab = (name: string) => page.locator('.ftp-tab-bar:visible').getByRole('button', { name });
   /** Not the list of words that the editor offers. */
-  const text = () => page.locator('.editor-tabs .ace_content');
+  const text = () => page.locator('.editor-tabs .ace_content:visible');
   const dialog = (name: string) => page.getByRole('dialog', { name });
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
@@ -241,5 +241,92 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await row('site').dblclick();
     await row('page').waitFor();
     expect(existsSync(join(server.home, 'large'))).toBe(false);
+  });
+
+  const goTo = async (path: string) => {
+    // A click might meet one of the folders in it.
+    await pane().getByRole('button', { name: '文件路径' }).press('Enter');
+    await page.keyboard.type(path);
+    await press('Enter');
+  };
+  const openedText = (name: string) =>
+    page.locator('.editor-tabs:visible').getByRole('button', { name: new RegExp(`${name}$`) });
+  const notice = () => page.locator('.notice-bar:visible');
+  const readText = (name: string) => readFileSync(join(server.home, name), 'utf8');
+
+  test('a text that has changed meanwhile is written over only when somebody asks for it', async () => {
+    server.write('shared/notes.txt', 'old');
+    await goTo(join(server.home, 'shared'));
+    await row('notes.txt').dblclick();
+    await page.locator('.ace_line', { hasText: 'old' }).waitFor();
+    server.write('shared/notes.txt', 'theirs');
+    await page.keyboard.type(' and mine');
+    await press('Control+s');
+    await notice().getByText('文件在打开后已被他人修改').waitFor();
+    expect(readText('shared/notes.txt')).toBe('theirs');
+    await notice().getByRole('button', { name: '另存为' }).click();
+    await openedText('notes.txt.new').waitFor();
+    expect(readText('shared/notes.txt.new')).toBe('old and mine');
+
+    // From here on the other one is the same person in another tab.
+    await openedText('notes.txt').click();
+    await page.locator('.ace_line', { hasText: 'theirs' }).waitFor();
+    await page.getByRole('button', { name: '文件管理' }).click();
+    await tab('已连接 FTP1').waitFor();
+    await goTo(join(server.home, 'shared'));
+    await row('notes.txt').dblclick();
+    await page.locator('.ace_line:visible', { hasText: 'theirs' }).waitFor();
+    await page.keyboard.type(' too');
+    await press('Control+s');
+    await until(() => expect(readText('shared/notes.txt')).toBe('theirs too'));
+    await tab('已连接 FTP').first().click();
+    await text().click();
+    await page.keyboard.type('!');
+    await press('Control+s');
+    await notice().getByText('文件在打开后已被他人修改').waitFor();
+    expect(readText('shared/notes.txt')).toBe('theirs too');
+    await notice().getByRole('button', { name: '仍然覆盖' }).click();
+    await until(() => expect(readText('shared/notes.txt')).toBe('theirs!'));
+    await notice().waitFor({ state: 'hidden' });
+  });
+
+  test('cut files replace nothing, and on another server nothing is moved unasked', async () => {
+    server.write('cut/notes.txt', 'cut');
+    server.write('cut/free.txt', 'free');
+    await goTo(join(server.home, 'cut'));
+    await row('free.txt').click();
+    await press('Control+a', 'Control+x');
+    await goTo(join(server.home, 'shared'));
+    await row('notes.txt.new').click();
+    await press('Control+v');
+    await dialog('操作结果').getByText('notes.txt 已存在').waitFor();
+    await press('Escape');
+    await row('free.txt').waitFor();
+    expect([readText('shared/notes.txt'), readText('cut/notes.txt')]).toEqual(['theirs!', 'cut']);
+
+    await page.getByRole('treeitem', { name: '网站' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '编辑' }).click();
+    await page.getByPlaceholder('请输入主机名', { exact: true }).fill('127.0.0.1');
+    await press('Enter');
+    await page.getByRole('treeitem', { name: '网站' }).getByText('127.0.0.1').waitFor();
+    await text().click();
+    await page.keyboard.type('!');
+    line.cut();
+    await pane().getByRole('button', { name: '重新连接' }).click();
+    await tab('已连接').waitFor();
+    await text().click();
+    await press('Control+s');
+    await notice().getByText('此文本来自另一台服务器').waitFor();
+    await row('notes.txt').click();
+    const question = dialog('提示').getByText(join(server.home, 'cut/notes.txt'));
+    await press('Control+v');
+    await question.waitFor();
+    await dialog('提示').getByRole('button', { name: '取消' }).and(page.locator(':focus')).waitFor();
+    await press('Enter');
+    await question.waitFor({ state: 'hidden' });
+    await press('Control+v');
+    await dialog('提示').getByRole('button', { name: '确定' }).click();
+    await dialog('操作结果').getByText('notes.txt 已存在').waitFor();
+    expect([readText('shared/notes.txt'), readText('cut/notes.txt')]).toEqual(['theirs!', 'cut']);
   });
 });

@@ -112,17 +112,19 @@ export class FtpCommands {
    * are the same. Refuses to guess where the server gives no clear answer.
    */
   async exists(path: string): Promise<boolean> {
-    for (const question of ['SIZE', 'RNFR']) {
+    // Some servers that accept this one take no other command before the new name has come.
+    const last = this.tellsFacts ? 'MLST' : 'RNFR';
+    for (const question of ['SIZE', last]) {
       try {
         await this.send(`${question} ${path}`);
         return true;
       } catch (error) {
         if (!(error instanceof FTPError)) throw error;
         if (MISSING.test(error.message)) return false;
-        // Of a folder there is no size, but a name that could be changed.
-        const isClear = question === 'RNFR' && error.code === NOT_AVAILABLE && !DENIED.test(error.message);
-        if (isClear) return false;
-        if (question === 'RNFR' && error.code === INVALID_NAME) throw error;
+        // Of a folder there is no size.
+        if (question !== last) continue;
+        if (error.code === NOT_AVAILABLE && !DENIED.test(error.message)) return false;
+        if (error.code === INVALID_NAME) throw error;
       }
     }
     throw new Refusal(`服务器未能确认 ${path} 是否存在`);
@@ -243,9 +245,17 @@ export class FtpCommands {
     await this.send(`RMD ${path}`);
   }
 
-  /** Whether files may get other names, as far as the server tells of a directory that stands. */
-  async mayRename(directory: string): Promise<boolean> {
-    this.isRenamingAllowed ??= await isAccepted(this.send(`RNFR ${directory}`));
+  private get tellsFacts(): boolean {
+    return this.client.availableListCommands[0]?.startsWith('MLSD') ?? false;
+  }
+
+  /** Whether files may get other names, as far as the server tells when it is asked for one that nothing has. */
+  async mayRename(unused: string): Promise<boolean> {
+    this.isRenamingAllowed ??= await this.send(`RNFR ${unused}`).then(
+      () => true,
+      (error) =>
+        error instanceof FTPError && !DENIED.test(error.message) && !UNKNOWN_COMMAND.includes(error.code),
+    );
     return this.isRenamingAllowed;
   }
 

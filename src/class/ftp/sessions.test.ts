@@ -532,7 +532,7 @@ describe('odd servers', () => {
 
   test('where a server tells exact times, it is asked for no other', async () => {
     const { id, commands } = await play({
-      replies: { FEAT: '211-Features\r\n MLST type*;\r\n211 End' },
+      replies: { FEAT: '211-Features\r\n MLST type*;\r\n211 End', SIZE: '550 Not a file' },
       listings: {
         '/': [
           'type=file;size=5;modify=20250303060500;UNIX.mode=0640; a b',
@@ -551,6 +551,9 @@ describe('odd servers', () => {
       },
     ]);
     expect(commands.join()).not.toContain('MDTM');
+    // After a question by RNFR some of these servers take nothing but a new name.
+    expect(await told(FtpOperator.createFile(id, '/dir'))).toBe('dir 已存在');
+    expect(commands.join()).not.toContain('RNFR');
   });
 
   test('a part of a file is never taken for the whole, though the server calls it complete', async () => {

@@ -71,7 +71,7 @@ async function createFile(
     if (await commands.exists(path)) throw new Refusal(`${posix.basename(path)} 已存在`);
     return isAccepted(commands.rename(beside, path));
   };
-  const mayRename = !options.isComparedLater && (await commands.mayRename(posix.dirname(path)));
+  const mayRename = !options.isComparedLater && (await commands.mayRename(besidePath(path)));
   if (mayRename && (await putBeside(commands, path, read, nameIt, options))) return;
   try {
     await send(commands, await read(), path, options);
