@@ -78,7 +78,7 @@ export class NativeHelper {
   /** Has one process stand ready, so that nobody waits for its start. Gives the way to let it go. */
   keepReady(): () => void {
     this.#keepers += 1;
-    if (this.#idle.size === 0) this.giveBack(this.take());
+    this.#standReady();
     let isKept = true;
     return () => {
       if (isKept) this.#keepers -= 1;
@@ -97,11 +97,19 @@ export class NativeHelper {
   /** It holds nothing any more. */
   giveBack(process: NativeProcess): void {
     process.keepProgramOpen(false);
-    if (!process.isAlive) return;
-    if (this.#idle.size >= MAX_IDLE) {
-      process.dismiss();
-      return;
-    }
+    if (!process.isAlive) this.#standReady();
+    else if (this.#idle.size >= MAX_IDLE) process.dismiss();
+    else this.#rest(process);
+  }
+
+  #standReady(): void {
+    if (this.#keepers === 0 || this.#idle.size > 0) return;
+    const process = this.#start();
+    process.keepProgramOpen(false);
+    this.#rest(process);
+  }
+
+  #rest(process: NativeProcess): void {
     const end = setInterval(() => {
       if (this.#keepers > 0 && this.#idle.size === 1) return;
       this.#forget(process);

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { closeSync, readdirSync, readFileSync } from 'node:fs';
+import { closeSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { Socket } from 'node:net';
 import type { Readable } from 'node:stream';
 import { readProcessStat } from '../../class/process/proc_stat';
@@ -23,7 +23,7 @@ export const orphanKeeper: ProcessKeeper = {
     if (!hasChildren()) return false;
     // All at once: who kills one process after the other never catches up with some that start new ones.
     process.kill(0, 'SIGTERM');
-    for (const pid of childrenOf(process.pid)) {
+    for (const pid of lookForChildren()(process.pid)) {
       kill(pid);
       // The command itself is Node's to clear away.
       if (pid !== command.pid) clearAway(pid);
@@ -79,17 +79,35 @@ function kill(pid: number): void {
   }
 }
 
-function withDescendants(pid: number): ListedProcess[] {
+type FindChildren = (pid: number) => number[];
+
+/** Some kernels are built without the lists of a process's children. */
+const lookForChildren: () => FindChildren = existsSync(`/proc/self/task/${process.pid}/children`)
+  ? () => listedChildren
+  : scanForChildren;
+
+function withDescendants(pid: number, childrenOf = lookForChildren()): ListedProcess[] {
   const stat = readProcessStat(pid);
-  return stat ? [[pid, stat.startTicks], ...childrenOf(pid).flatMap(withDescendants)] : [];
+  if (!stat) return [];
+  return [[pid, stat.startTicks], ...childrenOf(pid).flatMap((child) => withDescendants(child, childrenOf))];
 }
 
-function childrenOf(pid: number): number[] {
+function listedChildren(pid: number): number[] {
   const threads = unlessGone(() => readdirSync(`/proc/${pid}/task`)) ?? [];
   return threads.flatMap((thread) => {
     const list = unlessGone(() => readFileSync(`/proc/${pid}/task/${thread}/children`, 'utf8')) ?? '';
     return list.split(' ').filter(Boolean).map(Number);
   });
+}
+
+/** Looks at every process of the machine, once for all questions. */
+function scanForChildren(): FindChildren {
+  const children = new Map<string, number[]>();
+  for (const pid of readdirSync('/proc').map(Number).filter(Number.isInteger)) {
+    const parent = readProcessStat(pid)?.parent ?? '';
+    children.set(parent, [...(children.get(parent) ?? []), pid]);
+  }
+  return (pid) => children.get(String(pid)) ?? [];
 }
 
 /** Processes and their threads end whenever they like. */

@@ -1,11 +1,21 @@
 import { spawn } from 'node:child_process';
-import { chmodSync, copyFileSync, existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { alive } from '../../../../test/peers/processes';
 import { until } from '../../../../test/peers/until';
+import { CommandSession } from '../../process/command_session';
 import { nativeHelper } from '../../process/native_helper';
+import { readProcessStat } from '../../process/proc_stat';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { type NativeRunOptions, UnfinishedNativeRun } from './native_run';
 import { nativeRunnerOn, runLocalNativeProcess } from './native_runner';
@@ -45,12 +55,14 @@ test.each<[string, string, object]>([
   expect(await run(script)).toMatchObject({ truncated: false, outputInvalid: false, ...expected });
 });
 
-/** Each prints the ids of three processes that would live on. */
+/** Starts three processes that would live on, and goes on when each has written its id. */
+const leaves = (start: string) =>
+  `ids=$(mktemp); for i in 1 2 3; do ${start}; done
+  until [ "$(wc -l < $ids)" -eq 3 ]; do sleep 0.01; done; cat $ids; rm $ids;`;
 const LEAVES_OTHERS = {
   /** Without a parent and a session that lead to them, and deaf to whatever can be refused. */
-  helper: `for i in 1 2 3; do (setsid sh -c 'trap "" TERM HUP; echo $$; while :; do sleep 1; done' &); done; sleep 0.3;`,
-  /** Seen while they still had their parent. */
-  program: 'for i in 1 2 3; do setsid sleep 900 & echo $!; done; sleep 0.5;',
+  helper: leaves(`(setsid sh -c 'trap "" TERM HUP; echo $$ >> '$ids'; while :; do sleep 1; done' &)`),
+  program: leaves('sleep 900 & echo $! >> $ids'),
 };
 const idsIn = (text: string) => text.trim().split(/\s+/).map(Number);
 
@@ -62,7 +74,7 @@ test.each(['helper', 'program'] as const)(
       runner(optionsOf(`${LEAVES_OTHERS[supervision]} ${end}`, options));
     const ended = await leave('exit 3');
     expect(ended).toMatchObject({ status: 'failed', exitCode: 3 });
-    const late = await leave('sleep 900', { timeoutMs: 2000 });
+    const late = await leave('sleep 900', { timeoutMs: 3000 });
     expect(late).toMatchObject({ status: 'timed_out', exitCode: null });
     const caller = new AbortController();
     const onOutput = (_: string, text: string) => void (text.includes('ready') && caller.abort());
@@ -155,17 +167,29 @@ test.each([
   ['kills', 'kill -9 $PPID'],
   ['holds up', 'kill -STOP $PPID'],
 ])('a program that %s its helper has an unknown end, and still leaves nothing', async (_, attack) => {
+  const known = vi.spyOn(CommandSession.prototype, 'know');
+  const knownIds = () => (known.mock.lastCall?.[0] ?? []).map(([pid]) => pid);
+  const go = join(folder, 'go');
+  const caller = new AbortController();
   let ids = '';
   const onOutput = (_: string, text: string) => {
     ids += text;
   };
-  // Long enough that the helper has told of them.
-  const script = `${LEAVES_OTHERS.helper} ${attack}; sleep 900`;
-  const failure = await run(script, { onOutput, timeoutMs: 1500 }).catch((error: unknown) => error);
-  if (!(failure instanceof UnfinishedNativeRun)) throw failure;
-  await failure.gone;
+  const script = `${LEAVES_OTHERS.helper} until [ -e ${go} ]; do sleep 0.01; done; ${attack}; sleep 900`;
+  const failure = run(script, { onOutput, signal: caller.signal }).catch((error: unknown) => error);
+  await until(() => expect(knownIds()).toEqual(expect.arrayContaining(idsIn(ids))));
+  writeFileSync(go, '');
+  // It has gone, or no longer hears of the stop.
+  const [helper = 0] = knownIds();
+  await until(() => expect(readProcessStat(helper)?.state ?? 'gone').toMatch(/[TZ]|gone/));
+  caller.abort();
+  const error = await failure;
+  if (!(error instanceof UnfinishedNativeRun)) throw error;
+  await error.gone;
   expect(idsIn(ids)).toHaveLength(3);
   expect(alive(idsIn(ids))).toEqual([]);
+  rmSync(go);
+  known.mockRestore();
 });
 
 /** Whoever runs it, and what it has said so far. */
