@@ -34,7 +34,8 @@ import type { AgentMemoryListOptions } from '../class/agent/records/memory/rows'
 import type { AgentMemorySearchOptions } from '../class/agent/records/memory/search';
 import { listAvailableAgentResources } from '../class/agent/resources/bound_resources';
 import { decideCall } from '../class/agent/runs/approve';
-import { resumeRun, retryRun } from '../class/agent/runs/resume';
+import { resumeRun } from '../class/agent/runs/resume';
+import { retryRun } from '../class/agent/runs/retry';
 import { startTask } from '../class/agent/runs/start';
 import { stopRun } from '../class/agent/runs/stop';
 import { listTools } from '../class/agent/tools/catalogue';
@@ -69,8 +70,8 @@ export class Agent extends ServiceBase {
    * Starts the same task once more, in the place of a run that failed or was stopped. With targets on this machine
    * the page names its request, so that it can ask again.
    */
-  static retry(context: LocalIpcContext, runId: string, _options?: { requestId: string }) {
-    return run(context, () => retryRun(context, runId));
+  static retry(context: LocalIpcContext, runId: string, options?: { requestId: string }) {
+    return run(context, () => retryRun(context, runId, options));
   }
 
   /** Says yes or no to a call that waits, and has the run go on. */

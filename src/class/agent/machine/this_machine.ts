@@ -6,6 +6,7 @@ import { onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalPlatform } from '../../local/checks';
 import { localTerminalProfiles } from '../../local_terminal/profiles/profiles';
 import { localTerminalSessions } from '../../local_terminal/sessions';
+import { nativeHelper } from '../../process/native_helper';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
 import { agentStore } from '../runs/agent_store';
@@ -13,6 +14,7 @@ import type { LocalNativeCallContext } from './call_context';
 import { LocalAgentEnvironmentRegistry } from './environments';
 import { LocalAgentContextManager } from './sessions/context_manager';
 import { type LocalAgentOwner, localAgentOwnerKey } from './sessions/owner';
+import { findShellCapabilities } from './shell_capabilities';
 
 export interface ThisMachine {
   registry: LocalAgentEnvironmentRegistry;
@@ -41,6 +43,7 @@ async function open(): Promise<ThisMachine> {
     store,
     deviceId,
     platform: requireLocalPlatform(process.platform),
+    nativeSupport: findShellCapabilities,
   });
   const contexts = new LocalAgentContextManager({
     registry,
@@ -48,6 +51,7 @@ async function open(): Promise<ThisMachine> {
     permissionMode: () =>
       normalizeAgentPermissionMode(requireHandle('store').get('app.agent.permissionMode')),
     publish: (runId, state) => agentStore().updateLocalSession(runId, state),
+    keepReady: () => nativeHelper.keepReady(),
   });
   onLocalIpcInvalidated((ended) => contexts.invalidateOwner(localAgentOwnerKey(ended)));
   onQuit('agent on this machine', () => Promise.all([registry.shutdown(), contexts.shutdown()]));

@@ -13,6 +13,13 @@ import type { AgentResourceProvider, ResolvedAgentResource } from './providers';
 
 export type LocalAgentCatalogueReader = () => Promise<LocalAgentEnvironmentCatalog>;
 
+/** Of environments that are known already. */
+export const catalogueOf = (environments: LocalAgentEnvironment[]): LocalAgentEnvironmentCatalog => ({
+  deviceId: environments[0]?.ref.deviceId ?? '',
+  defaultEnvironmentId: null,
+  environments,
+});
+
 /** With one of these, hosts and FTP connections are listed all the same. */
 const ABSENT_MACHINE_CODES: readonly unknown[] = [
   'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE',

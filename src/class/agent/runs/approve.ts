@@ -11,6 +11,7 @@ import { NoUsableModel } from '../run/model_choice';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import { agentStore } from './agent_store';
 import { launchRun } from './launch';
+import { prepareApprovedCall } from './local_approval';
 import { agentRuns } from './runs';
 import { assertRunUsable } from './targets';
 import { exactArguments, readWaitingCall } from './waiting_call';
@@ -29,13 +30,14 @@ export async function decideCall(
   const decision = { approved, scope: scope as AgentGrantScope, expiresInMinutes: Number(expiresInMinutes) };
   await agentRuns().decideAlone(runId, async () => {
     const waiting = requireWaiting(runId);
-    if (approved) assertRunUsable(waiting);
-    const call = approved ? await readWaitingCall(runId) : undefined;
+    if (approved) assertRunUsable(context, waiting);
+    const local = approved ? await prepareApprovedCall(context, runId, callId) : undefined;
+    const call = approved && !local ? await readWaitingCall(runId) : undefined;
     const decide = () => {
       // It may have been stopped meanwhile.
       const run = requireWaiting(runId);
-      if (approved) assertApprovable(runId, callId, call, scope);
-      agentStore().decideToolCall(runId, callId, decision);
+      if (approved && !local) assertApprovable(runId, callId, call, scope);
+      agentStore().decideToolCall(runId, callId, { ...decision, local });
       return { run };
     };
     try {

@@ -15,6 +15,7 @@ import { LLMAgentPlanner } from '../run/planner';
 import { LLMAgentReviewer } from '../run/reviewer';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import { agentStore } from './agent_store';
+import { localExecutionPort } from './local_port';
 import { agentRuns } from './runs';
 
 /** What only the first launch of a run brings along. */
@@ -38,7 +39,7 @@ export function launchRun<T extends { run: AgentRunRow; opening?: RunOpening }>(
   try {
     const prepared = prepare(model);
     const { run, opening } = prepared;
-    agentRuns().launch(run.id, context, (signal) => carryOut(run.id, model, opening, signal));
+    agentRuns().launch(run.id, context, (signal) => carryOut(context, run.id, model, opening, signal));
     return prepared;
   } catch (error) {
     void model.close();
@@ -47,6 +48,7 @@ export function launchRun<T extends { run: AgentRunRow; opening?: RunOpening }>(
 }
 
 async function carryOut(
+  context: LocalIpcContext,
   runId: string,
   model: AgentModelSelection,
   opening: RunOpening | undefined,
@@ -69,7 +71,11 @@ async function carryOut(
       reviewer: new LLMAgentReviewer(client),
     });
     const transientCheckpoints = agentRuns().checkpoints;
-    const request = { run, messages: [], ...settings, ...opening, signal, transientCheckpoints };
+    const localExecution = run.localExecutions ? localExecutionPort(context, runId) : undefined;
+    const request = {
+      ...{ run, messages: [], ...settings, ...opening, signal, transientCheckpoints },
+      ...(localExecution && { localExecution }),
+    };
     const outcome = await runtime.run(request);
     if (outcome.status === 'completed' && outcome.content) await rememberRun(run, outcome.content);
   } finally {

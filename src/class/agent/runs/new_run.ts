@@ -5,6 +5,7 @@ import { AgentConversation } from '../../../entity/agent_conversation';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
 import type { Transaction } from '../../database/open';
 import { insertRow, updateRow } from '../../database/rows';
 import { compatibleTerminalId } from '../policy/resource_refs';
@@ -25,6 +26,8 @@ export interface NewRun {
 }
 
 interface RunFacts {
+  /** One for each environment of this machine that it works in. */
+  localExecutions?: LocalExecutionSnapshot[] | undefined;
   boundTargets: AgentResourceRef[];
   permissionMode: AgentPermissionMode;
   modelId: string;
@@ -71,7 +74,9 @@ function placeInConversation({ conversationId, retryOfRunId }: TaskRequest) {
   return { conversationId, parentRunId: repeated.parentRunId };
 }
 
-/** One that was interrupted goes on instead. */
-export function assertRepeatable({ status }: AgentRunRow): void {
-  if (status !== 'failed' && status !== 'cancelled') throw new Refusal('Agent 运行当前不可重试');
+/** One that was interrupted goes on instead, but not on this machine, where its sessions are gone. */
+export function assertRepeatable({ status, localExecutions }: AgentRunRow): void {
+  const isRepeatable = status === 'failed' || status === 'cancelled';
+  if (!isRepeatable && !(localExecutions && status === 'interrupted'))
+    throw new Refusal('Agent 运行当前不可重试');
 }

@@ -63,6 +63,11 @@ export class RunRegister {
     return [...this.owners].filter(([, owner]) => isOwner(owner)).map(([runId]) => runId);
   }
 
+  /** The document that has it in hand, unless it has ended. */
+  ownerOf(runId: string): LocalIpcContext | undefined {
+    return this.owners.get(runId);
+  }
+
   /** Whether this process has launched it, and it has not ended: it may wait for the person. */
   isOurs(runId: string): boolean {
     return this.owners.has(runId);

@@ -2,42 +2,93 @@ import { requireHandle } from '../../../common/common';
 import { AGENT_CONTRACT_VERSION, type AgentStartResult } from '../../../types/agent_contract';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { toAgentConversationDTO, toAgentRunDTO } from '../contract/records';
+import type { LocalStart } from '../machine/sessions/context_manager';
+import { localAgentOwner } from '../machine/sessions/owner';
+import { openThisMachine } from '../machine/this_machine';
+import { hashAgentArguments } from '../policy/argument_hash';
 import { bindRequestedAgentResources, compatibleTerminalId } from '../policy/resource_refs';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
+import { withAgentTransaction } from '../records/database';
+import type { AgentRunRow } from '../records/event_store';
 import { formatAgentMemoryContext } from '../records/memory/context';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import {
   listAvailableAgentResources,
   resolveBoundAgentResourceSnapshots,
 } from '../resources/bound_resources';
+import { catalogueOf } from '../resources/local_environments';
+import { agentStore } from './agent_store';
 import { launchRun } from './launch';
 import { storeRun } from './new_run';
 import { openingMessages } from './opening';
 import { recoverRuns } from './recovery';
-import { parseTaskRequest } from './task_request';
+import { isLocalTarget } from './targets';
+import { parseTaskRequest, type TaskRequest } from './task_request';
 
 const MAX_MEMORIES = 8;
 
-/** Answers once the run is stored. Its model has been asked nothing by then. */
-export async function startTask(context: LocalIpcContext, input: unknown): Promise<AgentStartResult> {
+/**
+ * Answers once the run is stored. Its model has been asked nothing by then. On this machine, the same request with the
+ * same fingerprint never gets a second run.
+ */
+export async function startTask(
+  context: LocalIpcContext,
+  input: unknown,
+  requestFingerprint = hashAgentArguments(input),
+): Promise<AgentStartResult> {
   const request = parseTaskRequest(input);
   recoverRuns();
-  const { task, requestedRefs, modelId, enableReview } = request;
-  const boundTargets = bindRequestedAgentResources(requestedRefs, await listAvailableAgentResources());
-  const boundResources = await resolveBoundAgentResourceSnapshots(boundTargets);
-  const memories = await findMemories(task, compatibleTerminalId(boundTargets));
-  const permissionMode = normalizeAgentPermissionMode(requireHandle('store').get('app.agent.permissionMode'));
+  const targets = request.requestedRefs.filter(isLocalTarget);
+  if (targets.length === 0) return launchTask(context, request);
 
-  const { run, conversation } = launchRun(context, modelId, (model) => {
-    const facts = { boundTargets, permissionMode, modelId: model.modelId };
-    const { history, ...stored } = storeRun(request, facts);
+  const { contexts } = await openThisMachine();
+  const { requestId, localContexts } = request;
+  let started: AgentStartResult | undefined;
+  const runId = await contexts.consumeContexts(
+    localAgentOwner(context),
+    { requestId, localContexts, targets, requestFingerprint },
+    async (machine) => {
+      started = await launchTask(context, request, machine);
+    },
+  );
+  return started ?? startResult(agentStore().requireRun(runId));
+}
+
+async function launchTask(
+  context: LocalIpcContext,
+  request: TaskRequest,
+  machine?: LocalStart,
+): Promise<AgentStartResult> {
+  const { task, requestedRefs, modelId, enableReview } = request;
+  // Those that were just tried, so that nobody looks at the whole machine once more.
+  const readLocal = machine && (async () => catalogueOf(machine.environments));
+  const available = await listAvailableAgentResources(readLocal);
+  const boundTargets = bindRequestedAgentResources(requestedRefs, available);
+  const boundResources = await resolveBoundAgentResourceSnapshots(boundTargets, readLocal);
+  const memories = await findMemories(task, compatibleTerminalId(boundTargets));
+  const localExecutions = machine?.snapshots;
+  const permissionMode =
+    localExecutions?.[0]?.permissionMode ??
+    normalizeAgentPermissionMode(requireHandle('store').get('app.agent.permissionMode'));
+
+  const { run } = launchRun(context, modelId, (model) => {
+    const facts = { boundTargets, permissionMode, modelId: model.modelId, localExecutions };
+    const { history, ...stored } = withAgentTransaction(() => {
+      const created = storeRun(request, facts);
+      machine?.open(created.run.id);
+      return created;
+    });
     const additionalPrompt = model.systemPrompt;
     const messages = openingMessages({ additionalPrompt, boundTargets, memories, history, task });
     return { ...stored, opening: { messages, boundResources, enableReview } };
   });
+  return startResult(run);
+}
+
+function startResult(run: AgentRunRow): AgentStartResult {
   return {
     contractVersion: AGENT_CONTRACT_VERSION,
-    conversation: toAgentConversationDTO(conversation),
+    conversation: toAgentConversationDTO(agentStore().requireConversation(run.conversationId)),
     run: toAgentRunDTO(run),
   };
 }

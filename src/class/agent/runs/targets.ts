@@ -1,17 +1,35 @@
-import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { localAgentOwner } from '../machine/sessions/owner';
+import { thisMachine } from '../machine/this_machine';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { isRetiredConnection, parseStoredAgentResourceRefs } from '../policy/resource_refs';
 import type { AgentRunRow } from '../records/event_store';
 
+export const isLocalTarget = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kind === 'local';
+
 /** Also a folder of it that an earlier version had as a host. */
 export const isOfThisMachine = (ref: AgentResourceRef): boolean =>
-  ref.kind === 'local' || isRetiredConnection(ref.connectionId);
+  isLocalTarget(ref) || isRetiredConnection(ref.connectionId);
 
-/** No run works on this machine yet. */
-export function assertTargetsUsable(refs: readonly AgentResourceRef[]): void {
-  if (refs.some(isOfThisMachine)) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+export function assertNoneRetired(refs: readonly AgentResourceRef[]): void {
+  if (refs.some((ref) => !isLocalTarget(ref) && isOfThisMachine(ref)))
+    throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
 }
 
-export function assertRunUsable({ boundTargets, terminalId }: AgentRunRow): void {
-  assertTargetsUsable(parseStoredAgentResourceRefs(boundTargets, terminalId));
+/** Throws unless the document may have the run go on with all that it acts on. */
+export function assertRunUsable(
+  context: LocalIpcContext,
+  { id, boundTargets, terminalId }: AgentRunRow,
+): void {
+  const refs = parseStoredAgentResourceRefs(boundTargets, terminalId);
+  assertNoneRetired(refs);
+  if (refs.some(isLocalTarget)) machineOfRuns().contexts.assertCanResume(localAgentOwner(context), id);
+}
+
+/** Throws when no run of this process can be at work there. */
+export function machineOfRuns() {
+  const machine = thisMachine();
+  if (!machine) throw new LocalAgentContextError('LOCAL_AGENT_RESUME_UNAVAILABLE');
+  return machine;
 }

@@ -6,7 +6,7 @@ import type { AgentResourceRef } from '../../../types/agent_resource';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { parseAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { agentResourceRefKey, parseAgentResourceRefs } from '../policy/resource_refs';
-import { assertTargetsUsable } from './targets';
+import { assertNoneRetired, isLocalTarget } from './targets';
 
 /** A task for the agent, with what it may act on. */
 export interface TaskRequest {
@@ -20,7 +20,26 @@ export interface TaskRequest {
   profileId: string;
   modelId: string;
   enableReview: boolean;
+  /** Of a task on this machine: not looked at yet. */
+  requestId: unknown;
+  localContexts: unknown;
 }
+
+/** A task on this machine is taken as it stands or not at all. */
+const FIELDS = [
+  'message',
+  'conversationId',
+  'retryOfRunId',
+  'requestedRefs',
+  'terminalId',
+  'platformCapabilities',
+  'profileId',
+  'modelId',
+  'maxIterations',
+  'enableReview',
+  'requestId',
+  'localContexts',
+];
 
 export function parseTaskRequest(request: unknown): TaskRequest {
   if (!isPlainRecord(request)) throw new Refusal('Agent 参数不合法');
@@ -36,21 +55,27 @@ export function parseTaskRequest(request: unknown): TaskRequest {
     profileId: trimmed(request.profileId),
     modelId: trimmed(request.modelId),
     enableReview: request.enableReview === true,
+    requestId: request.requestId,
+    localContexts: request.localContexts,
   };
 }
 
 const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** `terminalId` is the older way to name a single saved host. */
-function parseTargets({ requestedRefs, terminalId, localContexts }: Record<string, unknown>) {
+function parseTargets(request: Record<string, unknown>): AgentResourceRef[] {
+  const { requestedRefs, terminalId, localContexts } = request;
   const hostId = trimmed(terminalId);
   const host: AgentResourceRef[] = hostId ? [{ kind: 'terminal', connectionId: hostId }] : [];
   const refs = requestedRefs === undefined ? host : parseAgentResourceRefs(requestedRefs);
   const keys = refs.map(agentResourceRefKey);
   if (!host.every((ref) => keys.includes(agentResourceRefKey(ref))))
     throw new Refusal('terminalId 与 requestedRefs 冲突');
-  assertTargetsUsable(refs);
-  if (Array.isArray(localContexts) && localContexts.length > 0)
+  assertNoneRetired(refs);
+  if (refs.some(isLocalTarget)) {
+    if (Object.keys(request).some((name) => !FIELDS.includes(name)))
+      throw new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');
+  } else if (Array.isArray(localContexts) && localContexts.length > 0)
     throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_MISMATCH');
   return refs;
 }

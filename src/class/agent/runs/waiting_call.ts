@@ -12,8 +12,9 @@ import type { AgentApprovalRow } from '../records/approval_store';
 import type { AgentToolCallRow } from '../records/tool_call_store';
 import type { AgentToolRegistry } from '../tools/registry';
 import { agentStore } from './agent_store';
+import { showLocalCall } from './local_approval';
 import { agentRuns } from './runs';
-import { isOfThisMachine } from './targets';
+import { isLocalTarget, isOfThisMachine } from './targets';
 
 /** After a restart only what was stored is left, and that lacks the call's secrets. */
 export async function readWaitingCall(runId: string): Promise<AgentModelToolCall | undefined> {
@@ -43,6 +44,8 @@ export function exactArguments(
 export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry): AgentApprovalDTO {
   const tool = tools.get(row.toolName);
   const target = parseOptionalStoredAgentResourceRef(row.targetRef, row.terminalId);
+  if (target && isLocalTarget(target))
+    return { ...toAgentApprovalDTO(row), ...showLocalCall(row, target, tool) };
   const args = row.status === 'pending' ? askedArguments(row) : parseJson(row.arguments);
   if (!isPlainRecord(args) || tool?.localExecutionClass || (target && isOfThisMachine(target)))
     return toAgentApprovalDTO(row, []);

@@ -19,6 +19,14 @@ import { fileReadTool } from './file_read';
 import { fileRollbackTool } from './file_rollback';
 import { fileStatTool } from './file_stat';
 import { fileWriteAtomicTool } from './file_write';
+import { nativeCommandExecTool, nativeResourceContextTool } from './local_command';
+import { localNativeFileTools } from './local_files';
+import {
+  nativePortListTool,
+  nativeProcessListTool,
+  nativeSystemInfoTool,
+  nativeToolVersionsTool,
+} from './local_system';
 import { networkProbeTool, networkStatusTool, portListTool } from './network';
 import { packageActionTool, packageQueryTool } from './packages';
 import { processSignalTool } from './process_signal';
@@ -49,6 +57,12 @@ import { webFetchTool, webSearchTool, webSourceReadTool } from './web';
 
 /** All that the agent can do, in the order in which its model is told of it. */
 const TOOLS = [
+  nativeResourceContextTool,
+  nativeCommandExecTool,
+  nativeSystemInfoTool,
+  nativeToolVersionsTool,
+  nativeProcessListTool,
+  nativePortListTool,
   artifactReadTool,
   artifactSearchTool,
   artifactDiffTool,
@@ -107,6 +121,7 @@ const TOOLS = [
   ftpUploadArtifactTool,
   resourceCompareTool,
   resourceCopyTool,
+  ...localNativeFileTools,
 ];
 
 export function createBuiltinAgentTools(): AgentToolRegistry {

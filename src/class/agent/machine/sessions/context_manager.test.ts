@@ -23,6 +23,7 @@ let other: AgentLocalResourceRef;
 let page: AbortController;
 let owner: LocalAgentOwner;
 const captureAgentContext = vi.fn();
+const letHelperGo = vi.fn();
 
 beforeEach(async () => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'kv-sessions-')));
@@ -36,6 +37,7 @@ beforeEach(async () => {
     terminals: () => ({ captureAgentContext }),
     permissionMode: () => 'confirm',
     publish: (_, state) => void states.push(state),
+    keepReady: () => letHelperGo,
   });
   page = new AbortController();
   owner = ownerOf(page);
@@ -163,6 +165,7 @@ test('a permission that was taken back ends what was prepared and what is at wor
   settle('cancelled');
   await stopped;
   expect(told().at(-1)).toBe('closed cancelled LOCAL_AGENT_AUTHORIZATION_REVOKED');
+  expect(letHelperGo).toHaveBeenCalledOnce();
   expect(contexts.revokeExecutions().runIds).toEqual([]);
 });
 

@@ -13,6 +13,8 @@ export interface RunSessionsDependencies {
   registry: Pick<LocalAgentEnvironmentRegistry, 'getEnvironment' | 'getAuthorizationEpoch'>;
   /** Writes down where a session stands, and tells the page. */
   publish(runId: string, state: LocalSessionState): void;
+  /** Has what carries out commands stand ready, until the way back is called. */
+  keepReady(): () => void;
 }
 
 interface RunOnThisMachine {
@@ -39,6 +41,8 @@ export class LocalRunSessions {
     const tell = (state: LocalSessionState) => this.dependencies.publish(runId, state);
     const sessions = snapshots.map((snapshot) => new LocalRunSession(snapshot, tell));
     for (const session of sessions) session.publish(null);
+    // All sessions of a run end together.
+    sessions[0]?.signal.addEventListener('abort', this.dependencies.keepReady());
     this.runs.set(runId, { ownerKey, sessions });
   }
 

@@ -1,0 +1,114 @@
+/**
+ * A call on this machine that waits for the person: what they are shown of it, and what their yes stands for. Its text
+ * is in memory alone; what is stored of it is a summary.
+ */
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentApprovalDTO } from '../../../types/agent_contract';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { callerSignal } from '../../local/caller';
+import { parseJson } from '../../parse_json';
+import { localAgentOwner } from '../machine/sessions/owner';
+import { hashLocalAgentPermissionBinding } from '../policy/local_binding';
+import { LocalAgentContextError, LocalAgentPermissionError } from '../policy/local_errors';
+import { hashLocalAgentPermissionArguments } from '../policy/local_hash';
+import { allowedLocalAgentGrantScopes } from '../policy/local_permissions';
+import { redactAgentText } from '../policy/redaction';
+import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
+import type { AgentApprovalRow } from '../records/approval_store';
+import { AgentFileChangeStore } from '../records/file_changes';
+import type { LocalAgentPreparedCall } from '../run/local_execution';
+import { createBuiltinAgentTools } from '../tools/catalogue';
+import type { AgentTool } from '../tools/tool';
+import { agentStore } from './agent_store';
+import { localExecutionPort } from './local_port';
+import { agentRuns } from './runs';
+import { isLocalTarget, machineOfRuns } from './targets';
+
+/** Prepares once more what the person has said yes to. Undefined for a call that isn't on this machine. */
+export async function prepareApprovedCall(
+  context: LocalIpcContext,
+  runId: string,
+  callId: string,
+): Promise<LocalAgentPreparedCall | undefined> {
+  const row = agentStore().getToolCall(runId, callId);
+  const target = row && parseOptionalStoredAgentResourceRef(row.targetRef);
+  if (!target || !isLocalTarget(target)) return undefined;
+  const tool = createBuiltinAgentTools().get(row.toolName);
+  if (tool?.version !== row.toolVersion) throw new LocalAgentPermissionError('LOCAL_AGENT_PERMISSION_DENIED');
+  const args = waitingArguments(runId, callId);
+  if (!args) throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+  const signal = callerSignal(context);
+  return localExecutionPort(context, runId).prepareCall({
+    ...{ runId, callId, target, tool, signal },
+    arguments: args,
+  });
+}
+
+/** As it was resolved when the run came to it. */
+function waitingArguments(runId: string, callId: string): Record<string, unknown> | undefined {
+  const call = agentRuns().checkpoints.get(runId)?.pendingToolCall;
+  const args = call?.id === callId ? parseJson(call.arguments) : undefined;
+  return isPlainRecord(args) ? args : undefined;
+}
+
+type ShownCall = Pick<AgentApprovalDTO, 'allowedGrantScopes' | 'localPreview'>;
+
+/** Nothing but a no is possible where the call, its session or the permission has changed. */
+export function showLocalCall(
+  row: AgentApprovalRow,
+  target: AgentLocalResourceRef,
+  tool: AgentTool | undefined,
+): ShownCall {
+  const args = row.status === 'pending' ? waitingArguments(row.runId, row.toolCallId) : undefined;
+  try {
+    if (args && tool && isAsAsked(row, target, tool, args)) {
+      const localPreview = previewOf(row, target, args);
+      const scopes = allowedLocalAgentGrantScopes(tool.localExecutionClass, tool.approvalScopes);
+      if (localPreview) return { allowedGrantScopes: scopes, localPreview };
+    }
+  } catch (error) {
+    const isOver = error instanceof LocalAgentContextError || error instanceof LocalAgentPermissionError;
+    if (!isOver) throw error;
+  }
+  return { allowedGrantScopes: [] };
+}
+
+function isAsAsked(
+  { runId, argumentHash, toolName, toolVersion }: AgentApprovalRow,
+  target: AgentLocalResourceRef,
+  tool: AgentTool,
+  args: Record<string, unknown>,
+): boolean {
+  const owner = agentRuns().ownerOf(runId);
+  if (!owner || !tool.localExecutionClass || tool.version !== toolVersion) return false;
+  const { snapshot } = machineOfRuns().contexts.assertSession(localAgentOwner(owner), runId, target);
+  const { sessionId, environmentRevision, authorizationEpoch, permissionMode, pathStyle } = snapshot;
+  const binding = {
+    ...({ schemaVersion: 1, runId, sessionId, target, environmentRevision, authorizationEpoch } as const),
+    ...{ permissionMode, toolName, toolVersion, executionClass: tool.localExecutionClass },
+    argumentHash: hashLocalAgentPermissionArguments(args, pathStyle),
+  };
+  return hashLocalAgentPermissionBinding(binding) === argumentHash;
+}
+
+const SHOWN = ['command', 'content', 'missingCapability'] as const;
+const CAN_ROLL_BACK: readonly string[] = ['applied', 'rollback_failed'];
+
+function previewOf(
+  { toolName }: AgentApprovalRow,
+  target: AgentLocalResourceRef,
+  args: Record<string, unknown>,
+): Record<string, unknown> | undefined {
+  const texts = SHOWN.flatMap((name) => {
+    const text = args[name];
+    return typeof text === 'string' ? [[name, redactAgentText(text)]] : [];
+  });
+  const preview = Object.fromEntries(texts);
+  if (toolName !== 'local_file_rollback') return preview;
+  // What is put back stands in the record of the change, whatever the model says.
+  const change = new AgentFileChangeStore().getNativeChange(String(args.changeId), target);
+  if (!change || !CAN_ROLL_BACK.includes(change.status)) return undefined;
+  const { path, originalSha256, appliedSha256 } = change;
+  return { ...preview, path, originalSha256, appliedSha256 };
+}
