@@ -191,6 +191,15 @@ export default {
       'The local request is not confirmed yet. Submit the same input again to check on it, so that nothing starts twice.',
     preparing: 'Preparing the local context…',
     stopping: 'Cleaning up the local session. Its exit is not confirmed yet…',
+    startsIn: '{name} starts in',
+    home: 'Home folder',
+    chooseFolder: 'Choose a folder…',
+    terminalFolder: 'Where the terminal is: {path}',
+    revokeTitle: 'Permission for this computer',
+    revokeDescription:
+      'Revoking it stops whatever the agent does on this computer and ends all approvals for it',
+    revoke: 'Revoke',
+    revoked: 'The permission for this computer is revoked',
   },
   errors: {
     AGENT_INVALID_INPUT: 'Invalid task parameters. Check your input and selected resources.',

@@ -92,7 +92,9 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
 
   /** The next task begins one. Nothing happens while a task of the active one is still to go on. */
   function newConversation(): void {
-    if (!active.isStreaming.value) showConversation('');
+    if (active.isStreaming.value) return;
+    state.localDirectories.clear();
+    showConversation('');
   }
 
   /** True on success; otherwise `state.error` says why. */

@@ -2,8 +2,8 @@ import type { Ref } from 'vue';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { AgentStartResult, AgentTask } from '../../../types/agent_contract';
-import type { AgentLocalResourceRef } from '../../../types/agent_resource';
-import type { LocalContextChoice } from '../../../types/local_agent_session';
+import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
+import type { LocalContextChoice, LocalDirectoryIntent } from '../../../types/local_agent_session';
 import { t } from '../../locales';
 import { type AgentCalls, dataOf, isLost, refuse } from './calls';
 import type { AgentState } from './state';
@@ -27,7 +27,10 @@ export function useLocalStarts(
     state.error = { code: 'LOCAL_AGENT_RESULT_UNKNOWN', message };
   }
 
-  const fingerprintOf = (task: AgentTask) => JSON.stringify([task, permissionMode.value]);
+  const directoryOf = (target: AgentResourceRef): LocalDirectoryIntent =>
+    state.localDirectories.get(agentResourceRefKey(target)) ?? { source: 'default' };
+  const fingerprintOf = (task: AgentTask) =>
+    JSON.stringify([task, permissionMode.value, task.requestedRefs?.map(directoryOf)]);
 
   /** Another request is still without an answer, which is shown; the same one may be sent again. */
   function isHeldUp(task: AgentTask): boolean {
@@ -89,7 +92,7 @@ export function useLocalStarts(
       for (const target of targets) {
         const requestId = crypto.randomUUID();
         preparations.push(requestId);
-        const directory = { source: 'default' } as const;
+        const directory = directoryOf(target);
         const context = dataOf(await localAgent.prepareContext({ requestId, target, directory }));
         signal.throwIfAborted();
         const isMeant = agentResourceRefKey(context.target) === agentResourceRefKey(target);

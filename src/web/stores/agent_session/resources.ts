@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentResourceRef, AvailableAgentResource } from '../../../types/agent_resource';
 import type { LocalAgentEnvironment } from '../../../types/local_agent_environment';
+import type { LocalDirectoryIntent } from '../../../types/local_agent_session';
 import { codeOf } from '../../failure';
 import { readAgain } from '../../read_again';
 import { onRecordsChange } from '../live_records';
@@ -95,7 +96,17 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     selectResources(refs);
   }
 
+  /** Where the next task begins there. */
+  function setLocalDirectoryIntent(ref: AgentResourceRef, intent: LocalDirectoryIntent): void {
+    const key = agentResourceRefKey(ref);
+    const before = state.localDirectories.get(key) ?? { source: 'default' };
+    if (active.isActive.value || JSON.stringify(before) === JSON.stringify(intent)) return;
+    detachStart();
+    state.localDirectories.set(key, { ...intent });
+  }
+
   return {
+    setLocalDirectoryIntent,
     availableResources,
     resourceSelectable,
     refreshAvailableResources,

@@ -8,6 +8,7 @@ import type {
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AiProviderView } from '../../../types/ai_provider';
 import type { LocalAgentEnvironmentCatalog } from '../../../types/local_agent_environment';
+import type { LocalDirectoryIntent } from '../../../types/local_agent_session';
 
 export interface AgentError {
   /** Absent for a failure that names none. */
@@ -39,6 +40,8 @@ export function newAgentState() {
     permissionModePending: false,
     /** What the next task may act on. */
     requestedRefs: [] as AgentResourceRef[],
+    /** Where the next task begins in an environment of this machine, by its key; at home where none is given. */
+    localDirectories: shallowReactive(new Map<string, LocalDirectoryIntent>()),
     /** Whether they follow the connection on screen, or the person has chosen some, or none. */
     resourceSelectionSource: 'auto' as 'auto' | 'manual' | 'cleared',
     /** The latest connection that was on screen. */
@@ -48,6 +51,7 @@ export function newAgentState() {
     localEnvironmentCatalog: undefined as LocalAgentEnvironmentCatalog | undefined,
     localEnvironmentLoading: false,
     localEnvironmentError: undefined as string | undefined,
+    revokingLocalExecutions: false,
 
     /** In the order in which they are shown. */
     conversations: [] as AgentConversationDTO[],

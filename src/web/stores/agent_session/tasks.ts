@@ -53,6 +53,7 @@ export function useAgentTasks(
       !state.submitting &&
       !state.loadingConversationId &&
       !state.retryingRunId &&
+      !state.revokingLocalExecutions &&
       !active.isActive.value &&
       !active.viewingArchived.value &&
       choices() !== undefined,
@@ -174,6 +175,22 @@ export function useAgentTasks(
     await calls.attemptOnce('retryingRunId', runId, work, { isLocal: isLocalRun });
   }
 
+  /** Takes back what the agent may do on this machine: whatever it does there ends. True once it is taken back. */
+  async function revokeLocalExecutions(): Promise<boolean> {
+    if (state.revokingLocalExecutions) return false;
+    state.revokingLocalExecutions = true;
+    state.error = undefined;
+    detachStart();
+    const revoke = async () => {
+      const { affectedRunIds } = dataOf(await window.localAgent.revokeExecutions());
+      await Promise.all(affectedRunIds.map((runId) => runs.reloadRun(runId)));
+      return true;
+    };
+    const isRevoked = await calls.attempt(revoke, { isLocal: true });
+    state.revokingLocalExecutions = false;
+    return isRevoked === true;
+  }
+
   async function decideApproval(
     { id, runId, toolCallId }: AgentApprovalDTO,
     approved: boolean,
@@ -193,6 +210,7 @@ export function useAgentTasks(
     stopActiveRun,
     resumeActiveRun,
     retryRun,
+    revokeLocalExecutions,
     decideApproval,
   };
 }

@@ -1,0 +1,140 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { improvise, ModelService, type ModelToolCall } from '../peers/model_service';
+import { commandsWith, longSleep } from '../peers/processes';
+import { until } from '../peers/until';
+import { saveAgentWork } from './agent_work';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
+
+const SECRET = 'hunter2-QfWx';
+
+const model = new ModelService();
+let display: Display;
+let home: string;
+let program: Program;
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), 'kv-machine-'));
+  display = await openDisplay();
+  program = await startProgram({ home, display, env: { SERVICE_TOKEN: SECRET } });
+  const baseUrl = `http://127.0.0.1:${await model.listen()}`;
+  await program.page.evaluate(saveAgentWork, { baseUrl });
+  await program.page.reload();
+  await button('AI 助手 打开 AI Agent').click();
+});
+afterAll(async () => {
+  await program.stop();
+  display.close();
+  model.close();
+  removeHome(home);
+});
+
+const button = (name: string | RegExp) => program.page.getByRole('button', { name, exact: true });
+const task = () => program.page.getByRole('textbox', { name: 'Agent 任务' });
+const shows = (text: string) => program.page.getByText(text).first().waitFor();
+const allow = () => button('允许一次').click();
+const at = (name: string) => join(home, name);
+
+/** Gives the agent the task, and its model the calls of each of its answers. */
+async function send(text: string, ...answers: ModelToolCall[][]): Promise<void> {
+  model.script.length = 0;
+  model.script.push(improvise, ...answers.map((toolCalls) => ({ toolCalls })), { text: `${text}: done` });
+  await task().fill(text);
+  await program.page.keyboard.press('Enter');
+}
+const command = (text: string) => ({
+  name: 'local_command_exec',
+  arguments: { command: text, cwd: home, missingCapability: 'none has it' },
+});
+
+/** Stays chosen until the program ends. */
+async function chooseBash(): Promise<void> {
+  const scope = button(/^选择 AI 可访问的资源/);
+  await scope.waitFor();
+  if ((await scope.textContent())?.includes('bash')) return;
+  await scope.click();
+  await button('检测本机环境').click();
+  await program.page.getByRole('treeitem', { name: 'bash' }).click();
+  await button('确认').click();
+}
+
+test('it reads, asks, writes a file and runs a command, and none of their words are kept', async () => {
+  writeFileSync(at('notes'), 'plums');
+  const path = at('notes');
+  const expectedSha256 = createHash('sha256').update('plums').digest('hex');
+  await chooseBash();
+  await send(
+    'cook',
+    [{ name: 'native_file_read', arguments: { path: 'notes' } }],
+    [{ name: 'local_file_write_atomic', arguments: { path, expectedSha256, content: 'cherries' } }],
+    [command('tr a-z A-Z < notes | tee shouted; echo "$SERVICE_TOKEN$NODE_OPTIONS" > leaked')],
+  );
+  await shows('cherries');
+  expect(readFileSync(path, 'utf8')).toBe('plums');
+  await allow();
+  await shows('tr a-z A-Z');
+  expect(readFileSync(path, 'utf8')).toBe('cherries');
+  await allow();
+  await shows('cook: done');
+  expect([readFileSync(at('shouted'), 'utf8'), readFileSync(at('leaked'), 'utf8')]).toEqual([
+    'CHERRIES',
+    '\n',
+  ]);
+  expect(model.questions.some(({ text }) => text.includes('CHERRIES'))).toBe(true);
+
+  const folder = join(program.dataDir, 'db');
+  for (const name of readdirSync(folder).filter((file) => file.startsWith('agent.db')))
+    for (const word of ['plums', 'cherries', 'CHERRIES', 'tr a-z'])
+      expect(readFileSync(join(folder, name)).includes(word), `${word} in ${name}`).toBe(false);
+});
+
+test('with the permission go the command that runs and the write behind it, and the run says why', async () => {
+  const expectedSha256 = createHash('sha256').update('cherries').digest('hex');
+  const write = { path: at('notes'), expectedSha256, content: 'never' };
+  const sleep = longSleep();
+  await chooseBash();
+  await send('wait', [
+    command(`(setsid ${sleep} &) ; ${sleep}`),
+    { name: 'local_file_write_atomic', arguments: write },
+  ]);
+  await allow();
+  await until(() => expect(commandsWith(sleep).length).toBeGreaterThan(1));
+  await button(/^选择新任务的 Agent 权限/).click();
+  await button('撤销').click();
+  await shows('本机执行授权已撤销');
+  expect(commandsWith(sleep)).toEqual([]);
+  expect(readFileSync(at('notes'), 'utf8')).toBe('cherries');
+  // The next task begins under a permission of its own.
+  await send('again', [command('touch again')]);
+  await allow();
+  await shows('again: done');
+  expect(existsSync(at('again'))).toBe(true);
+});
+
+test.each(['ended', 'killed'])('nothing is left of a command when the program is %s', async (end) => {
+  const sleep = longSleep();
+  await chooseBash();
+  await send(end, [command(`(setsid ${sleep} &) ; ${sleep}`)]);
+  await allow();
+  await until(() => expect(commandsWith(sleep).length).toBeGreaterThan(1));
+  if (end === 'ended') {
+    await program.page.evaluate(() => window.app.exit()).catch(() => {});
+    await program.ended;
+  }
+  await program.stop();
+  await until(() => expect(commandsWith(sleep)).toEqual([]));
+  program = await startProgram({ home, display });
+  await button('AI 助手 打开 AI Agent').click();
+  await program.page
+    .getByText(end === 'ended' ? '已停止' : '已中断')
+    .last()
+    .waitFor();
+  model.script.splice(0, Infinity, improvise, { text: 'once more: done' });
+  await button('重新运行').click();
+  // Nobody knows what the killed one has done.
+  if (end === 'killed') await shows('原任务存在未确认的结果');
+  else await shows('once more: done');
+});
