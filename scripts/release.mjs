@@ -53,11 +53,7 @@ writeFileSync(
   createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }),
 );
 runNpm(['ci', '--omit=dev'], { cwd: copy });
-// The terminal library brings 58 MB of binaries, for every system but Linux.
-const terminals = join(copy, 'node_modules', 'node-pty', 'prebuilds');
-for (const name of readdirSync(terminals)) {
-  if (name !== platform) rmSync(join(terminals, name), { recursive: true });
-}
+leaveOutWhatBuildsNeed(join(copy, 'node_modules'));
 
 const file = `kv-term-${version}-${platform}.tar.gz`;
 await create({ gzip: true, cwd: copy, file: join(out, file), portable: true }, ['.']);
@@ -72,3 +68,21 @@ writeFileSync(
   `${JSON.stringify({ version, file, size, sha512, signature }, null, 2)}\n`,
 );
 console.log(`${archive}\n${(size / 1024 / 1024).toFixed(1)} MB`);
+
+/** Sources, objects, types and maps: two thirds of all that is installed, and nothing of it ever runs. */
+function leaveOutWhatBuildsNeed(packages) {
+  const unused = /\.(c|cc|cpp|cxx|h|hpp|asm|S|gypi?|mk|o|a|d|lib|pdb|map|ts|mts|cts)$/;
+  for (const entry of readdirSync(packages, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile() && unused.test(entry.name)) rmSync(path);
+  }
+  rmSync(join(packages, 'better-sqlite3', 'build', 'Release', 'obj.target'), {
+    recursive: true,
+    force: true,
+  });
+  const terminals = join(packages, 'node-pty');
+  for (const name of readdirSync(join(terminals, 'prebuilds'))) {
+    if (name !== platform) rmSync(join(terminals, 'prebuilds', name), { recursive: true });
+  }
+  if (process.platform !== 'win32') rmSync(join(terminals, 'third_party'), { recursive: true, force: true });
+}
