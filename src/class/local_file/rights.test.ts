@@ -3,11 +3,9 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   chmodSync,
-  closeSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
-  openSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -16,24 +14,18 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { canMount } from '../../../test/peers/bad_disks';
 import { identityOf } from '../../../test/peers/native_identity';
+import { asRoot, becomeOrdinaryUser } from '../../../test/peers/ordinary_user';
 import { removeLocalTarget, renameLocalFileNoReplace } from './native_changes';
 import { withLocalSearchDirectory } from './pinned_directory';
 import { replaceLocalTextFile } from './text_replacement';
 
-const isRoot = process.getuid?.() === 0;
-beforeAll(() => {
-  if (isRoot) process.seteuid?.('nobody');
-});
-afterAll(() => {
-  if (isRoot) process.seteuid?.(0);
-});
+becomeOrdinaryUser();
 
 let folder = '';
-beforeEach(({ skip }) => {
-  skip(!canRead(process.env.VITE_NATIVE_PROGRAM ?? ''), 'this checkout is for root alone');
+beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'kv-rights-')));
   writeFileSync(at('old'), 'old');
 });
@@ -45,15 +37,6 @@ afterEach(() => {
 const at = (name: string) => join(folder, name);
 const { signal } = new AbortController();
 const denied = { code: 'LOCAL_FILE_PERMISSION_DENIED' };
-
-function canRead(path: string): boolean {
-  try {
-    closeSync(openSync(path, 'r'));
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 test('names change in a folder that may be written but not read, and in no other', async () => {
   const rename = () => renameLocalFileNoReplace(at('old'), at('new'), 'linux', signal, identityOf(at('old')));
@@ -93,15 +76,7 @@ test('a pinned directory gives only what may be read', async () => {
   });
 });
 
-/** What only root can do to somebody's folder. */
-function asRoot(command: string, ...args: string[]): void {
-  process.seteuid?.(0);
-  try {
-    execFileSync(command, args);
-  } finally {
-    process.seteuid?.('nobody');
-  }
-}
+const runAsRoot = (command: string, ...args: string[]) => asRoot(() => void execFileSync(command, args));
 
 test
   .runIf(canMount())
@@ -109,23 +84,23 @@ test
     [
       'somebody else’s folder',
       'LOCAL_FILE_PERMISSION_DENIED',
-      (path) => asRoot('chown', '-R', 'root', path),
-      (path) => asRoot('chown', '-R', 'nobody', path),
+      (path) => runAsRoot('chown', '-R', 'root', path),
+      (path) => runAsRoot('chown', '-R', 'nobody', path),
     ],
     [
       'a folder where only owners remove names',
       'LOCAL_FILE_PERMISSION_DENIED',
       (path) => {
         chmodSync(path, 0o1777);
-        asRoot('chown', '-R', 'root', path);
+        runAsRoot('chown', '-R', 'root', path);
       },
-      (path) => asRoot('chown', '-R', 'nobody', path),
+      (path) => runAsRoot('chown', '-R', 'nobody', path),
     ],
     [
       'a mounted folder of the same disk',
       'LOCAL_FILE_UNSUPPORTED',
-      (path) => asRoot('mount', '--bind', at('tree/a'), path),
-      (path) => asRoot('umount', path),
+      (path) => runAsRoot('mount', '--bind', at('tree/a'), path),
+      (path) => runAsRoot('umount', path),
     ],
   ])('a folder with %s in it keeps everything', async (_, code, put, end) => {
   for (const name of ['a', 'm', 'z']) {

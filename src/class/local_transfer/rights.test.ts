@@ -1,37 +1,21 @@
 /** What an ordinary user may copy. The helper's processes inherit the user that this file becomes. */
-import {
-  accessSync,
-  chmodSync,
-  constants,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { becomeOrdinaryUser } from '../../../test/peers/ordinary_user';
 import { executeLocalTransfer } from './execution';
 
-const isRoot = process.getuid?.() === 0;
-const become = (user: string | number) => {
-  if (isRoot) process.seteuid?.(user);
-};
+becomeOrdinaryUser();
 let handles: Handles;
 beforeAll(() => {
-  become('nobody');
   handles = openHandles();
 });
-afterAll(() => {
-  handles.close();
-  become(0);
-});
+afterAll(() => handles.close());
 
 let folder = '';
-beforeEach(({ skip }) => {
-  skip(!canRead(process.env.VITE_NATIVE_PROGRAM ?? ''), 'this checkout is for root alone');
+beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kv-rights-'));
   for (const name of ['from', 'to']) mkdirSync(at(name));
   writeFileSync(at('from/file'), 'text');
@@ -41,15 +25,6 @@ afterEach(() => {
   for (const name of ['from', 'to']) chmodSync(at(name), 0o700);
   rmSync(folder, { recursive: true });
 });
-
-function canRead(path: string): boolean {
-  try {
-    accessSync(path, constants.R_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 const at = (name: string) => join(folder, name);
 

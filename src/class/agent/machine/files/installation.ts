@@ -93,19 +93,21 @@ export async function carryOut(
 const UNSTOPPED = new AbortController().signal;
 
 /** The version of the file at the path, when it has the content and is the one that the receipt names. */
-export async function confirm(
-  path: string,
-  digest: string,
-  receipt?: LocalFileReceipt | null,
-): Promise<string> {
+async function confirm(path: string, digest: string, receipt: LocalFileReceipt | null): Promise<string> {
   try {
     const node = await BoundNode.look(path, UNSTOPPED);
-    if (receipt && !isReceiptOf(node.present, receipt)) throw outcomeUnknown();
+    if (!receipt || !isReceiptOf(node.present, receipt)) throw outcomeUnknown();
     if ((await readWhole(node, UNSTOPPED)).sha256 !== digest) throw outcomeUnknown();
     return node.version;
   } catch {
     throw outcomeUnknown();
   }
+}
+
+/** Of whatever has become of it, were it a half. Nobody else gives a file such a name. */
+export async function versionOfBackup(path: string): Promise<string | undefined> {
+  const copy = await BoundNode.look(path, UNSTOPPED).catch(() => null);
+  return copy?.info ? copy.version : undefined;
 }
 
 const isReceiptOf = (

@@ -1,30 +1,11 @@
 /** What the file tools may do for an ordinary user. The helper's processes inherit the user that this file becomes. */
-import { execFileSync } from 'node:child_process';
-import { chmodSync, closeSync, mkdirSync, openSync, statSync, writeFileSync } from 'node:fs';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { chmodSync, chownSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { expect, test, vi } from 'vitest';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
+import { asRoot, becomeOrdinaryUser, isRoot } from '../../../../../test/peers/ordinary_user';
 import { sha256 } from '../../../local_file/digest';
 
-const isRoot = process.getuid?.() === 0;
-beforeAll(() => {
-  if (isRoot) process.seteuid?.('nobody');
-});
-afterAll(() => {
-  if (isRoot) process.seteuid?.(0);
-});
-beforeEach(({ skip }) =>
-  skip(!canRead(process.env.VITE_NATIVE_PROGRAM ?? ''), 'this checkout is for root alone'),
-);
-
-function canRead(path: string): boolean {
-  try {
-    closeSync(openSync(path, 'r'));
-    return true;
-  } catch {
-    return false;
-  }
-}
-
+becomeOrdinaryUser();
 const { at, text, names, carryOut } = nativeFiles();
 const DENIED = 'LOCAL_AGENT_PERMISSION_DENIED';
 
@@ -63,10 +44,10 @@ test('nothing changes in a folder that may not be written, and what may not be r
 });
 
 test.runIf(isRoot)('somebody else’s file stays theirs', async () => {
-  process.seteuid?.(0);
-  execFileSync('chown', ['root', at('notes')]);
-  chmodSync(at('notes'), 0o666);
-  process.seteuid?.('nobody');
+  asRoot(() => {
+    chownSync(at('notes'), 0, 0);
+    chmodSync(at('notes'), 0o666);
+  });
   expect(await carryOut('local_file_write_atomic', writeOf('new'))).toMatchObject(failedWith(DENIED));
   expect(statSync(at('notes')).uid).toBe(0);
   expect(text('notes')).toBe('old');

@@ -12,7 +12,7 @@ import { type BoundNode, changed } from './bound_node';
 import { type ChangeFacts, changeIdOf, factsOf, intentOf, isDigest, readFacts } from './change_facts';
 import { nativeFileErrorCode } from './error_codes';
 import { type FileCall, type FileTool, failure, isSaved, type RunningCall } from './file_work';
-import { carryOut, confirm } from './installation';
+import { carryOut, versionOfBackup } from './installation';
 import { MAX_WHOLE_BYTES, readWhole, textOf, type WholeFile } from './reading';
 
 /** Those with which a replacement ends that has left the file as it was. */
@@ -144,11 +144,9 @@ async function change(
   const status = end.status === 'failed' ? 'failed' : 'unknown';
   const code = 'error' in end ? nativeFileErrorCode(end.error) : 'LOCAL_AGENT_RESULT_UNKNOWN';
   // It goes with the record, and so has to be known again.
-  const backupVersion = status === 'unknown' && backup ? await versionOfCopy(backup, oldDigest) : undefined;
+  const backupVersion = status === 'unknown' && backup ? await versionOfBackup(backup) : undefined;
   const known = backupVersion ? { backupVersion } : {};
   if (!save((changed) => store.markWriteOutcome(changed, status, code), known))
     return failure('unknown', 'LOCAL_AGENT_RESULT_UNKNOWN', told);
   return failure(status === 'failed' && running.signal.aborted ? 'cancelled' : status, code, told);
 }
-
-const versionOfCopy = (path: string, digest: string) => confirm(path, digest).catch(() => undefined);
