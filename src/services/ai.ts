@@ -68,9 +68,9 @@ export class AiProvider extends ServiceBase {
     return answer(() => listModels(providerId));
   }
 
-  /** Proposes models and saves none. */
-  static modelDiscover(providerId: string) {
-    return answer(() => discoverModels(providerId));
+  /** Proposes models and saves none; `fields` are what is about to be saved of the provider. */
+  static modelDiscover(providerId: string, fields?: AiProviderFields) {
+    return answer(() => discoverModels(providerId, fields));
   }
 
   /** Switches exactly these models on. */

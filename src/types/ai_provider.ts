@@ -85,6 +85,9 @@ export interface AiModelCandidate {
 /** A model as the page picks it. */
 export type AiModelPick = Pick<AiModelCandidate, 'model'> & Partial<AiModelCandidate>;
 
+/** Why a provider's own list of models can't be had. */
+export type AiListRefusal = 'key' | 'address' | 'unreachable' | 'empty' | 'other';
+
 /** The models that a provider can be given: its own list, or the built-in ones where that can't be had. */
 export type AiModelDiscovery =
   | {
@@ -99,8 +102,11 @@ export type AiModelDiscovery =
       source: 'fallback';
       fetched: false;
       models: AiModelCandidate[];
-      /** Missing when no request was possible. */
+      /** These are missing when no request was possible. */
       fetchError?: string;
+      refusal?: AiListRefusal;
+      /** The provider's own words, if it has any. */
+      said?: string;
     };
 
 export interface AiEndpointOption {

@@ -1,13 +1,22 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { CloudService } from '../peers/cloud_service';
+import { ModelService } from '../peers/model_service';
 import { findBarriers } from './accessibility';
 import { type Program, startProgram } from './program';
 
 const service = new CloudService();
+const gateway = new ModelService();
+let gatewayUrl: string;
 let program: Program;
 let page: Page;
 beforeAll(async () => {
+  gatewayUrl = `http://127.0.0.1:${await gateway.listen()}`;
+  const { answer } = gateway;
+  gateway.answer = (request, response) => {
+    if (request.headers.authorization !== 'Bearer wrong key') return answer(request, response);
+    response.writeHead(401).end('{"error":{"message":"No such key."}}');
+  };
   service.aiModels = { data: [{ id: 'smart', name: 'Smart' }] };
   program = await startProgram({ env: { KV_TERM_CLOUD: await service.listen() } });
   page = program.page;
@@ -16,6 +25,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program.stop();
   service.close();
+  gateway.close();
 });
 // Each test begins with the page as it is when it is opened.
 beforeEach(async () => {
@@ -27,6 +37,14 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const card = (name: string) => page.getByRole('article', { name, exact: true });
 const currentOne = () => page.getByRole('article').filter({ hasText: '使用中' }).allInnerTexts();
 const toast = (text: string) => page.locator('.el-message', { hasText: text }).waitFor();
+
+/** Opens the models that a gateway offers and takes one. */
+async function chooseModels(model: string): Promise<void> {
+  const field = page.getByRole('combobox', { name: '模型', exact: true });
+  await field.press('ArrowDown');
+  await page.getByRole('option', { name: model }).click();
+  await field.press('Tab');
+}
 
 /** As it is saved. */
 const saved = (name: string) =>
@@ -77,22 +95,35 @@ test('the first provider that is added is current, the next one waits for its sw
   await file.setInputFiles({ name: 'icon', mimeType: 'image/png', buffer: Buffer.from('no picture') });
   await toast('图标处理失败');
   await file.setInputFiles(await picture('image/png', 64, 32));
+  gateway.models = ['deepseek-flash', 'own-model'];
+  await page.getByLabel('API 地址').fill(gatewayUrl);
+  await key.fill('sk-one-two-three');
+  await chooseModels('own-model');
+  await key.fill('wrong key');
   await key.press('Enter');
-  await page.getByText('已接入默认模型').waitFor();
+  await page.getByRole('alert').filter({ hasText: '服务商拒绝了该 API Key' }).waitFor();
+  await page.getByText('No such key.').waitFor();
+  expect(await saved('DeepSeek')).toBeUndefined();
+  await button('返回修改').click();
+  await key.fill('sk-one-two-three');
+  await key.press('Enter');
+  await page.getByText('已接入默认模型 own-model').waitFor();
   await expect.poll(currentOne).toEqual([expect.stringContaining('DeepSeek')]);
-  await card('DeepSeek').getByText('个模型可用').waitFor();
+  await card('DeepSeek').getByText('1 个模型可用').waitFor();
   // A hidden form would go on holding the key.
   await expect.poll(() => key.count()).toBe(0);
   expect(await saved('DeepSeek')).toMatchObject({
     apiKey: '',
     apiKeyPreview: 'sk-o****hree',
     icon: expect.stringMatching(/^data:image\/webp/),
-    modelsUrl: 'https://api.deepseek.com/models',
+    modelsUrl: `${gatewayUrl}/v1/models`,
   });
 
   await button('添加服务商').click();
   await page.getByRole('button', { name: 'OpenAI' }).first().click();
   await key.fill('sk-four-five-six');
+  await page.getByLabel('API 地址').fill(gatewayUrl);
+  await chooseModels('own-model');
   await button('保存并接入').click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   expect(await currentOne()).toEqual([expect.stringContaining('DeepSeek')]);
@@ -107,18 +138,22 @@ test('the first provider that is added is current, the next one waits for its sw
   expect(await saved('OpenAI')).toBeUndefined();
 });
 
-test('an edited gateway keeps its address and key, and a refused one can be corrected', async () => {
-  const address = 'http://127.0.0.1:9/v4/chat/completions';
+test('a gateway that is renamed keeps its key, address and model; one that can’t be asked is saved all the same', async () => {
+  const address = `${gatewayUrl}/v4/chat/completions`;
   const proxyId = await page.evaluate(async (chatCompletionsUrl) => {
-    const gateway = { vendor: 'openai', source: 'relay', relayTemplateId: 'manual-relay' } as const;
+    const relay = { vendor: 'openai', source: 'relay', relayTemplateId: 'manual-relay' } as const;
     const endpoint = { endpointMode: 'full_url', chatCompletionsUrl } as const;
-    await window.aiProvider.add({ ...gateway, ...endpoint, name: 'gateway', apiKey: 'sk-seven-eight' });
+    const added = await window.aiProvider.add({
+      ...relay,
+      ...endpoint,
+      name: 'gateway',
+      apiKey: 'sk-seven-eight',
+    });
+    if (added.ok) await window.aiProvider.modelSelect(added.data.id, [{ model: 'own-model' }]);
     await window.proxy.add('office', '127.0.0.1', 9, 0, '', '');
     const proxies = await window.proxy.list();
     return proxies.ok ? proxies.data[0]?.id : undefined;
   }, address);
-  await button('常用命令').click();
-  await button('AI Agent').click();
 
   await button('修改服务商「gateway」').click();
   await page.getByPlaceholder('请输入名称').fill('office gateway');
@@ -126,19 +161,31 @@ test('an edited gateway keeps its address and key, and a refused one can be corr
   await page.locator('.el-select').last().click();
   await page.getByRole('option', { name: 'office' }).click();
   await page.evaluate((id) => window.proxy.delete(id ?? ''), proxyId);
-  await button('保存并接入').click();
-  await page.getByRole('alert').filter({ hasText: '服务商保存失败' }).waitFor();
-  await button('返回修改').click();
+  await page.getByText('请选择代理').last().waitFor();
   await page.getByRole('radio', { name: '暂不使用' }).click();
   await button('保存并接入').click();
   await card('office gateway').waitFor();
-  expect(await saved('office gateway')).toMatchObject({
+  const kept = {
     source: 'relay',
-    chatCompletionsUrl: address,
-    modelsUrl: 'http://127.0.0.1:9/v4/models',
     apiKeyPreview: 'sk-s****ight',
     proxyType: 0,
+    models: [{ model: 'own-model', enabled: 1 }],
+  };
+  const renamed = await saved('office gateway');
+  expect(renamed).toMatchObject({
+    ...kept,
+    chatCompletionsUrl: address,
+    modelsUrl: `${gatewayUrl}/v4/models`,
   });
+
+  await button('修改服务商「office gateway」').click();
+  await page.getByLabel('API 地址').fill('http://127.0.0.1:9/v4/chat/completions');
+  await button('保存并接入').click();
+  await page.getByRole('alert').filter({ hasText: '无法连接服务商' }).waitFor();
+  expect(await saved('office gateway')).toEqual(renamed);
+  await button('仍要保存').click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect(await saved('office gateway')).toMatchObject({ ...kept, modelsUrl: 'http://127.0.0.1:9/v4/models' });
 });
 
 test('the provider of the account can be used as soon as somebody is signed in', async () => {

@@ -2,9 +2,10 @@
 import { requireHandle } from '../../common/common';
 import { isPlainRecord } from '../../rules/records';
 import type {
+  AiListRefusal,
   AiModelCandidate,
   AiModelDiscovery,
-  AiProviderRow,
+  AiProviderFields,
   AiVendorTemplate,
 } from '../../types/ai_provider';
 import { Aes } from '../aes';
@@ -12,6 +13,7 @@ import { AiClient, type AiRequest } from './client';
 import { resolveAiEndpoint } from './endpoints';
 import { parseStringArray } from './lists';
 import { type NormalizedAiError, normalizeAiError, safeProviderUrl, withoutSecret } from './provider_error';
+import { type FilledProvider, fillChange, fillProvider } from './provider_fields';
 import { getModelRetirementMessage } from './retirement';
 import { readProvider } from './saved_rows';
 import { getModelTemplate, getVendorTemplate, modelsOf } from './templates';
@@ -25,10 +27,17 @@ const TRANSIENT_CODES = [
   ...['EAI_AGAIN', 'ENODATA'],
 ];
 
-/** Proposes models and saves none: the provider's own list, or the built-in ones when that can't be had. */
-export async function discoverModels(providerId: string): Promise<AiModelDiscovery> {
+/**
+ * Proposes models and saves none: the provider's own list, or the built-in ones when that can't be had. With `fields`
+ * it asks the way the provider would once they are saved, so that a wrong key never replaces one that works; a new
+ * provider has no id yet.
+ */
+export async function discoverModels(
+  providerId: string,
+  fields?: AiProviderFields,
+): Promise<AiModelDiscovery> {
   migrateLegacyProviders();
-  const provider = readProvider(requireHandle('dataSource'), providerId);
+  const provider = asIfSaved(providerId, fields);
   const url = provider.modelsUrl.trim() || resolveAiEndpoint(provider.baseUrl, 'models');
   const key = Aes.decrypt(provider.apiKey);
   const fallback = { models: fallbackCandidates(provider), source: 'fallback', fetched: false } as const;
@@ -48,23 +57,42 @@ export async function discoverModels(providerId: string): Promise<AiModelDiscove
       { url, headers: headersFor(provider, key), secret: key },
       log,
     );
-    if (items.length === 0) throw new Error('服务商未返回模型');
+    if (items.length === 0) throw new EmptyListError('服务商未返回模型');
     const models = mapDiscoveredModels(provider.vendor, items).filter(
       ({ model }) => !getModelRetirementMessage(provider, model),
     );
-    if (models.length === 0) return { ...fallback, fetchError: '远端模型列表中没有可用的模型 ID。' };
+    if (models.length === 0)
+      return { ...fallback, fetchError: '远端模型列表中没有可用的模型 ID。', refusal: 'empty', said: '' };
     const verifiedCount = models.filter(({ capabilitySource }) => capabilitySource === 'remote').length;
     const unverifiedCount = models.length - verifiedCount;
     return { models, source: 'remote', fetched: true, filtered: 0, verifiedCount, unverifiedCount };
   } catch (error) {
     const { status, code, type, message, providerMessage } = normalizeAiError(error);
     log('failed', { status, code, type, message, providerMessage });
-    return { ...fallback, fetchError: message };
+    return { ...fallback, fetchError: message, refusal: refusalOf(error, status), said: providerMessage };
   }
 }
 
+function asIfSaved(id: string, fields: AiProviderFields | undefined): FilledProvider {
+  const database = requireHandle('dataSource');
+  if (!fields) return readProvider(database, id);
+  return id
+    ? fillChange(database, readProvider(database, id), fields)
+    : fillProvider(database, fields, undefined, false);
+}
+
+class EmptyListError extends Error {}
+
+const REFUSALS: Record<number, AiListRefusal> = { 401: 'key', 403: 'key', 404: 'address', 405: 'address' };
+
+function refusalOf(error: unknown, status: number): AiListRefusal {
+  if (error instanceof EmptyListError) return 'empty';
+  if (status === 0) return 'unreachable';
+  return REFUSALS[status] ?? 'other';
+}
+
 async function fetchModelList(
-  provider: AiProviderRow,
+  provider: FilledProvider,
   request: AiRequest,
   log: (event: string, details: Partial<NormalizedAiError>) => void,
 ): Promise<unknown[]> {
@@ -92,11 +120,11 @@ const AUTH_HEADERS: Record<AiVendorTemplate['modelsAuth'], (key: string) => Reco
 };
 
 /** A gateway takes the key as the vendor does that it relays to. */
-const headersFor = ({ vendor }: AiProviderRow, key: string) =>
+const headersFor = ({ vendor }: FilledProvider, key: string) =>
   AUTH_HEADERS[getVendorTemplate(vendor)?.modelsAuth ?? 'bearer'](key);
 
 /** A gateway may name the models that it has; what the agent can't work with is not offered. */
-function fallbackCandidates({ vendor, supportedModels }: AiProviderRow): AiModelCandidate[] {
+function fallbackCandidates({ vendor, supportedModels }: FilledProvider): AiModelCandidate[] {
   const known = modelsOf(vendor);
   const configured = parseStringArray(supportedModels);
   const models = configured.flatMap((id) => known.find(({ model }) => model === id) ?? []);

@@ -8,6 +8,7 @@ import {
   type AiEndpointSource,
   type AiProviderFields,
   type AiProviderRow,
+  type AiProviderSource,
   type AiRelayTemplate,
   type AiVendorTemplate,
 } from '../../types/ai_provider';
@@ -100,6 +101,21 @@ export function fillProvider(
   return filled;
 }
 
+/** The same for a saved one: its vendor may change, but a gateway stays one, and so does a vendor's own. */
+export function fillChange(
+  tx: Transaction,
+  saved: AiProviderRow,
+  given: AiProviderFields,
+  restore = false,
+): FilledProvider {
+  const vendor = given.vendor || saved.vendor;
+  if (vendor !== saved.vendor) assertVendorChangeSnapshot(given);
+  if (restore) return fillProvider(tx, { ...given, enabled: saved.enabled }, saved, restore);
+  const { relayTemplateId } = saved;
+  const source: AiProviderSource = saved.source === 'relay' ? 'relay' : 'official';
+  return fillProvider(tx, { ...given, vendor, source, relayTemplateId }, saved, false);
+}
+
 /** What a provider needs before it can be the current one. */
 export function requireComplete(provider: FilledProvider): void {
   const needsKey = resolveProviderCapabilities(provider).authMode === 'api_key';
@@ -115,7 +131,7 @@ export function requireComplete(provider: FilledProvider): void {
 }
 
 /** Nothing of the old vendor may go to the new one, least of all its key. */
-export function assertVendorChangeSnapshot(fields: AiProviderFields): void {
+function assertVendorChangeSnapshot(fields: AiProviderFields): void {
   if (!fields.apiKey?.trim()) throw new Refusal('更换接口厂商后必须重新填写 API Key');
   const { adapter, endpointMode, protocol, modelsUrl } = fields;
   const address = endpointMode === 'full_url' ? fields.chatCompletionsUrl : fields.baseUrl;

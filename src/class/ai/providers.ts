@@ -3,20 +3,14 @@ import { eq, inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
-import type {
-  AiModelRecord,
-  AiProviderFields,
-  AiProviderRow,
-  AiProviderSource,
-  AiProviderView,
-} from '../../types/ai_provider';
+import type { AiModelRecord, AiProviderFields, AiProviderRow, AiProviderView } from '../../types/ai_provider';
 import { Aes } from '../aes';
 import { addQueue, queueDeletions } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { syncAccountProviderModels } from './account_model';
 import { getApiKeyPreview, resolveProviderCapabilities } from './capabilities';
-import { assertVendorChangeSnapshot, fillProvider, requireComplete } from './provider_fields';
+import { fillChange, fillProvider, requireComplete } from './provider_fields';
 import {
   allProviders,
   assertMutable,
@@ -61,24 +55,15 @@ export function addProvider(fields: AiProviderFields, givenId?: string, restore 
   });
 }
 
-/** The vendor may change, with everything that belongs to it; a gateway stays one, and so does a vendor's own. */
 export function updateProvider(id: string, given: AiProviderFields, restore = false): AiProviderView {
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {
     const saved = readProvider(tx, id);
     assertMutable(saved, '修改');
-    const vendor = given.vendor || saved.vendor;
-    const isNewVendor = vendor !== saved.vendor;
-    if (isNewVendor) assertVendorChangeSnapshot(given);
-    const { relayTemplateId } = saved;
-    const source: AiProviderSource = saved.source === 'relay' ? 'relay' : 'official';
-    const fields = restore
-      ? { ...given, enabled: saved.enabled }
-      : { ...given, vendor, source, relayTemplateId };
-    const provider = fillProvider(tx, fields, saved, restore);
+    const provider = fillChange(tx, saved, given, restore);
     if (provider.enabled === 1) stopOthers(tx, id);
     updateRow(tx, AiProviderEntity, id, provider);
-    if (isNewVendor) giveModelsTo(tx, id, vendor, restore);
+    if (provider.vendor !== saved.vendor) giveModelsTo(tx, id, provider.vendor, restore);
     if (!restore) queueProvider(tx, id, saved);
     return viewOf(readProvider(tx, id));
   });

@@ -10,8 +10,10 @@ export interface ProviderForm {
   /** Empty keeps the saved one. */
   apiKey: string;
   apiUrl: string;
-  /** The agent begins with this one of the vendor's models. */
+  /** The agent begins with this one. */
   model: string;
+  /** Those of a gateway that are to be used; of a vendor's own, all that the program knows are. */
+  models: string[];
   proxyType: number;
   proxyId: string;
 }
@@ -34,9 +36,44 @@ export function newForm(vendor: VendorOffer): ProviderForm {
     apiKey: '',
     apiUrl: officialUrl(vendor),
     model: vendor.models[0]?.model ?? '',
+    models: [],
     proxyType: 0,
     proxyId: '',
   };
+}
+
+/** Whether somebody else than the vendor answers at the address: only they know which models they have. */
+export function isGateway(
+  { apiUrl }: ProviderForm,
+  vendor: VendorOffer,
+  provider: AiProviderView | undefined,
+): boolean {
+  return provider?.source === 'relay' || !officialUrls(vendor).some((url) => isSameUrl(url, apiUrl));
+}
+
+/** The models that the agent may begin with. Many gateways have those of the vendor whose way to talk they know. */
+export function choicesOf(
+  form: ProviderForm,
+  vendor: VendorOffer,
+  provider: AiProviderView | undefined,
+): { model: string; name: string }[] {
+  const saved = provider?.models ?? [];
+  const known = [...saved, ...vendor.models.filter(({ model }) => !saved.some((one) => one.model === model))];
+  if (form.models.length === 0 || !isGateway(form, vendor, provider)) return known;
+  return form.models.map((model) => known.find((one) => one.model === model) ?? { model, name: model });
+}
+
+/** What is to be switched on: a choice that was made stays, and grows by the one that the agent begins with. */
+export function picksOf(
+  form: ProviderForm,
+  vendor: VendorOffer,
+  provider: AiProviderView | undefined,
+): { model: string }[] {
+  const before = provider?.models.map(({ model }) => model) ?? [];
+  const isNew = before.length === 0;
+  const own = isNew ? vendor.models.map(({ model }) => model) : before;
+  const models = isGateway(form, vendor, provider) ? form.models : own;
+  return [...new Set([...models, form.model])].map((model) => ({ model }));
 }
 
 export function formOf(provider: AiProviderView, { models }: VendorOffer): ProviderForm {
@@ -46,15 +83,21 @@ export function formOf(provider: AiProviderView, { models }: VendorOffer): Provi
     ...{ name, icon, proxyType, proxyId },
     apiKey: '',
     apiUrl: endpointMode === 'full_url' ? chatCompletionsUrl : baseUrl,
-    model: (models.find(({ model }) => model === current) ?? models[0])?.model ?? '',
+    model: current ?? models[0]?.model ?? '',
+    models: provider.models.map(({ model }) => model),
   };
 }
 
-export function fieldsOf(
-  { name, icon, apiKey, apiUrl, proxyType, proxyId }: ProviderForm,
-  vendor: VendorOffer,
-  saved?: AiProviderView,
-): AiProviderFields {
+/** Of a saved provider only what the person has changed: a sync may have brought another name or address meanwhile. */
+export function fieldsOf(form: ProviderForm, vendor: VendorOffer, saved?: AiProviderView): AiProviderFields {
+  const { name, icon, apiKey, apiUrl, proxyType, proxyId } = form;
+  if (saved) {
+    const before = formOf(saved, vendor);
+    const isSameAccess = (['apiKey', 'apiUrl', 'proxyType', 'proxyId'] as const).every(
+      (field) => form[field] === before[field],
+    );
+    if (isSameAccess) return { ...(name !== before.name && { name }), ...(icon !== before.icon && { icon }) };
+  }
   const { endpointMode } = saved ?? vendor;
   const isFull = endpointMode === 'full_url';
   const isOfficial = saved?.source !== 'relay' && isSameUrl(apiUrl, officialUrl(vendor));

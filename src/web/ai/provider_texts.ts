@@ -1,4 +1,4 @@
-import type { AiProviderView } from '../../types/ai_provider';
+import type { AiModelDiscovery, AiProviderView } from '../../types/ai_provider';
 import { hasText, locale, t } from '../locales';
 import { selectableModels } from '../stores/agent_session/providers';
 import { useCloudAccountStore } from '../stores/cloud_account';
@@ -28,6 +28,12 @@ export function providerOrigin(provider: AiProviderView): string {
     return `${whose} · ${t('setting.aiAgent.values.officialAccount')}`;
   const how = isOfficial ? 'setting.aiAgent.values.brandPreset' : ADAPTER_NAMES[provider.adapter];
   return `${whose} · ${t(how)}`;
+}
+
+/** Why a provider's own list of models can't be had, in its own words too; empty when it can. */
+export function refusalText(list: AiModelDiscovery): string {
+  if (list.fetched || !list.refusal) return '';
+  return [t(`setting.aiAgent.refusals.${list.refusal}`), list.said].filter(Boolean).join('\n');
 }
 
 /** The service counts in thousandths. */

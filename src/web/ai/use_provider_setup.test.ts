@@ -5,6 +5,7 @@ import { useProviderSetup } from './use_provider_setup';
 const ok = (data: unknown) => ({ ok: true, data });
 const REFUSED = { ok: false, error: 'no' };
 const aiProvider = {
+  modelDiscover: vi.fn(),
   add: vi.fn(),
   modelSelect: vi.fn(),
   modelSetDefault: vi.fn(),
@@ -29,6 +30,7 @@ beforeEach(() => {
   const records_callbacks = { on: vi.fn() };
   vi.stubGlobal('window', Object.assign(new EventTarget(), { aiProvider, records_callbacks }));
   for (const call of Object.values(aiProvider)) call.mockReset().mockResolvedValue(ok([]));
+  aiProvider.modelDiscover.mockResolvedValue(ok({ fetched: true }));
   aiProvider.add.mockResolvedValue(ok({ id: '7' }));
   aiProvider.modelSelect.mockResolvedValue(
     ok([
@@ -50,7 +52,7 @@ test.each([
   async (call, text) => {
     const setup = useProviderSetup();
     aiProvider[call].mockResolvedValueOnce(REFUSED);
-    expect(await outcome(setup.start({ id: undefined, fields: {}, models, model: 'deep' }))).toBe(false);
+    expect(await outcome(setup.start({ fields: {}, models, model: 'deep' }))).toBe(false);
     expect(setup.failedStep.value).toBe('finish');
     expect(setup.reason.value).toBe(`setting.aiAgent.messages.${text}`);
 
@@ -61,3 +63,28 @@ test.each([
     expect(aiProvider.activate).toHaveBeenCalledWith('7');
   },
 );
+
+test('a refused key is not saved unless the person wants it, nor is one whose answer nobody waits for', async () => {
+  const setup = useProviderSetup();
+  const wanted = { fields: {}, models, model: 'deep' };
+  aiProvider.modelDiscover.mockResolvedValueOnce(ok({ fetched: false, refusal: 'key', said: 'No such key' }));
+  expect(await outcome(setup.start(wanted))).toBe(false);
+  expect(setup.reason.value).toBe('setting.aiAgent.refusals.key\nNo such key');
+
+  let answer = (_: unknown) => {};
+  aiProvider.modelDiscover.mockReturnValueOnce(
+    new Promise((done) => {
+      answer = done;
+    }),
+  );
+  const late = setup.start({ ...wanted });
+  setup.stop();
+  answer(ok({ fetched: true }));
+  expect(await outcome(late)).toBe(false);
+  expect(aiProvider.add).not.toHaveBeenCalled();
+
+  aiProvider.modelDiscover.mockResolvedValueOnce(ok({ fetched: false, refusal: 'unreachable' }));
+  await outcome(setup.start(wanted));
+  expect(await outcome(setup.saveAnyway())).toBe(true);
+  expect(aiProvider.add).toHaveBeenCalledOnce();
+});

@@ -1,10 +1,11 @@
 import { promiseTimeout } from '@vueuse/core';
 import { computed, ref } from 'vue';
-import type { AiModelTemplate, AiProviderFields } from '../../types/ai_provider';
+import type { AiModelPick, AiProviderFields, AiProviderView } from '../../types/ai_provider';
 import type { ServiceResult } from '../../types/service_result';
 import { errorText } from '../failure';
 import { t } from '../locales';
 import { useAgentSession } from '../stores/agent_session/agent_session';
+import { refusalText } from './provider_texts';
 
 /** A step that is over at once would only flicker. */
 const SAVE_AT_LEAST_MS = 350;
@@ -17,15 +18,15 @@ export type StepState = 'waiting' | 'running' | 'done' | 'failed';
 
 interface WantedProvider {
   /** Missing for a new one. */
-  id: string | undefined;
+  saved?: AiProviderView | undefined;
   fields: AiProviderFields;
-  /** All of them are switched on. */
-  models: AiModelTemplate[];
+  /** Exactly these are switched on. */
+  models: AiModelPick[];
   /** The agent begins with this one. */
   model: string;
 }
 
-/** Saves a provider, then makes it ready for the agent. True once the person has seen that it is. */
+/** Saves a provider that has taken its key, then makes it ready for the agent. True once the person has seen that it is. */
 export function useProviderSetup() {
   const { aiProvider } = window;
   const session = useAgentSession();
@@ -33,17 +34,23 @@ export function useProviderSetup() {
   const failedStep = computed(() => SETUP_STEPS.find((step) => steps.value[step] === 'failed'));
   /** Why it has failed. */
   const reason = ref('');
-  let wanted: WantedProvider;
+  /** The provider is asked, which may take long, or has refused; nothing is saved yet. */
+  const isUnverified = ref(false);
+  let wanted: WantedProvider | undefined;
   let savedId = '';
 
   async function run(step: SetupStep, work: () => Promise<void>): Promise<boolean> {
+    const asked = wanted;
     steps.value[step] = 'running';
     reason.value = '';
     try {
       await work();
+      // The person may have gone back to the form, and even begun anew.
+      if (wanted !== asked) return false;
       steps.value[step] = 'done';
       return true;
     } catch (failure) {
+      if (wanted !== asked) return false;
       steps.value[step] = 'failed';
       reason.value = errorText(failure);
       return false;
@@ -52,13 +59,32 @@ export function useProviderSetup() {
 
   async function start(provider: WantedProvider): Promise<boolean> {
     wanted = provider;
+    isUnverified.value = true;
     steps.value.finish = 'waiting';
+    return (await run('save', () => verify(provider))) && saveAnyway();
+  }
+
+  /** Who answers may not know its models, or not be reachable just now. */
+  async function saveAnyway(): Promise<boolean> {
+    isUnverified.value = false;
     return (await run('save', save)) && finish();
   }
 
+  /** Whatever is still asked counts no more. */
+  function stop(): void {
+    wanted = undefined;
+  }
+
+  /** The list of its models is the one thing that every provider gives for a key, and for nothing else. */
+  async function verify({ saved, fields }: WantedProvider): Promise<void> {
+    const answer = await aiProvider.modelDiscover(saved?.id ?? '', fields);
+    const refusal = refusalText(requireData(answer, 'providerSetupSaveFailed'));
+    if (refusal) throw new Error(refusal);
+  }
+
   async function save(): Promise<void> {
-    const { id, fields } = wanted;
-    const call = id ? aiProvider.update(id, fields) : aiProvider.add(fields);
+    const { saved, fields } = requireWanted();
+    const call = saved ? aiProvider.update(saved.id, fields) : aiProvider.add(fields);
     const [answer] = await Promise.all([call, promiseTimeout(SAVE_AT_LEAST_MS)]);
     savedId = requireData(answer, 'providerSetupSaveFailed').id;
   }
@@ -71,19 +97,33 @@ export function useProviderSetup() {
   }
 
   async function makeReady(): Promise<void> {
-    const picks = wanted.models.map(({ model, name }) => ({ model, name }));
-    const selected = await aiProvider.modelSelect(savedId, picks);
-    const models = requireData(selected, 'providerSetupModelsFailed');
-    const first = models.find(({ model }) => model === wanted.model)?.id ?? '';
-    const chosen = await aiProvider.modelSetDefault(savedId, first);
-    requireData(chosen, 'providerSetupModelsFailed');
-    if (!wanted.id && !session.activeProvider) {
+    const { saved } = requireWanted();
+    await chooseModels();
+    if (!saved && !session.activeProvider) {
       requireData(await aiProvider.activate(savedId), 'providerSetupEnableFailed');
     }
     if (!(await session.refreshProvider())) throw failure('providerSetupEnableFailed');
   }
 
-  return { steps, failedStep, reason, start, finish };
+  /** A choice that is the saved one is left alone: a sync may have brought another meanwhile. */
+  async function chooseModels(): Promise<void> {
+    const { saved, models, model } = requireWanted();
+    let chosen = saved?.models ?? [];
+    const names = new Set(models.map((one) => one.model));
+    if (chosen.length !== names.size || !chosen.every((one) => names.has(one.model))) {
+      chosen = requireData(await aiProvider.modelSelect(savedId, models), 'providerSetupModelsFailed');
+    }
+    const first = chosen.find((one) => one.model === model)?.id ?? '';
+    if (first === saved?.defaultModelId) return;
+    requireData(await aiProvider.modelSetDefault(savedId, first), 'providerSetupModelsFailed');
+  }
+
+  function requireWanted(): WantedProvider {
+    if (!wanted) throw new Error('No provider is being set up.');
+    return wanted;
+  }
+
+  return { steps, failedStep, reason, isUnverified, start, saveAnyway, stop, finish };
 }
 
 type Failure = 'providerSetupSaveFailed' | 'providerSetupModelsFailed' | 'providerSetupEnableFailed';

@@ -571,6 +571,13 @@ export default {
       extraHeaders: "Enter valid JSON, for example {'{}'}",
       extraBody: "Enter valid JSON, for example {'{}'}",
     },
+    refusals: {
+      key: 'The provider refused this API Key. Check it and try again.',
+      address: 'There is no list of models at this address. Check the API URL.',
+      unreachable: "The provider can't be reached. Check the API URL, the network, and the proxy.",
+      empty: 'The provider named no models that can be used.',
+      other: 'The provider refused the request. Try again later.',
+    },
     validation: {
       json: '{label} must be valid JSON',
       providerName: 'Provider name is required',

@@ -566,6 +566,13 @@ export default {
       extraHeaders: "请输入合法 JSON，例如 {'{}'}",
       extraBody: "请输入合法 JSON，例如 {'{}'}",
     },
+    refusals: {
+      key: '服务商拒绝了该 API Key，请检查后重试。',
+      address: '该地址没有模型列表，请检查 API 地址。',
+      unreachable: '无法连接服务商，请检查 API 地址、网络和代理。',
+      empty: '服务商没有返回可用的模型。',
+      other: '服务商拒绝了请求，请稍后重试。',
+    },
     validation: {
       json: '{label} 必须是合法 JSON',
       providerName: '服务商名称不能为空',

@@ -566,6 +566,13 @@ export default {
       extraHeaders: "請輸入合法 JSON，例如 {'{}'}",
       extraBody: "請輸入合法 JSON，例如 {'{}'}",
     },
+    refusals: {
+      key: '服務商拒絕了該 API Key，請檢查後重試。',
+      address: '該地址沒有模型清單，請檢查 API 地址。',
+      unreachable: '無法連接服務商，請檢查 API 地址、網絡和代理。',
+      empty: '服務商沒有返回可用的模型。',
+      other: '服務商拒絕了請求，請稍後重試。',
+    },
     validation: {
       json: '{label} 必須是合法 JSON',
       providerName: '服務商名稱不能為空',
