@@ -29,6 +29,16 @@ export const SyncStatus = {
   none: 5,
 } as const;
 
+/** How the last sync ended, whoever began it. */
+export interface SyncResult {
+  /** Milliseconds since the epoch. */
+  at: number;
+  /** One of `SyncStatus`. */
+  status: number;
+  /** Why it has failed. */
+  message: string;
+}
+
 /** One step of a sync that the person started. */
 export interface SyncEvent {
   type: 'pull' | 'push';

@@ -79,3 +79,26 @@ test('a damaged document of the device costs only its own settings, and keeps it
   });
   expect(readFileSync(file, 'utf8')).toBe(damaged);
 });
+
+test('the lock that is switched on asks for a first passphrase, and is on from then', async () => {
+  const program = await startProgram({ home, display });
+  const { page } = program;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  try {
+    await button('Kelvo账号').click();
+    await button('设置').first().click();
+    await button('安全设置').click();
+    const lock = page.getByRole('switch', { name: '安全密码' });
+    await lock.press('Space');
+    await page.getByPlaceholder('请输入新密码').fill('secret');
+    await page.getByPlaceholder('请输入再次输入密码').fill('secret');
+    await page.keyboard.press('Enter');
+    await page.getByPlaceholder('请输入新密码').waitFor({ state: 'hidden' });
+    await button('清除密码').waitFor();
+    expect(await lock.isChecked()).toBe(true);
+    await page.reload();
+    await page.locator('.is-focus input[type=password]').waitFor();
+  } finally {
+    await program.stop();
+  }
+});

@@ -243,6 +243,7 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await button(laptop, '再次同步').click();
     await laptop.page.getByText('当前数据已是最新').waitFor();
     await button(laptop, '完成').click();
+    await laptop.page.getByText(/^上次同步：2/).waitFor();
     expect(await savedHosts(laptop)).toEqual(await savedHosts(office));
 
     const { page } = laptop;

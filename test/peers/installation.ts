@@ -1,5 +1,6 @@
 /** An installation of the program without a window, for tests of how several of them keep the same records. */
 import { CloudAccount } from '../../src/class/cloud/account';
+import { SyncTimer } from '../../src/class/cloud/schedule';
 import { queueEverything } from '../../src/class/cloud/snapshot';
 import { RecordSync } from '../../src/class/cloud/sync';
 import { commandTree } from '../../src/class/commands/command_tree';
@@ -63,6 +64,14 @@ export class Installation {
     this.events.length = 0;
     await this.sync.push();
     return this.events;
+  }
+
+  /** Keeps it in sync by itself, as its settings say. */
+  startTimer(): SyncTimer {
+    this.use();
+    const timer = new SyncTimer(this.sync);
+    timer.start();
+    return timer;
   }
 
   do<T>(work: () => T): T {

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudService } from '../../../test/peers/cloud_service';
 import { Installation } from '../../../test/peers/installation';
+import { until } from '../../../test/peers/until';
 import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
 import { SyncStatus } from '../../types/cloud_account';
@@ -358,6 +359,30 @@ test('use is reported once a calendar day', async () => {
   await office.do(reportUsage);
   await office.do(reportUsage);
   expect(service.reports).toHaveLength(1);
+});
+
+test('a change goes out within a minute while the automatic sync is on, and soon again after a failure', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+  const office = newInstallation();
+  await office.signIn();
+  office.do(() => requireHandle('store').set('cloud.sync.enabled', 1));
+  const timer = office.startTimer();
+  const result = () => office.do(() => requireHandle('store').get('cloud.sync.result'));
+  try {
+    vi.advanceTimersByTime(60_000);
+    expect(result()).toBeUndefined();
+    service.fault = (path) => (path === '/cloud/sync/push' ? 'refuse' : undefined);
+    office.save('a', '1');
+    vi.advanceTimersByTime(60_000);
+    await until(() => expect(result()).toMatchObject({ status: SyncStatus.error, message: '服务繁忙' }));
+    service.fault = () => undefined;
+    vi.advanceTimersByTime(60_000);
+    await until(() => expect(result()).toMatchObject({ status: SyncStatus.success }));
+    expect(service.changesOf('ada')).toMatchObject([{ ExtId: 'a' }]);
+  } finally {
+    timer.stop();
+    vi.useRealTimers();
+  }
 });
 
 test('settings travel by their own names', async () => {

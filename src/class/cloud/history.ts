@@ -1,3 +1,4 @@
+import type { SyncResult } from '../../types/cloud_account';
 import type { JsonStore } from '../storage/json_store';
 
 const POSITION = 'cloud.sync.lastServerSeq';
@@ -8,6 +9,8 @@ const OWNER = 'cloud.sync.owner';
 const SEEN = 'cloud.sync.seen';
 /** The tables that the version which took the history over knew. */
 const TABLES = 'cloud.sync.tables';
+
+const RESULT = 'cloud.sync.result';
 
 /** How much this installation knows of the changes that the cloud has numbered for an account. */
 export class SyncHistory {
@@ -67,6 +70,10 @@ export class SyncHistory {
 
   set owner(account: string) {
     this.store.set(OWNER, account);
+  }
+
+  set result(result: SyncResult) {
+    this.store.set(RESULT, result);
   }
 
   private seenKey(): string {

@@ -144,6 +144,15 @@ export function queuedChanges(): QueuedChange[] {
     .all();
 }
 
+/** Grows with every change; undefined when there is nothing to send. */
+export function newestUnsent(): number | undefined {
+  const newest = requireHandle('dataSource')
+    .select({ seq: max(CloudSync.seq) })
+    .from(CloudSync)
+    .where(isWaiting());
+  return newest.get()?.seq ?? undefined;
+}
+
 /** The ids in a change or a record: its own, and those of what it refers to. */
 export function namedRecords(value: object): string[] {
   return Object.values(value).filter((member) => typeof member === 'string' && member !== '');

@@ -1,8 +1,10 @@
 import { Cron } from 'croner';
+import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { readSettings } from '../settings/read_settings';
 import type { SyncSettings } from '../settings/sync_settings';
+import { newestUnsent } from './queue';
 import { type RecordSync, recordSync } from './sync';
 
 /** Whether these are times, and ever come: a 30th of February never does. */
@@ -10,9 +12,17 @@ export function isSchedule(expression: string): boolean {
   return Cron.validate(expression).valid && new Cron(expression, { paused: true }).nextRun() !== null;
 }
 
-/** Runs the sync in the background at the times that the person has chosen. */
-class SyncTimer {
+/** A change has gone out a minute after it was made. What follows within this time goes with it. */
+const LOOK_EVERY_MS = 30_000;
+/** After a failure the next look waits longer each time, up to this, unless something new is to be sent. */
+const LONGEST_PAUSE_MS = 3_600_000;
+
+/** Runs the sync in the background at the times that the person has chosen, and soon after each change. */
+export class SyncTimer {
   private job: Cron | undefined;
+  private looks: NodeJS.Timeout | undefined;
+  /** What could not be sent, and when to try again. */
+  private stuck = { at: 0, pauseMs: 0, until: 0 };
 
   constructor(private readonly sync: RecordSync) {}
 
@@ -22,15 +32,35 @@ class SyncTimer {
     if (!isSchedule(cron.expr)) throw new Refusal('cron表达式错误');
     this.stop();
     if (enabled !== 1) return;
-    const report = (error: unknown) => console.error('cloud sync error:', error);
-    this.job = new Cron(cron.expr, { protect: true, unref: true, catch: report }, async () => {
-      if (await this.sync.pull(true)) await this.sync.push(true);
-    });
+    this.job = new Cron(cron.expr, { protect: true, unref: true }, () => this.run());
+    this.looks = setInterval(() => void this.sendNews(), LOOK_EVERY_MS).unref();
   }
 
   stop(): void {
     this.job?.stop();
     this.job = undefined;
+    clearInterval(this.looks);
+  }
+
+  private async run(): Promise<void> {
+    try {
+      if (await this.sync.pull(true)) await this.sync.push(true);
+    } catch (error) {
+      console.error('cloud sync error:', error);
+    }
+    // They show how it went.
+    sendToPage('records', ['settings']);
+  }
+
+  private async sendNews(): Promise<void> {
+    const { at, pauseMs, until } = this.stuck;
+    const newest = newestUnsent();
+    if (newest === undefined || (newest === at && performance.now() < until)) return;
+    const longer = newest === at ? Math.min(pauseMs * 2, LONGEST_PAUSE_MS) : LOOK_EVERY_MS;
+    const stuck = { at: newest, pauseMs: longer, until: Number.POSITIVE_INFINITY };
+    this.stuck = stuck;
+    await this.run();
+    stuck.until = performance.now() + longer;
   }
 }
 

@@ -38,25 +38,30 @@ export class RecordSync {
 
   /** Whether it got through; a background run reports to nobody. */
   pull(background = false): Promise<boolean> {
-    return this.inTurn(() => this.runPull(this.reporter('pull', background)));
+    return this.inTurn('pull', background, (report) => this.runPull(report));
   }
 
   push(background = false): Promise<void> {
-    return this.inTurn(() => this.runPush(this.reporter('push', background)));
+    return this.inTurn('push', background, (report) => this.runPush(report));
   }
 
-  private inTurn<T>(run: () => Promise<T>): Promise<T> {
-    const result = this.running.then(() => {
+  private inTurn<T>(
+    type: SyncEvent['type'],
+    background: boolean,
+    run: (report: Report) => Promise<T>,
+  ): Promise<T> {
+    const result = this.running.then(async () => {
       this.requireSameAccount = this.account.holdSession();
-      return run();
+      let last = { status: SyncStatus.pending as number, message: '' };
+      const answer = await run((status, done, total, message) => {
+        last = { status, message };
+        if (!background) this.notify({ type, status, done, total, message });
+      });
+      this.history.result = { at: Date.now(), ...last };
+      return answer;
     });
     this.running = result.catch(() => {});
     return result;
-  }
-
-  private reporter(type: SyncEvent['type'], background: boolean): Report {
-    if (background) return () => {};
-    return (status, done, total, message) => this.notify({ type, status, done, total, message });
   }
 
   private async runPull(report: Report): Promise<boolean> {

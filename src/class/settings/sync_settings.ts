@@ -1,11 +1,15 @@
 /** Whether and when the background sync runs. None of this travels: each installation has its own. */
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import type { SyncResult } from '../../types/cloud_account';
 import { isSchedule, syncTimer } from '../cloud/schedule';
 import type { DEFAULT_SETTINGS } from './defaults';
 import { readSettings } from './read_settings';
 
-export type SyncSettings = typeof DEFAULT_SETTINGS.cloud.sync;
+export type SyncSettings = typeof DEFAULT_SETTINGS.cloud.sync & {
+  /** Missing until there was a sync. */
+  result?: SyncResult;
+};
 
 export function getSync(): SyncSettings {
   return readSettings<SyncSettings>('cloud.sync');

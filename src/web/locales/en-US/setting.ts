@@ -203,6 +203,8 @@ export default {
     cloudSync: 'Cloud Sync',
     manualSync: 'Manual',
     autoSync: 'Automatic',
+    lastSync: 'Last sync: {time}',
+    lastSyncFailed: 'The last sync failed ({time}): {reason}',
     syncModal: {
       tit: 'Manual Sync',
       pull: 'Download',

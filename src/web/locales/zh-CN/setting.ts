@@ -201,6 +201,8 @@ export default {
     cloudSync: '云端同步',
     manualSync: '手动同步',
     autoSync: '自动同步设置',
+    lastSync: '上次同步：{time}',
+    lastSyncFailed: '上次同步失败（{time}）：{reason}',
     syncModal: {
       tit: '手动同步',
       pull: '拉取',

@@ -201,6 +201,8 @@ export default {
     cloudSync: '雲端同步',
     manualSync: '手動同步',
     autoSync: '自動同步設定',
+    lastSync: '上次同步：{time}',
+    lastSyncFailed: '上次同步失敗（{time}）：{reason}',
     syncModal: {
       tit: '手動同步',
       pull: '拉取',
