@@ -23,9 +23,6 @@ import { LocalAgentContextError } from '../policy/local_errors';
 import { AgentFileChangeStore } from '../records/file_changes';
 import type { LocalAgentPreparedCall } from '../run/local_execution';
 import { createBuiltinAgentTools } from '../tools/catalogue';
-import { nativeCommandExecTool, nativeResourceContextTool } from '../tools/local_command';
-import { localNativeFileTools } from '../tools/local_files';
-import { nativePortListTool, nativeSystemInfoTool } from '../tools/local_system';
 import type { AgentTool, AgentToolContext } from '../tools/tool';
 import type { LocalNativeCallContext } from './call_context';
 import { prepareLocalNativeCall } from './local_call';
@@ -44,18 +41,8 @@ afterEach(() => {
 const files = new AgentFileChangeStore();
 const { signal } = new AbortController();
 
-const registry = createBuiltinAgentTools();
-for (const tool of [
-  nativeResourceContextTool,
-  nativeCommandExecTool,
-  ...localNativeFileTools,
-  nativeSystemInfoTool,
-  nativePortListTool,
-])
-  registry.register(tool);
-
 function toolOf(name: string): AgentTool {
-  const tool = registry.get(name);
+  const tool = createBuiltinAgentTools().get(name);
   if (!tool) throw new Error(name);
   return tool;
 }

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { snapshotOf } from '../../../../test/peers/agent_runs';
+import { LOCAL_NATIVE_ADAPTER } from '../resources/adapters';
 import { createBuiltinAgentTools } from './catalogue';
 
 test('every tool keeps the rules on which the run relies', () => {
@@ -12,4 +14,22 @@ test('every tool keeps the rules on which the run relies', () => {
       expect([tool.name, tool.allowedGrantScopes]).toEqual([tool.name, ['once']]);
     expect(tool.parameters).toMatchObject({ type: 'object', additionalProperties: false });
   }
+});
+
+test('of the tools that act on a resource, a task on this machine has those for it, and no other task has them', () => {
+  const id = '0000000a-0000-4000-8000-000000000001';
+  const here = { kind: 'local', deviceId: id, environmentId: id } as const;
+  const bound = { ...snapshotOf(here), capabilities: [...LOCAL_NATIVE_ADAPTER.capabilities] };
+  const tools = createBuiltinAgentTools();
+  const offered = (mode: string) =>
+    tools.descriptions([here], [bound], [], mode).filter(({ targetKinds }) => targetKinds);
+  const all = tools.descriptions().filter(({ localExecutionClass }) => localExecutionClass);
+  expect(all).toHaveLength(14);
+  expect(offered('confirm').map(({ name }) => name)).toEqual(all.map(({ name }) => name));
+  const changing = offered('read_only').filter(({ risk }) => risk !== 'read');
+  expect([offered('read_only').length, changing]).toEqual([9, []]);
+  const there = { kind: 'terminal', connectionId: 'web' } as const;
+  expect(tools.descriptions([there], [snapshotOf(there)]).some((tool) => tool.localExecutionClass)).toBe(
+    false,
+  );
 });
