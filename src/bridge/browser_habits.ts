@@ -28,10 +28,13 @@ export interface Habits {
   accelerators: string[];
   runAccelerator(accelerator: string): void;
   openOutside(address: string): void;
+  /** The browser is about to paste by itself. */
+  paste(): void;
 }
 
-export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside }: Habits): void {
+export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside, paste }: Habits): void {
   afterPage('keydown', (event) => {
+    if (isPaste(event)) paste();
     const accelerator = accelerators.find((one) => matchesAccelerator(event, one));
     if (accelerator) runAccelerator(accelerator);
     if (isCopy(event)) document.execCommand('copy');
@@ -40,8 +43,9 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
   afterPage('contextmenu', (event) => event.preventDefault());
   // Always there: the browser asks only those who listened before the wheel turned.
   addEventListener('wheel', refuseZoom, { passive: false });
-  // The mouse's own back and forward buttons.
+  // The middle button pastes what is selected; behind it are the mouse's own back and forward buttons.
   afterPage('mouseup', (event) => {
+    if (event.button === 1) paste();
     if (event.button > 2) event.preventDefault();
   });
   afterPage('dragover', refuseDrop);
@@ -96,6 +100,11 @@ function matchesAccelerator(event: KeyboardEvent, accelerator: string): boolean 
 /** Whoever works in terminals copies with Shift; elsewhere the browser would inspect its page. */
 function isCopy(event: KeyboardEvent): boolean {
   return (event.ctrlKey || event.metaKey) && event.shiftKey && event.key.toLowerCase() === 'c';
+}
+
+function isPaste(event: KeyboardEvent): boolean {
+  const isPrimary = (event.ctrlKey || event.metaKey) && !event.altKey;
+  return isPrimary ? event.key.toLowerCase() === 'v' : event.shiftKey && event.key === 'Insert';
 }
 
 function isBrowserKey(event: KeyboardEvent): boolean {

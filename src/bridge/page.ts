@@ -7,6 +7,7 @@ import { replaceBrowserHabits } from './browser_habits';
 import { holdCloses } from './closing';
 import { Connection } from './connection';
 import { EVENT_BRIDGES } from './events';
+import { watchPastes } from './paste_watch';
 import {
   ASK_FOR_CONNECTION,
   BINDING,
@@ -43,6 +44,7 @@ export function install(setup: BridgeSetup): void {
     accelerators: setup.accelerators,
     runAccelerator: (accelerator) => tell(SHELL_CHANNELS.accelerator, accelerator),
     openOutside: (address) => tell(SHELL_CHANNELS.openUrl, address),
+    paste: watchPastes(() => tell(SHELL_CHANNELS.paste)).begin,
   });
   if (setup.capabilities.frameless) {
     installWindowGrip({

@@ -34,5 +34,6 @@ export const SHELL_CHANNELS = {
   openUrl: 'shell:open-url',
   accelerator: 'shell:accelerator',
   grip: 'shell:grip',
+  paste: 'shell:paste',
   toggleMaximize: 'shell:toggle-maximize',
 } as const;

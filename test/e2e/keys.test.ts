@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process';
-import { chownSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { chownSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -14,9 +14,9 @@ let server: SshServer;
 let changing: ScriptedServer;
 /** What has come to the shells of the scripted server. */
 let received = '';
-const script: Script = {
+const script: Script & { greeting?: string } = {
   shell(channel) {
-    channel.write('ready> ');
+    channel.write(script.greeting ?? 'ready> ');
     channel.on('data', (text: Buffer) => {
       received += text;
     });
@@ -80,6 +80,21 @@ test('a new terminal gets all that is typed for it, from the first key', async (
   }
   for (const _ of ways.slice(1)) await page.keyboard.press('Control+Shift+W');
   await paneWith('echo 0').waitFor();
+});
+
+test('what was typed for a shell is no answer to the question that comes in its place', async () => {
+  script.greeting = 'Your password has expired.\r\nNew password: ';
+  received = '';
+  await card('换密码').click();
+  await page.getByRole('button', { name: '新建终端' }).click();
+  await page.keyboard.type('ls -la\n');
+  await paneWith('New password:').waitFor();
+  await page.keyboard.type('ls -la\n');
+  await letTimePass(page);
+  await page.keyboard.type('better\n');
+  await expect.poll(() => received).toBe('better\r');
+  await page.keyboard.press('Control+Shift+W');
+  script.greeting = undefined;
 });
 
 /** Opens a terminal whose login is refused once the given way says so. */
@@ -182,7 +197,8 @@ test('what is typed right after a paste follows it', async () => {
   await expect.poll(() => readFileSync(join(server.home, 'order'), 'utf8')).toBe('pasted-typed\n');
 });
 
-test('a paste that never comes is given up with what was typed after it, and the keys work again', async () => {
+/** Whoever has copied hangs before it is asked for the text. */
+async function copyAndHang(): Promise<ChildProcess> {
   const owner = spawn('xclip', ['-quiet', '-selection', 'clipboard'], {
     env: { ...process.env, DISPLAY: program.display.name },
   });
@@ -192,13 +208,36 @@ test('a paste that never comes is given up with what was typed after it, and the
   owner.kill('SIGSTOP');
   // A second paste right after the last one would not count.
   await letTimePass(page);
-  await page.keyboard.type('touch mar');
-  await page.keyboard.press('Control+V');
-  await page.keyboard.type('ked\n');
-  await page.getByText('剪贴板没有响应').waitFor();
-  await letTimePass(page);
-  await page.keyboard.type('ker\n');
-  await expect.poll(() => readdirSync(server.home)).toContain('marker');
-  expect(readdirSync(server.home).filter((name) => name.startsWith('mar'))).toEqual(['marker']);
+  return owner;
+}
+
+test.each(['Control+V', 'Control+Shift+V'])(
+  'a paste by %s that never comes is given up with what was typed after it, and the keys work again',
+  async (keys) => {
+    const owner = await copyAndHang();
+    await page.keyboard.type('touch mar');
+    await page.keyboard.press(keys);
+    await page.keyboard.type('ked\n');
+    await page.getByText('剪贴板没有响应').last().waitFor();
+    await letTimePass(page);
+    await page.keyboard.type('ker\n');
+    await expect.poll(() => readdirSync(server.home)).toContain('marker');
+    expect(readdirSync(server.home).filter((name) => name.startsWith('mar'))).toEqual(['marker']);
+    rmSync(join(server.home, 'marker'));
+    owner.kill('SIGKILL');
+    await page.getByText('剪贴板没有响应').last().waitFor({ state: 'hidden' });
+  },
+);
+
+test('a paste into a field that never comes doesn’t hold up the window, and takes along what was typed after it', async () => {
+  const owner = await copyAndHang();
+  const { run: tool } = program.display;
+  const search = page.getByPlaceholder('请输入名称或服务器IP');
+  await search.click();
+  await tool('xdotool', 'key', 'ctrl+v');
+  await tool('xdotool', 'type', 'lost');
+  await expect.poll(() => search.inputValue()).toBe('');
+  await tool('xdotool', 'type', 'found');
+  await expect.poll(() => search.inputValue()).toBe('found');
   owner.kill('SIGKILL');
 });

@@ -43,6 +43,7 @@ export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implemen
   }
 
   follow(): void {}
+  watchPaste(): void {}
 
   takeView(wanted: WantedView): Promise<PlainView> {
     return PlainView.take(this.page, wanted);

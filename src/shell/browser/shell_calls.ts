@@ -29,6 +29,7 @@ export function answerBridge(socket: PageSocket, calls: BridgeCalls): void {
     calls.runAccelerator(String(accelerator)),
   );
   socket.handle(SHELL_CHANNELS.grip, ({ sender }, move) => calls.windowOf(sender)?.follow(move as GripMove));
+  socket.handle(SHELL_CHANNELS.paste, ({ sender }) => calls.windowOf(sender)?.watchPaste());
   socket.handle(SHELL_CHANNELS.toggleMaximize, ({ sender }) => calls.windowOf(sender)?.toggleMaximize());
 }
 

@@ -98,6 +98,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.system?.follow(move);
   }
 
+  watchPaste(): void {
+    this.system?.watchPaste();
+  }
+
   toggleMaximize(): void {
     if (this.state.maximized) this.unmaximize();
     else this.maximize();

@@ -48,6 +48,8 @@ export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
   focus(): void;
   /** Moves or resizes the window after the pointer. */
   follow(move: GripMove): void;
+  /** The page is about to paste, and stands still until it has been answered. */
+  watchPaste(): void;
   /** Waits for the browser to open a window of this title, which from then on lies over this one. */
   takeView(wanted: WantedView): Promise<SystemView>;
 }

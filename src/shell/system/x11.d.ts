@@ -50,6 +50,7 @@ declare module 'x11' {
       data: Buffer | number[],
     ): void;
     DeleteProperty(window: number, name: number): void;
+    QueryTree(window: number, answer: Answer<{ children: number[] }>): void;
     GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
     TranslateCoordinates(
       from: number,
@@ -78,6 +79,8 @@ declare module 'x11' {
       mask?: 0,
     ): void;
     AllocID(): number;
+    /** These bits of a number differ between what one program has made. */
+    readonly display: { resource_mask: number };
     terminate(): void;
   }
 

@@ -107,6 +107,11 @@ export class XDisplay {
     return size && corner && { x: corner.destX, y: corner.destY, width: size.width, height: size.height };
   }
 
+  isOfSameProgram(one: number, other: number): boolean {
+    const ofProgram = ~this.client.display.resource_mask;
+    return (one & ofProgram) === (other & ofProgram);
+  }
+
   unmap(window: number): void {
     this.client.UnmapWindow(window);
     // A minimised window is unmapped already; only this tells the manager to forget it.

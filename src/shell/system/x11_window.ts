@@ -4,6 +4,7 @@ import x11, { type XEvent } from 'x11';
 import type { GripMove } from '../../bridge/window_grip';
 import type { SystemWindow, WantedView, WindowState } from './window';
 import { FROM_PERSON, REMOVE, type XDisplay, type XPlace } from './x11_display';
+import { HungPaste } from './x11_hung_paste';
 import { takeFrameAway, X11View } from './x11_view';
 
 /** Places, flags and codes in properties and messages, as their conventions fix them. */
@@ -31,6 +32,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   private least: Size = { width: 1, height: 1 };
   private icon: number[] | undefined;
   private readonly views = new Set<X11View>();
+  private readonly paste: HungPaste;
   private isFollowed = false;
 
   private constructor(
@@ -39,6 +41,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     private readonly frameless: boolean,
   ) {
     super();
+    this.paste = new HungPaste(display, id);
   }
 
   /** Waits for the first window of a process. */
@@ -120,6 +123,10 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     const place = moved(this.place, this.latest, this.least);
     this.display.client.ConfigureWindow(this.id, place);
     for (const view of this.views) view.follow(place);
+  }
+
+  watchPaste(): void {
+    void this.paste.watch();
   }
 
   async takeView(wanted: WantedView): Promise<X11View> {

@@ -9,7 +9,7 @@ import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { readClipboardText } from '../../widgets/clipboard_text';
 import { showErrorToast } from '../../widgets/toasts';
 import { resolveShortcut } from '../shortcut_resolver';
-import { commandInput } from './command_input';
+import { commandInput, pasteInput } from './command_input';
 import { CursorBlink } from './cursor_blink';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
@@ -102,7 +102,7 @@ export class SshTerminalSession {
     if (this.destroyed) return;
     this.output.write(text, () => {
       done?.();
-      this.input.begin();
+      this.input.see(() => this.textBeforeCursor());
     });
   }
 
@@ -247,6 +247,11 @@ export class SshTerminalSession {
     'view.scrollBottom': () => this.emulator.scrollToBottom(),
   };
 
+  private textBeforeCursor(): string {
+    const { active } = this.emulator.buffer;
+    return active.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? '';
+  }
+
   /**
    * Below the session's output, or over the last lines of a full-screen program, of which everything else stays
    * to be read and, now that the mouse selects again, copied.
@@ -266,12 +271,17 @@ export class SshTerminalSession {
     const handled =
       action === 'session.interrupt'
         ? this.emulator.hasSelection() && this.runShortcut('session.copy')
-        : this.runShortcut(action);
+        : this.runShortcut(action) || (!action && isBrowserPaste(event) && this.pasteMarked());
     if (handled) {
       event.preventDefault();
       event.stopPropagation();
     }
     return !handled;
+  }
+
+  private pasteMarked(): true {
+    void this.input.paste((text) => pasteInput(text, this.emulator.modes.bracketedPasteMode));
+    return true;
   }
 
   /** False for an action that is not the terminal's own. */
@@ -295,6 +305,11 @@ export class SshTerminalSession {
     this.emulator.options.fontSize = size;
     this.resizeTerminal(0);
   }
+}
+
+/** By these the browser would paste, and the whole page would wait for whoever has copied. */
+function isBrowserPaste({ code, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return shiftKey && !altKey && !metaKey && code === (ctrlKey ? 'KeyV' : 'Insert');
 }
 
 function report(error: unknown): void {

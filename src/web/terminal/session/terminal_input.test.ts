@@ -27,7 +27,7 @@ beforeEach(() => {
     disconnect: async () => {},
   };
   input = new TerminalInput(transport, () => clipboard);
-  input.begin();
+  input.see(() => '$ ');
 });
 afterEach(() => vi.useRealTimers());
 
@@ -53,11 +53,38 @@ test.each<[string, () => Promise<void>, string]>([
       state = 'ready';
       input.open();
       await type(' -l');
+      input.see(() => '');
       expect(sent).toBe('');
-      input.begin();
+      input.see(() => '$ ');
       await type('a\r');
     },
     'ls -la\r',
+  ],
+  ...['New password:', '当前的密码：', 'Update now? [Y/n] '].map(
+    (question): [string, () => Promise<void>, string] => [
+      `what was typed for a shell is no answer to “${question}”, one after a look is`,
+      async () => {
+        await type('ls');
+        state = 'ready';
+        input.see(() => question);
+        await type(' -la\r');
+        await wait(2000);
+        await type('yes\r');
+      },
+      'yes\r',
+    ],
+  ),
+  [
+    'a program that looks at its terminal while the shell starts has its answer at once, and no more',
+    async () => {
+      await type('ls');
+      state = 'ready';
+      input.type('\x1b[?1;2c');
+      await wait(10);
+      expect(sent).toBe('\x1b[?1;2c');
+      input.see(() => '> ');
+    },
+    '\x1b[?1;2cls',
   ],
   [
     'a shell that shows nothing gets it too',
@@ -76,7 +103,7 @@ test.each<[string, () => Promise<void>, string]>([
       input.forgetEarly();
       await type('ls');
       state = 'ready';
-      input.begin();
+      input.see(() => '$ ');
     },
     'ls',
   ],
@@ -89,7 +116,7 @@ test.each<[string, () => Promise<void>, string]>([
       start();
       await type('ls');
       state = 'ready';
-      input.begin();
+      input.see(() => '$ ');
     },
     'ls',
   ],
@@ -98,7 +125,7 @@ test.each<[string, () => Promise<void>, string]>([
     async () => {
       await type('rm x\x03ls');
       state = 'ready';
-      input.begin();
+      input.see(() => '$ ');
     },
     'ls',
   ],

@@ -5,11 +5,19 @@ import type { TerminalTransport } from './transport';
 const GLANCE = 1000;
 /** Before an Enter that does more than end a line. */
 const LOOK = 2000;
-/** A shell that shows nothing at its start listens by then. */
+/** A shell that shows no prompt by then listens all the same. */
 const SILENT_START = 1000;
 
 const ENTER = '\r';
 const INTERRUPT = '\x03';
+const ESCAPE = '\x1b';
+/** Behind an escape: what the emulator itself answers to a program, which may wait for it before it goes on. */
+const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
+/** In place of a prompt: a new password is wanted, or a yes. */
+const QUESTION = /[:：?？]$|[[(（](?:y|yes)\/(?:n|no)\b[^\])）]*[\])）]$/i;
+
+/** Windows ends lines with two characters, of which a program would see two ends. */
+const asTyped = (text: string) => text.replaceAll('\r\n', '\r');
 
 /**
  * What is on its way from the keys to a session. None of it reaches a shell that it wasn't typed for, nor one that
@@ -26,9 +34,10 @@ export class TerminalInput {
   private sendTimer: number | undefined;
   private startTimer: number | undefined;
   private typedAt = Number.NEGATIVE_INFINITY;
-  /** When a paste has failed whose place in the line is empty now. */
+  /** When a paste has failed whose place in the line is empty now, or a question has come in place of a shell. */
   private gapSince: number | undefined;
   private readonly gate: PasteGate;
+  private pasted = asTyped;
 
   constructor(
     private readonly transport: TerminalTransport,
@@ -36,14 +45,17 @@ export class TerminalInput {
   ) {
     this.gate = new PasteGate({
       read: readClipboard,
-      // Windows ends lines with two characters, of which a program would see two ends.
-      insert: (text) => this.send(text.replaceAll('\r\n', '\r')),
+      insert: (text) => this.send(this.pasted(text)),
       settled: (failed) => this.closePaste(failed),
     });
   }
 
   /** Takes everything that the emulator sends: keys, its own pastes, answers to a program's queries. */
   type(text: string): void {
+    if (text.startsWith(ESCAPE) && ANSWER.test(text.slice(1))) {
+      this.post(text);
+      return;
+    }
     const now = performance.now();
     const pause = now - this.typedAt;
     this.typedAt = now;
@@ -60,8 +72,9 @@ export class TerminalInput {
     else this.send(text);
   }
 
-  /** True when the clipboard's text went to the session. */
-  paste(): Promise<boolean> {
+  /** True when the clipboard's text went to the session, in the given form. */
+  paste(form = asTyped): Promise<boolean> {
+    this.pasted = form;
     this.typedAt = performance.now();
     return this.gate.request();
   }
@@ -72,14 +85,14 @@ export class TerminalInput {
     this.startTimer = window.setTimeout(() => this.begin(), SILENT_START);
   }
 
-  /** The session has shown itself. */
-  begin(): void {
+  /** The session has written, and has its cursor behind this text. */
+  see(readLine: () => string): void {
     if (this.hasBegun || !this.transport.isReady()) return;
-    clearTimeout(this.startTimer);
-    this.hasBegun = true;
-    const text = this.early;
-    this.early = '';
-    this.send(text);
+    const line = readLine().trimEnd();
+    // After a whole line the prompt is still to come, or a question.
+    if (line === '') return;
+    if (QUESTION.test(line)) this.meetQuestion();
+    this.begin();
   }
 
   /** The connection asks something: what was typed blind may be meant as the answer. */
@@ -120,7 +133,22 @@ export class TerminalInput {
     else this.send(text);
   }
 
-  /** Typed on after a paste that has failed, without a look; or an Enter that would run the line as it is. */
+  private begin(): void {
+    if (this.hasBegun || !this.transport.isReady()) return;
+    clearTimeout(this.startTimer);
+    this.hasBegun = true;
+    const text = this.early;
+    this.early = '';
+    this.send(text);
+  }
+
+  /** What was typed for a shell is no answer, nor is what the person goes on to type before they have looked. */
+  private meetQuestion(): void {
+    if (this.early !== '' || this.gate.isPending()) this.gapSince = performance.now();
+    this.forgetEarly();
+  }
+
+  /** Typed on after that without a look; or an Enter that would run the line as it is. */
   private followsGap(text: string, pause: number): boolean {
     if (this.gapSince === undefined) return false;
     const isEnter = text === ENTER;
@@ -133,12 +161,14 @@ export class TerminalInput {
   private send(text: string): void {
     if (text === '') return;
     const { transport } = this;
-    if (!this.hasBegun) {
-      if (transport.isReady() || transport.isStarting()) this.early += text;
-    } else if (transport.isReady()) {
-      this.outgoing += text;
-      this.sendTimer ??= window.setTimeout(() => this.flush());
-    }
+    if (this.hasBegun) this.post(text);
+    else if (transport.isReady() || transport.isStarting()) this.early += text;
+  }
+
+  private post(text: string): void {
+    if (!this.transport.isReady()) return;
+    this.outgoing += text;
+    this.sendTimer ??= window.setTimeout(() => this.flush());
   }
 
   private flush(): void {
