@@ -135,6 +135,11 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
   model.script.splice(0, Infinity, improvise, { text: 'once more: done' });
   await button('重新运行').click();
   // Nobody knows what the killed one has done.
-  if (end === 'killed') await shows('原任务存在未确认的结果');
-  else await shows('once more: done');
+  if (end === 'killed') {
+    await shows('原任务存在未确认的结果');
+    await button('停止生成').click();
+    await chooseBash();
+    await send('once more');
+  }
+  await shows('once more: done');
 });

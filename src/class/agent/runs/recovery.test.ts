@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
 import { AgentEventStore } from '../records/event_store';
 import { AgentFileChangeStore } from '../records/file_changes';
@@ -23,9 +24,10 @@ function ask(runId: string): void {
   store.transition(runId, 'waiting_approval');
 }
 
-async function begin(runId: string): Promise<void> {
+async function begin(runId: string, targetRef?: AgentResourceRef): Promise<void> {
   const tool = { toolName: 'exec', toolVersion: '1', risk: 'controlled', approval: 'not_required' } as const;
-  await store.claimToolCall(store.createToolCall({ runId, callId: 'begun', ...tool, arguments: {} }));
+  const call = { runId, callId: 'begun', ...tool, arguments: {}, targetRef, argumentHash: 'a'.repeat(64) };
+  await store.claimToolCall(store.createToolCall(call));
 }
 
 test('a run that was under way is interrupted, and one that waits for the person still does', async () => {
@@ -78,7 +80,7 @@ test('a write on a server that was under way can be taken back', async () => {
   expect(() => changes.getForRollback(ours, 'server')).toThrow('preparing');
 });
 
-test('nobody knows what became of the work on this machine, whatever end its run has', () => {
+test('work on this machine has ended with the program, and only of a call under way nobody knows how', async () => {
   const uuid = (digit: number) => `${digit}0000000-0000-4000-8000-000000000000`;
   const target = { kind: 'local' as const, deviceId: uuid(1), environmentId: uuid(2) };
   const snapshot: LocalExecutionSnapshot = {
@@ -97,14 +99,20 @@ test('nobody knows what became of the work on this machine, whatever end its run
     permissionMode: 'confirm',
     authorizationEpoch: 1,
   };
-  const [completed, waiting] = [newRun([snapshot]), newRun([snapshot])];
+  const [completed, waiting, running] = [newRun([snapshot]), newRun([snapshot]), newRun([snapshot])];
   store.finish(completed, 'completed', 'done');
   ask(waiting);
-  expect(recover()).toEqual([waiting]);
+  store.transition(running, 'tool_running');
+  await begin(running, target);
+  expect(recover()).toEqual([waiting, running]);
   expect(store.getRun(completed)).toMatchObject({ status: 'completed', result: 'done' });
   expect(store.listApprovals(waiting)).toMatchObject([{ status: 'denied' }]);
-  for (const runId of [completed, waiting])
-    expect(JSON.parse(store.getRun(runId)?.localSessionStates ?? '')).toMatchObject([
-      { state: 'stopping', reasonCode: 'LOCAL_AGENT_RESULT_UNKNOWN' },
-    ]);
+  const outcomes = [completed, waiting, running].map((runId) => {
+    const [{ state, outcome }] = JSON.parse(store.getRun(runId)?.localSessionStates ?? '');
+    return `${state} ${outcome}`;
+  });
+  expect(outcomes).toEqual(['closed cancelled', 'closed cancelled', 'closed unknown']);
+  const events = store.listEvents(completed).length;
+  recover();
+  expect(store.listEvents(completed)).toHaveLength(events);
 });

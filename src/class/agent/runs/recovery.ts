@@ -1,13 +1,19 @@
-import { inArray, isNotNull, or } from 'drizzle-orm';
+import { isNotNull, notInArray, or } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { lazy } from '../../../common/lazy';
 import { AgentRun } from '../../../entity/agent_conversation';
+import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
+import { isPlainRecord } from '../../../rules/records';
+import { parseJson } from '../../parse_json';
 import { parseLocalExecutionSnapshots, parseLocalSessionStates } from '../policy/local_sessions';
 import { agentDatabase, withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { agentStore } from './agent_store';
+import { isEnded } from './register';
 import { agentRuns } from './runs';
+
+type LocalWork = Pick<AgentRunRow, 'localExecutions' | 'localSessionStates'>;
 
 const REASON = '应用退出时运行尚未完成';
 
@@ -45,13 +51,20 @@ function interruptLeftRun(store: AgentEventStore, run: AgentRunRow): boolean {
 }
 
 function possiblyLeft(): string[] {
-  const isOpen = inArray(AgentRun.status, ['running', 'waiting_approval', 'created', 'interrupted']);
+  const { id, status, localExecutions, localSessionStates } = AgentRun;
   const rows = agentDatabase()
-    .select({ id: AgentRun.id })
+    .select({ id, status, localExecutions, localSessionStates })
     .from(AgentRun)
-    .where(or(isOpen, isNotNull(AgentRun.localExecutions)))
+    .where(or(notInArray(status, [...AGENT_TERMINAL_STATUSES]), isNotNull(localExecutions)))
     .all();
-  return rows.map(({ id }) => id);
+  return rows.filter((run) => !isEnded(run) || hasOpenSession(run)).map((run) => run.id);
+}
+
+/** Also where its record is damaged. */
+function hasOpenSession({ localExecutions, localSessionStates }: LocalWork): boolean {
+  const [sessions, states] = [localExecutions, localSessionStates].map((stored) => parseJson(stored || '[]'));
+  if (!Array.isArray(sessions) || !Array.isArray(states)) return true;
+  return states.filter((one) => isPlainRecord(one) && one.state === 'closed').length < sessions.length;
 }
 
 /** A question to the person outlives the process. Once it is answered, only a loop could go on. */
@@ -60,23 +73,16 @@ function isWaitingForNobody(store: AgentEventStore, { id, status }: AgentRunRow)
   return !store.listApprovals(id).some((approval) => approval.status === 'pending');
 }
 
-/** Nobody knows what became of the work on this machine, whatever end the run has. */
-function closeLocalWork(
-  store: AgentEventStore,
-  { id, localExecutions, localSessionStates }: AgentRunRow,
-): void {
+/** Its processes have ended with the program. Of a call that was under way nobody knows how far it had come. */
+function closeLocalWork(store: AgentEventStore, { id, ...work }: AgentRunRow): void {
   store.settleLocalToolCalls(id, 'cancelled');
   store.invalidateLocalApprovals(id);
-  const states = parseLocalSessionStates(JSON.parse(localSessionStates || '[]'));
-  for (const { sessionId, target } of parseLocalExecutionSnapshots(JSON.parse(localExecutions ?? '[]'))) {
-    if (states.find((state) => state.sessionId === sessionId)?.state === 'closed') continue;
-    store.updateLocalSession(id, {
-      schemaVersion: 1,
-      sessionId,
-      target,
-      state: 'stopping',
-      outcome: null,
-      reasonCode: 'LOCAL_AGENT_RESULT_UNKNOWN',
-    });
-  }
+  const isUnknown = store.listToolCalls(id).some(({ status }) => status === 'unknown');
+  const end = isUnknown
+    ? ({ outcome: 'unknown', reasonCode: 'LOCAL_AGENT_RESULT_UNKNOWN' } as const)
+    : ({ outcome: 'cancelled', reasonCode: 'LOCAL_AGENT_CALLER_INVALID' } as const);
+  const states = parseLocalSessionStates(JSON.parse(work.localSessionStates || '[]'));
+  for (const { sessionId, target } of parseLocalExecutionSnapshots(JSON.parse(work.localExecutions ?? '[]')))
+    if (states.find((state) => state.sessionId === sessionId)?.state !== 'closed')
+      store.updateLocalSession(id, { schemaVersion: 1, sessionId, target, state: 'closed', ...end });
 }

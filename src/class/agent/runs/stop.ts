@@ -1,5 +1,4 @@
 import { Refusal } from '../../../common/errors';
-import { LocalAgentContextError } from '../policy/local_errors';
 import { agentStore } from './agent_store';
 import { isEnded } from './register';
 import { agentRuns } from './runs';
@@ -9,8 +8,6 @@ export function stopRun(runId: string): void {
   const run = agentStore().requireRun(runId);
   if (isEnded(run)) return;
   const runs = agentRuns();
-  if (run.localExecutions && !runs.isOurs(runId))
-    throw new LocalAgentContextError('LOCAL_AGENT_RESUME_UNAVAILABLE');
   // Nobody has looked yet at what an earlier process has left.
   if (run.status === 'running' && !runs.isOurs(runId)) throw new Refusal('Agent 运行当前不可停止');
   runs.stop(runId, '用户已停止 Agent 运行');
