@@ -203,8 +203,19 @@ test('a form that was open while a sync changed its record saves only what was t
       const joint = saved.ok ? saved.data.find(({ name }) => name === 'joint') : undefined;
       await window.aiProvider.update(joint?.id ?? '', { name: 'renamed elsewhere' });
     });
-    for (const program of [laptop, office]) await sync(program);
+    await page.evaluate(async () => {
+      const saved = await window.aiProvider.list();
+      const joint = saved.ok ? saved.data.find(({ name }) => name === 'joint') : undefined;
+      await window.aiProvider.update(joint?.id ?? '', { apiKey: 'sk-four-five-six' });
+    });
+    for (const program of [laptop, office, laptop]) await sync(program);
     await page.getByRole('article', { name: 'renamed elsewhere' }).waitFor();
+    for (const program of [laptop, office]) {
+      const saved = await program.page.evaluate(() => window.aiProvider.list());
+      expect(saved).toMatchObject({
+        data: [{}, { name: 'renamed elsewhere', apiKeyPreview: 'sk-f****-six' }],
+      });
+    }
   } finally {
     await Promise.all([office.stop(), laptop.stop()]);
   }

@@ -83,7 +83,7 @@ function asIfSaved(id: string, fields: AiProviderFields | undefined): FilledProv
 
 class EmptyListError extends Error {}
 
-const REFUSALS: Record<number, AiListRefusal> = { 401: 'key', 403: 'key', 404: 'address', 405: 'address' };
+const REFUSALS: Record<number, AiListRefusal> = { 401: 'key', 404: 'address', 405: 'address' };
 
 function refusalOf(error: unknown, status: number): AiListRefusal {
   if (error instanceof EmptyListError) return 'empty';

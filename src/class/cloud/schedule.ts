@@ -32,8 +32,9 @@ export class SyncTimer {
     if (!isSchedule(cron.expr)) throw new Refusal('cron表达式错误');
     this.stop();
     if (enabled !== 1) return;
-    this.job = new Cron(cron.expr, { protect: true, unref: true }, () => this.run());
-    this.looks = setInterval(() => void this.sendNews(), LOOK_EVERY_MS).unref();
+    const report = (error: unknown) => console.error('cloud sync error:', error);
+    this.job = new Cron(cron.expr, { protect: true, unref: true, catch: report }, () => this.run());
+    this.looks = setInterval(() => void this.sendNews().catch(report), LOOK_EVERY_MS).unref();
   }
 
   stop(): void {
@@ -43,11 +44,7 @@ export class SyncTimer {
   }
 
   private async run(): Promise<void> {
-    try {
-      if (await this.sync.pull(true)) await this.sync.push(true);
-    } catch (error) {
-      console.error('cloud sync error:', error);
-    }
+    if (await this.sync.pull(true)) await this.sync.push(true);
     // They show how it went.
     sendToPage('records', ['settings']);
   }

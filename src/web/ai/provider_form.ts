@@ -91,18 +91,15 @@ export function formOf(provider: AiProviderView, { models }: VendorOffer): Provi
 /** Of a saved provider only what the person has changed: a sync may have brought another name or address meanwhile. */
 export function fieldsOf(form: ProviderForm, vendor: VendorOffer, saved?: AiProviderView): AiProviderFields {
   const { name, icon, apiKey, apiUrl, proxyType, proxyId } = form;
-  if (saved) {
-    const before = formOf(saved, vendor);
-    const isSameAccess = (['apiKey', 'apiUrl', 'proxyType', 'proxyId'] as const).every(
-      (field) => form[field] === before[field],
-    );
-    if (isSameAccess) return { ...(name !== before.name && { name }), ...(icon !== before.icon && { icon }) };
-  }
+  const before = saved && formOf(saved, vendor);
+  const shown = { ...(name !== before?.name && { name }), ...(icon !== before?.icon && { icon }) };
+  const access = ['apiKey', 'apiUrl', 'proxyType', 'proxyId'] as const;
+  if (access.every((field) => form[field] === before?.[field])) return shown;
   const { endpointMode } = saved ?? vendor;
   const isFull = endpointMode === 'full_url';
   const isOfficial = saved?.source !== 'relay' && isSameUrl(apiUrl, officialUrl(vendor));
   return {
-    ...{ vendor: vendor.vendor, name, icon, apiKey, endpointMode, proxyType, proxyId },
+    ...{ ...shown, vendor: vendor.vendor, apiKey, endpointMode, proxyType, proxyId },
     baseUrl: isFull ? '' : apiUrl,
     chatCompletionsUrl: isFull ? apiUrl : '',
     // An empty one follows from the address.

@@ -5,6 +5,7 @@ import { useProviderSetup } from './use_provider_setup';
 const ok = (data: unknown) => ({ ok: true, data });
 const REFUSED = { ok: false, error: 'no' };
 const aiProvider = {
+  get: vi.fn(),
   modelDiscover: vi.fn(),
   add: vi.fn(),
   modelSelect: vi.fn(),
@@ -87,4 +88,15 @@ test('a refused key is not saved unless the person wants it, nor is one whose an
   await outcome(setup.start(wanted));
   expect(await outcome(setup.saveAnyway())).toBe(true);
   expect(aiProvider.add).toHaveBeenCalledOnce();
+});
+
+test('a new address never gets the key that another device has entered meanwhile', async () => {
+  const view = { id: '7', baseUrl: 'https://old', apiKey: '', apiKeyPreview: 'sk-1****' };
+  const saved = { ...view, models } as never;
+  aiProvider.get.mockResolvedValue(ok({ ...view, apiKeyPreview: 'sk-2****' }));
+  const setup = useProviderSetup();
+  const fields = { baseUrl: 'https://new', apiKey: '' };
+  expect(await outcome(setup.start({ saved, fields, models, model: 'deep' }))).toBe(false);
+  expect(setup.reason.value).toBe('setting.aiAgent.messages.providerChangedElsewhere');
+  expect(aiProvider.modelDiscover).not.toHaveBeenCalled();
 });

@@ -1,5 +1,6 @@
 import { promiseTimeout } from '@vueuse/core';
 import { computed, ref } from 'vue';
+import { changedFields } from '../../rules/changed_fields';
 import type { AiModelPick, AiProviderFields, AiProviderView } from '../../types/ai_provider';
 import type { ServiceResult } from '../../types/service_result';
 import { errorText } from '../failure';
@@ -77,9 +78,16 @@ export function useProviderSetup() {
 
   /** The list of its models is the one thing that every provider gives for a key, and for nothing else. */
   async function verify({ saved, fields }: WantedProvider): Promise<void> {
+    if (saved && fields.apiKey === '') await requireSameAccess(saved);
     const answer = await aiProvider.modelDiscover(saved?.id ?? '', fields);
     const refusal = refusalText(requireData(answer, 'providerSetupSaveFailed'));
     if (refusal) throw new Error(refusal);
+  }
+
+  /** A new address must not get the key that another device has entered for the old one since the form was opened. */
+  async function requireSameAccess(saved: AiProviderView): Promise<void> {
+    const now = requireData(await aiProvider.get(saved.id), 'providerSetupSaveFailed');
+    if (changedFields(saved, now).includes('apiKey')) throw failure('providerChangedElsewhere');
   }
 
   async function save(): Promise<void> {
@@ -126,7 +134,9 @@ export function useProviderSetup() {
   return { steps, failedStep, reason, isUnverified, start, saveAnyway, stop, finish };
 }
 
-type Failure = 'providerSetupSaveFailed' | 'providerSetupModelsFailed' | 'providerSetupEnableFailed';
+type Failure =
+  | ('providerSetupSaveFailed' | 'providerSetupModelsFailed' | 'providerSetupEnableFailed')
+  | 'providerChangedElsewhere';
 
 const failure = (text: Failure) => new Error(t(`setting.aiAgent.messages.${text}`));
 

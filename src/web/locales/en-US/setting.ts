@@ -578,7 +578,7 @@ export default {
       address: 'There is no list of models at this address. Check the API URL.',
       unreachable: "The provider can't be reached. Check the API URL, the network, and the proxy.",
       empty: 'The provider named no models that can be used.',
-      other: 'The provider refused the request. Try again later.',
+      other: 'The provider refused the request.',
     },
     validation: {
       json: '{label} must be valid JSON',
@@ -621,6 +621,8 @@ export default {
         'Models could not be discovered. Check the API key and endpoint, then try again.',
       providerSetupModelsFailed: 'Discovered models could not be enabled. Please try again.',
       providerSetupEnableFailed: 'Provider was saved but could not be set as the active provider.',
+      providerChangedElsewhere:
+        'The connection of this provider was changed on another device. Open it again, or enter the API Key.',
       providerTemplateLoadFailed: 'Provider templates could not be loaded. Please try again.',
       providerIconFailed: 'The icon could not be processed. Try another image.',
       providerSwitchFailed: 'Could not switch providers. Please try again.',

@@ -573,7 +573,7 @@ export default {
       address: '该地址没有模型列表，请检查 API 地址。',
       unreachable: '无法连接服务商，请检查 API 地址、网络和代理。',
       empty: '服务商没有返回可用的模型。',
-      other: '服务商拒绝了请求，请稍后重试。',
+      other: '服务商拒绝了请求。',
     },
     validation: {
       json: '{label} 必须是合法 JSON',
@@ -613,6 +613,7 @@ export default {
       providerSetupDiscoverFailed: '模型发现失败，请检查 API Key 和请求地址后重试',
       providerSetupModelsFailed: '模型启用失败，请稍后重试',
       providerSetupEnableFailed: '服务商已保存，但未能设为当前服务商',
+      providerChangedElsewhere: '该服务商的连接信息已在另一台设备上更改。请重新打开后编辑，或填写 API Key。',
       providerTemplateLoadFailed: '服务商模板加载失败，请稍后重试',
       providerIconFailed: '图标处理失败，请更换图片后重试',
       providerSwitchFailed: '服务商切换失败，请重试',

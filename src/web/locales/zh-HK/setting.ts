@@ -573,7 +573,7 @@ export default {
       address: '該地址沒有模型清單，請檢查 API 地址。',
       unreachable: '無法連接服務商，請檢查 API 地址、網絡和代理。',
       empty: '服務商沒有返回可用的模型。',
-      other: '服務商拒絕了請求，請稍後重試。',
+      other: '服務商拒絕了請求。',
     },
     validation: {
       json: '{label} 必須是合法 JSON',
@@ -613,6 +613,7 @@ export default {
       providerSetupDiscoverFailed: '模型發現失敗，請檢查 API Key 和請求地址後重試',
       providerSetupModelsFailed: '模型啟用失敗，請稍後重試',
       providerSetupEnableFailed: '服務商已儲存，但未能設為目前使用的服務商',
+      providerChangedElsewhere: '該服務商的連接資訊已在另一台裝置上更改。請重新開啟後編輯，或填寫 API Key。',
       providerTemplateLoadFailed: '服務商範本載入失敗，請稍後重試',
       providerIconFailed: '圖示處理失敗，請更換圖片後重試',
       providerSwitchFailed: '服務商切換失敗，請重試',
