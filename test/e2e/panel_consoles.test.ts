@@ -223,9 +223,28 @@ test('a console finds nothing that an earlier one has stored', async () => {
   await expect.poll(seenWindows).toHaveLength(1);
 });
 
+const search = (...kind: string[]) =>
+  program.display.run('xdotool', 'search', ...kind, '--name', '^Save File$').catch(() => '');
+
+test('a console asks whoever types beside it where to save a file only once they are back in it', async () => {
+  const { run } = program.display;
+  const console = await openConsole('plain');
+  const [main = '', site = ''] = await seenWindows();
+  await run('wmctrl', '-ia', main);
+  await expect.poll(() => run('xdotool', 'getwindowfocus')).toBe(main);
+  await console.evaluate("document.querySelector('a').click()");
+  await expect.poll(() => search()).not.toBe('');
+  const question = await search();
+  await expect.poll(() => run('xwininfo', '-id', question, '-wm', '-stats')).toMatch(/Redirect State: yes/);
+  expect([await search('--onlyvisible'), await run('xdotool', 'getwindowfocus')]).toEqual(['', main]);
+  await run('wmctrl', '-ia', site);
+  await expect.poll(() => search('--onlyvisible')).not.toBe('');
+  await run('wmctrl', '-ic', await search('--onlyvisible'));
+  await expect.poll(() => search()).toBe('');
+  await call('destroy', console.key);
+});
+
 test('a console out of sight asks where to save a file only once it is seen again', async () => {
-  const search = (...kind: string[]) =>
-    program.display.run('xdotool', 'search', ...kind, '--name', '^Save File$').catch(() => '');
   const hidden = await openConsole('plain');
   await call('hide', hidden.key);
   await hidden.evaluate("document.querySelector('a').click()");

@@ -15,10 +15,18 @@ const LISTENS = ' \\S+ 0A ';
 
 /** By its address, or by a name that always means it. */
 export function isOwnMachine(host: string): boolean {
-  const family = isIP(host);
-  if (family === 0) return /(^|\.)localhost\.?$/i.test(host);
-  if (LOOPBACK.check(host, family === 6 ? 'ipv6' : 'ipv4')) return true;
-  return Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === host));
+  const version = isIP(host);
+  if (version === 0) return /(^|\.)localhost\.?$/i.test(host);
+  const family = version === 6 ? 'ipv6' : 'ipv4';
+  return LOOPBACK.check(host, family) || ownAddresses().check(host, family);
+}
+
+/** Unlike a plain comparison, a list also knows them by the form that IPv6 has for an address of IPv4. */
+function ownAddresses(): BlockList {
+  const list = new BlockList();
+  for (const { address, family } of Object.values(networkInterfaces()).flatMap((all) => all ?? []))
+    list.addAddress(address, family === 'IPv6' ? 'ipv6' : 'ipv4');
+  return list;
 }
 
 /**

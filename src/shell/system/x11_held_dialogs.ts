@@ -6,12 +6,14 @@ const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
 const OWNER = 68;
 
 /**
- * The browser opens a dialog for whatever its sites do, such as for each file that one sends. While the site's own
- * window is out of sight, the dialog would take the keys from whoever types elsewhere; so it waits.
+ * The browser opens a dialog for whatever its sites do, such as for each file that one sends. It takes the keys, and so
+ * only opens for whoever works in the site; from anybody who types elsewhere it waits for them to come back.
  */
 export class HeldDialogs {
   private readonly waiting = new Set<number>();
   private hasEnded = false;
+  /** The site's window has the keys. */
+  private isEntered = false;
   /** Once the site's window has gone, too. */
   readonly stop: () => void;
 
@@ -20,12 +22,22 @@ export class HeldDialogs {
     private readonly owner: number,
     private readonly isSeen: () => boolean,
   ) {
-    this.stop = display.watch(display.root, SubstructureNotify, ({ name, wid }) => {
+    this.stop = display.watch(display.root, SubstructureNotify | PropertyChange, ({ name, wid }) => {
       if (name === 'CreateNotify') this.watch(wid);
+      if (name === 'PropertyNotify') void this.noteActive();
     });
+    void this.noteActive();
   }
 
-  /** The site is seen again. */
+  private async noteActive(): Promise<void> {
+    // Few window managers don't tell.
+    const [active = this.owner] = await this.display.numbers(this.display.root, '_NET_ACTIVE_WINDOW');
+    const isEntered = active === this.owner;
+    if (isEntered && !this.isEntered) this.release();
+    this.isEntered = isEntered;
+  }
+
+  /** The person is back. */
   release(): void {
     const { client } = this.display;
     for (const dialog of this.waiting) {
@@ -49,20 +61,23 @@ export class HeldDialogs {
 
   /** It says whose dialog it is some milliseconds before it appears. */
   private watch(window: number): void {
+    // By the time that it says so, it may have the keys itself.
+    const { isEntered } = this;
     const stop = this.display.watch(window, PropertyChange | StructureNotify, ({ name, atom }) => {
-      if (name === 'PropertyNotify' && atom === OWNER) void this.look(window);
+      if (name === 'PropertyNotify' && atom === OWNER) void this.look(window, isEntered);
       if (name === 'MapNotify' && this.waiting.has(window)) this.display.unmap(window);
       if (name !== 'DestroyNotify') return;
       stop();
       this.waiting.delete(window);
     });
     // It may have said so before we listened.
-    void this.look(window);
+    void this.look(window, isEntered);
   }
 
-  private async look(window: number): Promise<void> {
+  private async look(window: number, wasEntered: boolean): Promise<void> {
     const [owner] = await this.display.numbers(window, 'WM_TRANSIENT_FOR');
-    if (owner !== this.owner || this.isSeen() || this.waiting.has(window)) return;
+    const isCalledFor = (wasEntered || this.isEntered) && this.isSeen();
+    if (owner !== this.owner || isCalledFor || this.waiting.has(window)) return;
     this.waiting.add(window);
     // No window manager hears of it, who would give it the keys.
     this.display.client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
