@@ -125,14 +125,16 @@ export class Core {
   private listen(): void {
     const { shell, window } = this;
     shell.on('activate', () => void window.show());
-    const comeWith = async (address?: string) => {
-      await window.show();
-      if (address) await offerLogin(address);
+    // Any web page can send an address, at any time; whether the window comes forward for it is the page's to say.
+    const openAddress = async (address: string) => {
+      if (!common.mainWindow) await window.show();
+      await offerLogin(address);
     };
     shell.on('second-instance', (argv) => {
-      void comeWith(argv.find((argument) => argument.startsWith(`${ADDRESS_SCHEME}://`)));
+      const address = argv.find((argument) => argument.startsWith(`${ADDRESS_SCHEME}://`));
+      void (address ? openAddress(address) : window.show());
     });
-    shell.on('open-url', (address) => void comeWith(address));
+    shell.on('open-url', (address) => void openAddress(address));
     shell.on('window-all-closed', () => {
       if (shell.facts.platform !== 'darwin') window.exit();
     });

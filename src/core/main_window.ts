@@ -57,6 +57,13 @@ export class MainWindow implements WindowControl {
     }
   }
 
+  /** Whoever types elsewhere, and has asked for nothing, goes on there. */
+  comeForward(isAwaited: boolean): void {
+    const window = currentWindow();
+    if (window && isAwaited) reveal(window);
+    else window?.callAttention();
+  }
+
   requestClose(skipPrompt = false): void {
     const window = currentWindow();
     if (!window) return;

@@ -13,6 +13,10 @@ export class App extends ServiceBase {
     else window?.maximize();
   }
 
+  static comeForward(isAwaited: boolean): void {
+    requireHandle('windowControl').comeForward(isAwaited);
+  }
+
   /** Takes no argument, so that the page cannot pass over the question. */
   static requestClose(): void {
     requireHandle('windowControl').requestClose();

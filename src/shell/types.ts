@@ -122,6 +122,8 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   /** The page goes on running. */
   hide(): void;
   focus(): void;
+  /** Says that there is something to see, and leaves the keys where they are. */
+  callAttention(): void;
   /** Asks the window to close, as its close button does. */
   close(): void;
   /** Opens a site of somebody else's over this window's page, and lets it load. */

@@ -5,6 +5,8 @@ export type RuntimeInfo = AppSettings['runtime'] & Pick<AppSettings['system'], '
 
 /** What the page may ask of its window: mostly its half of the talk about closing. */
 export interface WindowControl {
+  /** Something has come from outside; `isAwaited` when the person has asked for it here. */
+  comeForward(isAwaited: boolean): void;
   requestClose(): void;
   /** The person has been asked. */
   confirmClose(): void;

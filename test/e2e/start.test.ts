@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -64,6 +64,21 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
   const button = (name: string) =>
     page.getByRole('dialog', { name: '登录云账号' }).getByRole('button', { name });
   const terminal = page.locator('.local-terminal-pane');
+  await terminal.waitFor();
+  const window = await display.run('xdotool', 'getwindowfocus');
+  // Somebody types in another program.
+  const other = spawn('yad', ['--entry', '--title=other'], {
+    env: { ...process.env, DISPLAY: display.name },
+  });
+  const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
+  await expect.poll(focused).toBe('other');
+  await open('kv://login?code=unasked');
+  await page.getByText('unasked@example.com').waitFor();
+  await expect.poll(() => display.run('xprop', '-id', window, '_NET_WM_STATE')).toContain('ATTENTION');
+  expect(await focused()).toBe('other');
+  other.kill();
+  await expect.poll(focused).toBe('Kelvo终端');
+  await button('取消').click();
   await terminal.click();
   await page.keyboard.type('echo $((40');
   await open('kv://login?code=stranger');

@@ -222,6 +222,7 @@ export class RecordingWindow extends EventEmitter<WindowEvents> implements Shell
   isVisible(): boolean {
     return this.state.visible;
   }
+  callAttention(): void {}
   isMinimized(): boolean {
     return this.state.minimized;
   }

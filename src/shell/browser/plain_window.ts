@@ -42,6 +42,7 @@ export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implemen
     void this.page.attempt('Page.bringToFront');
   }
 
+  callAttention(): void {}
   follow(): void {}
   watchPaste(): void {}
 

@@ -93,6 +93,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.system?.focus();
   }
 
+  callAttention(): void {
+    this.system?.callAttention();
+  }
+
   /** The page's title bar or an edge is being pulled. */
   follow(move: GripMove): void {
     this.system?.follow(move);

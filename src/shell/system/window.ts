@@ -46,6 +46,8 @@ export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
   hide(): void;
   show(): void;
   focus(): void;
+  /** Says that there is something to see, and leaves the keys where they are. */
+  callAttention(): void;
   /** Moves or resizes the window after the pointer. */
   follow(move: GripMove): void;
   /** The page is about to paste, and stands still until it has been answered. */

@@ -110,6 +110,11 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     void this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
   }
 
+  async callAttention(): Promise<void> {
+    const attention = await this.display.atom('_NET_WM_STATE_DEMANDS_ATTENTION');
+    await this.display.tellManager(this.id, '_NET_WM_STATE', [ADD, attention, 0, FROM_PERSON]);
+  }
+
   async follow(move: GripMove): Promise<void> {
     this.latest = move;
     if (move.press) {

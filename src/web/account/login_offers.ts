@@ -9,6 +9,7 @@ export const useLoginOffers = createGlobalState(() => {
   const offers = shallowRef<LoginOffer[]>([]);
   const account = useCloudAccountStore();
   window.cloud_login_callbacks.on((event) => {
+    void window.app.comeForward(account.loginPending);
     if (event.type === 'offer') {
       // Web pages can send any number: only the latest one waits.
       offers.value = [...offers.value.slice(0, 1), event.offer];
