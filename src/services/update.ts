@@ -16,4 +16,9 @@ export class Update extends ServiceBase {
   static start() {
     return answer(() => appUpdate().start());
   }
+
+  /** The person no longer waits for it. */
+  static leave() {
+    return answer(() => appUpdate().leave());
+  }
 }

@@ -113,6 +113,22 @@ test('a genuine newer version is unpacked beside the program, which then ends fo
   await until(() => expect(common.shell?.quit).toHaveBeenCalled());
 });
 
+test('a program that is worked with meanwhile goes on, until the update is asked for again', async () => {
+  const running = run();
+  await until(() => expect(events.length).toBeGreaterThan(0));
+  updater.leave();
+  expect(await running).toMatchObject({ status: UpdateStatus.DOWNLOADED });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await updater.start();
+  updater.leave();
+  vi.runAllTimers();
+  expect(common.shell?.quit).not.toHaveBeenCalled();
+  await updater.start();
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(common.shell?.quit).toHaveBeenCalledOnce();
+});
+
 test.each([
   [
     'a record that was changed after signing',

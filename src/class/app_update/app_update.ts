@@ -18,6 +18,8 @@ export class AppUpdate {
   private running: Promise<void> | undefined;
   /** A newer copy lies beside the program and takes its place whenever the program ends. */
   private isPrepared = false;
+  /** The person waits for it, and expects the program to end. */
+  private isAwaited = false;
 
   constructor(
     private readonly shell: Shell,
@@ -30,6 +32,7 @@ export class AppUpdate {
 
   /** Answers once the run has begun, or has ended early; the rest arrives as events. */
   async start(): Promise<void> {
+    this.isAwaited = true;
     if (this.isPrepared) this.quitForUpdate();
     if (this.isPrepared || this.running) return;
     const reply = await requestCloud<{ version?: string; url?: string } | null>({
@@ -44,6 +47,11 @@ export class AppUpdate {
         this.running = undefined;
       });
     }
+  }
+
+  /** Whoever works on meanwhile isn't torn away: the newer copy waits for the next end of the program. */
+  leave(): void {
+    this.isAwaited = false;
   }
 
   private async run(feed: string): Promise<void> {
@@ -80,7 +88,7 @@ export class AppUpdate {
   /** Unsaved work may hold the quit back; the person then asks for the update once more. */
   private quitForUpdate(): void {
     this.notify({ status: UpdateStatus.DOWNLOADED, message: '更新已下载完成，即将安装...' });
-    setTimeout(() => this.shell.quit(), QUIT_DELAY_MS);
+    setTimeout(() => this.isAwaited && this.shell.quit(), QUIT_DELAY_MS);
   }
 
   /** Each figure once: a fast download brings thousands of pieces. */
