@@ -65,7 +65,7 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
     page.getByRole('dialog', { name: '登录云账号' }).getByRole('button', { name });
   const terminal = page.locator('.local-terminal-pane');
   await terminal.waitFor();
-  const window = await display.run('xdotool', 'getwindowfocus');
+  const own = await display.run('xdotool', 'getwindowfocus');
   // Somebody types in another program.
   const other = spawn('yad', ['--entry', '--title=other'], {
     env: { ...process.env, DISPLAY: display.name },
@@ -74,7 +74,7 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
   await expect.poll(focused).toBe('other');
   await open('kv://login?code=unasked');
   await page.getByText('unasked@example.com').waitFor();
-  await expect.poll(() => display.run('xprop', '-id', window, '_NET_WM_STATE')).toContain('ATTENTION');
+  await expect.poll(() => display.run('xprop', '-id', own, '_NET_WM_STATE')).toContain('ATTENTION');
   expect(await focused()).toBe('other');
   other.kill();
   await expect.poll(focused).toBe('Kelvo终端');
