@@ -103,6 +103,43 @@ test('a folder from the desktop is sent, a new one made, a file renamed, edited 
   );
 });
 
+test('a text that has changed meanwhile is written over only when somebody asks for it', async () => {
+  const file = join(folder, "it's $HOME.conf");
+  const notice = page.locator('.notice-bar:visible');
+  const openedText = (name: RegExp) => page.locator('.editor-tabs:visible').getByRole('button', { name });
+  const line = (text: string) => page.locator('.ace_line:visible', { hasText: text });
+  const change = async (text: string, theirs: string) => {
+    await page.keyboard.type(text);
+    await press('Control+s');
+    await notice.getByText('文件在打开后已被他人修改').waitFor();
+    expect(readFileSync(file, 'utf8')).toBe(theirs);
+  };
+  writeFileSync(file, 'theirs');
+  await change('# too\n', 'theirs');
+  await notice.getByRole('textbox').fill(join(folder, 'a/mine'));
+  await press('Enter');
+  await until(() => expect(readFileSync(join(folder, 'a/mine'), 'utf8')).toMatch(/^# mine\r\n# too/));
+  // The key that has saved it there is in no text.
+  await openedText(/HOME.conf$/).click();
+  await line('theirs').waitFor();
+
+  // From here on the other one is the same person in another tab.
+  await openFiles('网站');
+  await row("it's $HOME.conf").dblclick();
+  await line('theirs').waitFor();
+  await page.keyboard.type(' too');
+  await press('Control+s');
+  await until(() => expect(readFileSync(file, 'utf8')).toBe('theirs too'));
+  const tabs = page.locator('.workspace-tab-bar:visible .headers');
+  await tabs.getByText('文件', { exact: true }).click();
+  await page.locator('.ace_content:visible', { hasText: 'theirs' }).click();
+  await press('Control+a');
+  await change('# mine\nport=80\n', 'theirs too');
+  await notice.getByRole('button', { name: '仍然覆盖' }).click();
+  await until(() => expect(readFileSync(file, 'utf8')).toBe('# mine\nport=80\n'));
+  await tabs.getByRole('button', { name: '关闭当前' }).last().click();
+});
+
 test('files are copied and cut between folders, and deleted once that is confirmed', async () => {
   await row('new.txt').click();
   await press('Control+c');
