@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { constants, createWriteStream } from 'node:fs';
-import { access, lstat, mkdir, rm, stat } from 'node:fs/promises';
+import { access, lstat, mkdir, rm } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
@@ -29,7 +29,11 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
   if (localDir === undefined) throw new Refusal('选择取消');
   const conflicts = [];
   for (const { path, type } of remotes) {
-    conflicts.push({ path, type, conflict: await isTaken(localPath(localDir, posix.basename(path))) });
+    conflicts.push({
+      path,
+      type,
+      conflict: (await findItself(localPath(localDir, posix.basename(path)))) !== undefined,
+    });
   }
   return { localDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
 }
@@ -55,7 +59,7 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
         const totalBytes = await session.inTurn((commands) => commands.size(path));
         return {
           totalBytes,
-          move: (options) => fetchFile(session, { path, size: totalBytes }, target, options),
+          move: (options) => fetchFile(session, { path, size: totalBytes }, followLink(target), options),
         };
       }
       if (type !== FtpFileType.directory) return '不支持此文件类型';
@@ -86,24 +90,26 @@ async function fetchFolder(
     await fetchFile(session, file, localPath(target, posix.basename(file.path)), options);
   }
   for (const folder of folders) {
-    await fetchFolder(session, folder, localPath(target, posix.basename(folder.path)), options);
+    const inner = localPath(target, posix.basename(folder.path));
+    // What it leads to is no part of the folder that the person has agreed to change.
+    if ((await findItself(inner))?.isSymbolicLink()) throw new Refusal(`本机文件夹 ${inner} 是链接，未写入`);
+    await fetchFolder(session, folder, inner, options);
   }
 }
 
-/** The file that is here stays as it is until the new one is whole, and keeps all but its content. */
+/** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */
 async function fetchFile(
   session: FtpSession,
   { path, size }: { path: string; size: number },
-  target: string,
+  file: string,
   options: TransferOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
   if (options.progress) options.progress.fileName = path;
-  const file = followLink(target);
-  const replaced = await stat(systemPath(file)).catch(() => undefined);
+  const replaced = await findItself(file);
   if (replaced?.isDirectory()) throw new Refusal(`本机已有同名文件夹: ${file}`);
   // Its folder would let it be replaced even if it is protected.
-  if (replaced) await access(systemPath(file), constants.W_OK);
+  if (replaced?.isFile()) await access(systemPath(file), constants.W_OK);
   await withCopyBeside(
     THIS_MACHINE,
     join(dirname(file), newBesideName()),
@@ -130,15 +136,8 @@ function localPath(folder: string, name: string): string {
   return join(folder, name);
 }
 
-async function isTaken(path: string): Promise<boolean> {
-  try {
-    await lstat(systemPath(path));
-    return true;
-  } catch {
-    // Whatever can't be looked at is told by the download itself.
-    return false;
-  }
-}
+/** Whatever can't be looked at is told by the download itself. */
+const findItself = (path: string) => lstat(systemPath(path)).catch(() => undefined);
 
 function requireItems(remotes: unknown): void {
   if (!Array.isArray(remotes) || remotes.length === 0) throw new Refusal('远程路径不能为空');

@@ -206,6 +206,18 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(data.events('ftp_download')[1]).toMatchObject({ status: 3, error: '不支持此文件类型' });
     expect(readFileSync(join(back, 'tree/a b.sh'), 'utf8')).toBe('new');
     expect(readdirSync(join(back, 'tree/inner'))).toEqual(['空.txt']);
+
+    // A link in them leads out of what was agreed to be changed.
+    for (const top of [back, server.home]) {
+      const inner = join(top, 'tree/inner');
+      rmSync(inner, { recursive: true });
+      symlinkSync(data.userData, inner);
+    }
+    expect(await told(FtpOperator.upload(id, server.home, [tree], 1))).toMatch(/inner 是链接/);
+    rmSync(join(server.home, 'tree/inner'));
+    server.write('tree/inner/new', '');
+    expect(await told(FtpOperator.download(id, back, remotes))).toMatch(/inner 是链接/);
+    expect(readdirSync(data.userData)).not.toContain('new');
   });
 
   test('what no listing shows is not free: nothing empties, replaces or deletes it unasked', async () => {

@@ -133,6 +133,9 @@ async function storeFolder(
   options.signal?.throwIfAborted();
   const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
   const taken = isNew ? undefined : await namesIn(session, target);
+  // What it leads to is no part of the folder that the person has agreed to change.
+  const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
+  if (link) throw new Refusal(`远程目录 ${posix.join(target, basename(link.path))} 是链接，未写入`);
   const sent = new Map<string, number>();
   for await (const { path, content } of readAhead(files)) {
     const name = basename(path);
