@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   chmodSync,
   chownSync,
   linkSync,
@@ -163,6 +164,26 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     }
     expect(statSync(remote).size).toBe(big.length);
     expect(data.events('ftp')).toEqual([]);
+  });
+
+  test('a file that is rewritten while it is sent replaces nothing; one that grows arrives as it was', async () => {
+    const server = await start(['local_max_rate=4000000']);
+    const id = await open(accessToFtp(server));
+    const remote = server.write('log', 'old');
+    const sent = join(data.userData, 'log');
+    const meanwhile = async (change: () => void) => {
+      writeFileSync(sent, Buffer.alloc(4_000_000, 'a'));
+      const earlier = data.events('ftp_upload').length;
+      const upload = told(FtpOperator.upload(id, server.home, [sent], 0));
+      await until(() => expect(data.events('ftp_upload').slice(earlier).at(-1)).toMatchObject({ status: 1 }));
+      change();
+      return upload;
+    };
+    const rewritten = await meanwhile(() => writeFileSync(sent, Buffer.alloc(4_000_000, 'b')));
+    expect(rewritten).toBe(`本地文件 ${sent} 在上传期间被改写`);
+    expect(readFileSync(remote, 'utf8')).toBe('old');
+    expect(await meanwhile(() => appendFileSync(sent, 'more'))).toBe(null);
+    expect(readFileSync(remote, 'utf8')).toBe('a'.repeat(4_000_000));
   });
 
   test('folders arrive whole, with what they replace keeping its rights, and without what links lead to', async () => {

@@ -6,8 +6,12 @@ import { Refusal } from '../../common/errors';
 import { withCopyBeside } from '../storage/files_beside';
 import { CutUpload, type FtpCommands, isAccepted, type TransferOptions } from './commands';
 
-/** Knows how much of it has been read. */
-export type Source = Readable & { readonly bytesRead: number };
+export type Source = Readable & {
+  /** How much of it has been read. */
+  readonly bytesRead: number;
+  /** Fails when what has been read belongs to two versions of a file. */
+  requireUnchanged?(): Promise<void>;
+};
 
 /** May be called twice. */
 type ReadSource = () => Source | Promise<Source>;
@@ -47,7 +51,7 @@ export function streamOf(content: Buffer): Source {
   return Object.assign(stream, { bytesRead: content.length });
 }
 
-/** Throws a `CutUpload` when the server has less than was sent. */
+/** Throws a `CutUpload` when the server has less than was sent, or something that was never a file. */
 async function send(
   commands: FtpCommands,
   source: Source,
@@ -55,8 +59,11 @@ async function send(
   options: StoreOptions,
 ): Promise<void> {
   await commands.upload(source, path, options);
-  if (options.isComparedLater || (await isStored(commands, path, source.bytesRead))) return;
-  throw new CutUpload(new Refusal('服务器没有收到全部内容'));
+  const isWhole = options.isComparedLater || (await isStored(commands, path, source.bytesRead));
+  if (!isWhole) throw new CutUpload(new Refusal('服务器没有收到全部内容'));
+  await source.requireUnchanged?.().catch((error) => {
+    throw new CutUpload(error);
+  });
 }
 
 /** Under its name at once where nothing may be renamed, and for one of many small files, which it would hold up. */
@@ -128,6 +135,7 @@ async function putBeside(
         await commands.upload(source, beside, options);
         const isWhole = await isStored(commands, beside, source.bytesRead);
         if (!isWhole) throw new Refusal('服务器没有收到全部内容，原有文件未更改');
+        await source.requireUnchanged?.();
         isInstalled = await install(beside);
         return isInstalled;
       } catch (error) {

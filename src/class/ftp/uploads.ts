@@ -9,6 +9,8 @@ import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
+import { localMetadata } from '../transfer/tree_stamp';
+import { localPieces, watchSource } from '../transfer/watch_source';
 import { type BatchItem, runBatch } from './batch';
 import { FtpRefusal } from './client';
 import type { TransferOptions } from './commands';
@@ -208,8 +210,7 @@ async function storeLocal(
 ): Promise<number> {
   let source: Source | undefined;
   const read = async () => {
-    source = content ? streamOf(content) : createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES });
-    if (!content) await once(source, 'open');
+    source = content ? streamOf(content) : await openLocal(path);
     return source;
   };
   if (options.progress) options.progress.fileName = target;
@@ -219,6 +220,21 @@ async function storeLocal(
     await storeFile(commands, target, read, existing, options);
   });
   return source?.bytesRead ?? 0;
+}
+
+/** What is added to it from now on, as to a log, is no part of what is sent. */
+async function openLocal(path: string): Promise<Source> {
+  const look = async () => localMetadata(await stat(systemPath(path)));
+  const { size } = await stat(systemPath(path));
+  const watching = await watchSource(look, localPieces(path), size);
+  const end = size > 0 ? { end: size - 1 } : {};
+  const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, ...end });
+  await once(stream, 'open');
+  const requireUnchanged = () =>
+    watching().catch(() => {
+      throw new Refusal(`本地文件 ${path} 在上传期间被改写`);
+    });
+  return Object.assign(stream, { requireUnchanged });
 }
 
 /** What a directory holds; nothing where there is none yet. */
