@@ -155,6 +155,16 @@ export class FtpCommands {
     }
   }
 
+  /** As the server writes it; undefined where it doesn't tell. */
+  async modifiedAt(path: string): Promise<string | undefined> {
+    try {
+      return (await this.send(`MDTM ${path}`)).message;
+    } catch (error) {
+      if (error instanceof FTPError) return undefined;
+      throw error;
+    }
+  }
+
   /** Gives the file from the offset to its end, or refuses when that is more. */
   async read(path: string, maxBytes: number, refusal: string, offset = 0): Promise<Buffer> {
     const size = await this.size(path);

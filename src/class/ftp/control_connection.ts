@@ -30,7 +30,7 @@ const OWN_REPLIES: Record<number, string[]> = {
   426: TRANSFERS,
 };
 /** What these commands get when they succeed, and nothing else. */
-const ONLY_REPLIES: Record<string, number> = { SIZE: 213, MDTM: 213, RNFR: 350 };
+const ONLY_REPLIES: Record<string, number> = { SIZE: 213, RNFR: 350 };
 /** Some servers greet in several replies, and some say goodbye. */
 const UNASKED = [220, 421];
 

@@ -20,6 +20,8 @@ import { type FtpSession, ftpSessions } from './sessions';
 
 /** What is written at once: a disk takes few large pieces faster than many small ones. */
 const PIECE_BYTES = 1024 * 1024;
+/** Nobody rewrites a smaller file just while it comes. */
+const SMALL_BYTES = 256 * 1024;
 
 /** Asks for the folder to download to, and says which names are taken there. */
 export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): Promise<FtpDownloadCheck> {
@@ -119,8 +121,13 @@ async function fetchFile(
       await once(stream, 'open');
       try {
         await session.inTurn(async (commands) => {
+          const modified = size > SMALL_BYTES && (await commands.modifiedAt(path));
           await commands.download(path, stream, options);
           await commands.requireWhole(path, stream.bytesWritten, size);
+          // One that only got longer, such as a log, has arrived as it was.
+          const isSame = !modified || (await commands.modifiedAt(path)) === modified;
+          if (!isSame && (await commands.size(path)) <= size)
+            throw new Refusal(`远程文件 ${path} 在下载期间被改写`);
         });
       } finally {
         stream.destroy();

@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -166,7 +167,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(data.events('ftp')).toEqual([]);
   });
 
-  test('a file that is rewritten while it is sent replaces nothing; one that grows arrives as it was', async () => {
+  test('a file that is rewritten on its way replaces nothing; one that grows arrives as it was', async () => {
     const server = await start(['local_max_rate=4000000']);
     const id = await open(accessToFtp(server));
     const remote = server.write('log', 'old');
@@ -184,6 +185,13 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readFileSync(remote, 'utf8')).toBe('old');
     expect(await meanwhile(() => appendFileSync(sent, 'more'))).toBe(null);
     expect(readFileSync(remote, 'utf8')).toBe('a'.repeat(4_000_000));
+
+    utimesSync(remote, 0, 0);
+    const download = told(FtpOperator.download(id, data.userData, [{ path: remote, type: 1 }]));
+    await until(() => expect(data.events('ftp_download').at(-1)).toMatchObject({ status: 1 }));
+    writeFileSync(remote, Buffer.alloc(4_000_000, 'b'));
+    expect(await download).toBe(`远程文件 ${remote} 在下载期间被改写`);
+    expect(readFileSync(sent, 'utf8')).toMatch(/more$/);
   });
 
   test('folders arrive whole, with what they replace keeping its rights, and without what links lead to', async () => {
