@@ -173,10 +173,10 @@ test('of 100 writes beside an editor that looks first, each text is in the file 
     const task = { signal, check() {}, submit() {} } as FileTask;
     const editing = someTime().then(() => commitText(save, at('notes'), task));
     const [result, edited] = await Promise.all([prepared.execute(signal), Promise.allSettled([editing])]);
-    const isEdited = edited[0].status === 'fulfilled';
-    expect([result.ok, isEdited]).not.toEqual([true, true]);
-    if (statusOf(result) !== 'unknown')
-      expect(text('notes')).toBe(result.ok ? ours : isEdited ? theirs : old);
+    const done = [...(result.ok ? [ours] : []), ...(edited[0].status === 'fulfilled' ? [theirs] : [])];
+    // Two that meet can put each other off.
+    expect(done.length > 0 ? done : [old, ours, theirs]).toContain(text('notes'));
+    expect(done.length).toBeLessThan(2);
     await removeBackups(['run']);
     expect(names()).toEqual(['notes']);
   }
