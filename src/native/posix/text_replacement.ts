@@ -14,7 +14,6 @@ import { asideOf } from '../aside';
 import { BesideNotes } from '../beside_notes';
 import { displace, LeftAside } from '../displace';
 import { changed, requireFolder } from '../identity';
-import { unlessRefused } from '../node_facts';
 import type { Progress } from '../operations';
 import { type Overwriting, writeOver } from '../write_over';
 import { copyExtendedAttributes } from './extended_attributes';
@@ -33,6 +32,7 @@ const RIGHTS = 0o7777n;
  * faster.
  *
  * A file whose owner this user can't give to a new one is written over instead, and what is cut off is finished later.
+ * With a stage it is refused: what was approved for one text is done whole or not at all.
  */
 export async function replaceText(
   request: LocalTextReplaceRequest,
@@ -234,9 +234,9 @@ class Replacement {
     writeFileSync(file.descriptor, content);
     if (like) {
       const { uid, gid } = file.info;
-      const isAlike = uid === like.uid && gid === like.gid;
-      const becomesTheirs = () => fchownSync(file.descriptor, Number(like.uid), Number(like.gid));
-      if (isAlike || unlessRefused(becomesTheirs)) fchmodSync(file.descriptor, Number(like.mode & RIGHTS));
+      if (uid !== like.uid || gid !== like.gid)
+        fchownSync(file.descriptor, Number(like.uid), Number(like.gid));
+      fchmodSync(file.descriptor, Number(like.mode & RIGHTS));
     }
     file.sync();
     return file.info;
