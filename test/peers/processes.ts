@@ -13,3 +13,13 @@ export const commandsWith = (text: string) =>
   execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
     .split('\n')
     .filter((command) => command.includes(text));
+
+/** For a shell: starts three processes that would live on, and tells their ids when each has written its own. */
+export const leaves = (start: string) =>
+  `ids=$(mktemp); for i in 1 2 3; do ${start}; done
+  until [ "$(wc -l < $ids)" -eq 3 ]; do sleep 0.01; done; cat $ids; rm $ids;`;
+
+/** Neither a parent nor a session leads to them, and they are deaf to whatever can be refused. */
+export const LEAVES_OUTSIDERS = leaves(
+  `(setsid sh -c 'trap "" TERM HUP; echo $$ >> '$ids'; while :; do sleep 1; done' &)`,
+);

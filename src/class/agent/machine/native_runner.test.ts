@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { alive } from '../../../../test/peers/processes';
+import { alive, LEAVES_OUTSIDERS, leaves } from '../../../../test/peers/processes';
 import { until } from '../../../../test/peers/until';
 import { CommandSession } from '../../process/command_session';
 import { nativeHelper } from '../../process/native_helper';
@@ -55,13 +55,8 @@ test.each<[string, string, object]>([
   expect(await run(script)).toMatchObject({ truncated: false, outputInvalid: false, ...expected });
 });
 
-/** Starts three processes that would live on, and goes on when each has written its id. */
-const leaves = (start: string) =>
-  `ids=$(mktemp); for i in 1 2 3; do ${start}; done
-  until [ "$(wc -l < $ids)" -eq 3 ]; do sleep 0.01; done; cat $ids; rm $ids;`;
 const LEAVES_OTHERS = {
-  /** Without a parent and a session that lead to them, and deaf to whatever can be refused. */
-  helper: leaves(`(setsid sh -c 'trap "" TERM HUP; echo $$ >> '$ids'; while :; do sleep 1; done' &)`),
+  helper: LEAVES_OUTSIDERS,
   program: leaves('sleep 900 & echo $! >> $ids'),
 };
 const idsIn = (text: string) => text.trim().split(/\s+/).map(Number);

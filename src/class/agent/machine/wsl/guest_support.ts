@@ -1,0 +1,39 @@
+import { isPlainRecord } from '../../../../rules/records';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { isGuestIdentity } from './python_request';
+import { runWslPython } from './run_python';
+
+export interface WslSupport {
+  /** Another one after a restart of the guest, for another account, and with other system programs. */
+  guestIdentity: string;
+}
+
+/** Null where our programs can't run. The distribution must be running, else this would start it. */
+export async function probeWslSupport(
+  executable: string,
+  distribution: string,
+  assertCurrent: () => void = () => undefined,
+  signal = new AbortController().signal,
+): Promise<WslSupport | null> {
+  try {
+    const result = await runWslPython({
+      ...{
+        executable,
+        distribution,
+        assertCurrent,
+        signal,
+        input: {},
+        timeoutMs: 5000,
+        maxOutputBytes: 1024,
+      },
+      script: 'emit({"guestIdentity": guest_identity})',
+    });
+    const guestIdentity = isPlainRecord(result) ? result.guestIdentity : undefined;
+    return isGuestIdentity(guestIdentity) ? { guestIdentity } : null;
+  } catch (error) {
+    const isUnknown = error instanceof LocalAgentContextError && error.code === 'LOCAL_AGENT_RESULT_UNKNOWN';
+    if (signal.aborted || isUnknown) throw error;
+    assertCurrent();
+    return null;
+  }
+}

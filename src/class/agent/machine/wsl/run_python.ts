@@ -1,0 +1,232 @@
+/** Runs programs of ours within a distribution, each until nothing that came from it is left. */
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import { isPlainRecord } from '../../../../rules/records';
+import { parseJson } from '../../../parse_json';
+import { retireProcess } from '../../../process/retire_process';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { UnfinishedNativeRun } from '../native_run';
+import { ProcessPlaces } from '../process_places';
+import { distributionEnds } from './distribution_ends';
+import {
+  launcherEnvironment,
+  type PythonRequest,
+  pythonArguments,
+  type WslPythonOptions,
+  writePythonRequest,
+} from './python_request';
+
+/** In all distributions together. */
+const MAX_ACTIVE_RUNS = 8;
+/** Beyond the limit that the guest keeps itself. */
+const GRACE_MS = 1500;
+const CHECK_MS = 100;
+/** The guest takes five seconds at most to end everything. */
+const END_MS = 7000;
+/** Of what tells about a result. */
+const FRAME_BYTES = 1024;
+const MAX_ERROR_BYTES = 256 * 1024;
+
+/** What the guest may tell of a failure. */
+const GUEST_CODES: ReadonlySet<unknown> = new Set<LocalAgentContextCode>([
+  'LOCAL_AGENT_CANCELLED',
+  'LOCAL_AGENT_TIMED_OUT',
+  'LOCAL_AGENT_LIMIT_EXCEEDED',
+  'LOCAL_AGENT_INTERNAL_ERROR',
+  'LOCAL_AGENT_DIRECTORY_INVALID',
+  'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE',
+  'LOCAL_AGENT_CAPABILITY_UNAVAILABLE',
+  'LOCAL_AGENT_RESULT_UNKNOWN',
+  'LOCAL_AGENT_INVALID_INPUT',
+]);
+
+const places = new ProcessPlaces(MAX_ACTIVE_RUNS);
+
+/**
+ * What the program emits, once all that it has started is gone. Fails with `UnfinishedNativeRun` when nobody can say
+ * that; its place is free again when the distribution has ended. This would start a distribution that isn't running.
+ */
+export async function runWslPython(options: WslPythonOptions): Promise<unknown> {
+  options.assertCurrent();
+  if (options.signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+  const request = writePythonRequest(options);
+  const release = places.claim();
+  try {
+    const data = await new PythonRun(options, request).outcome;
+    release();
+    return data;
+  } catch (error) {
+    if (error instanceof UnfinishedNativeRun) void error.gone.then(release);
+    else release();
+    throw error;
+  }
+}
+
+class PythonRun {
+  readonly outcome: Promise<unknown>;
+  private readonly launcher: ChildProcessWithoutNullStreams;
+  private readonly output: Buffer[] = [];
+  private outputBytes = 0;
+  private errorBytes = 0;
+  private isOutputLost = false;
+  private hasFirstLine = false;
+  /** The program has been let go. */
+  private isReleased = false;
+  /** The first one counts. */
+  private cancelCode: LocalAgentContextCode | undefined;
+  private resolve: (data: unknown) => void = () => undefined;
+  private reject: (error: unknown) => void = () => undefined;
+  private endLimit: NodeJS.Timeout | undefined;
+  private readonly limit: NodeJS.Timeout;
+  private readonly check: NodeJS.Timeout;
+
+  constructor(
+    private readonly options: WslPythonOptions,
+    private readonly request: PythonRequest,
+  ) {
+    this.launcher = launch(options);
+    this.outcome = new Promise((resolve, reject) => {
+      this.resolve = resolve;
+      this.reject = reject;
+    });
+    this.limit = setTimeout(() => this.cancel('LOCAL_AGENT_TIMED_OUT'), request.timeoutMs + GRACE_MS).unref();
+    this.check = setInterval(() => this.isWanted(), CHECK_MS).unref();
+    options.signal.addEventListener('abort', this.stop);
+    this.listen();
+    this.launcher.stdin.write(request.text);
+  }
+
+  private readonly stop = () => this.cancel('LOCAL_AGENT_CANCELLED');
+
+  private listen(): void {
+    const { launcher } = this;
+    launcher.stdout.on('data', (bytes: Buffer) => this.read(bytes));
+    launcher.stdout.on('error', () => {
+      this.isOutputLost = true;
+      this.cancel('LOCAL_AGENT_INTERNAL_ERROR');
+    });
+    // Messages of the launcher, in any language: never read.
+    launcher.stderr.on('data', (bytes: Buffer) => {
+      this.errorBytes += bytes.length;
+      if (this.errorBytes > MAX_ERROR_BYTES) this.cancel('LOCAL_AGENT_LIMIT_EXCEEDED');
+    });
+    launcher.stderr.on('error', () => this.cancel('LOCAL_AGENT_INTERNAL_ERROR'));
+    // It has ended before it has read everything, and its end tells more.
+    launcher.stdin.on('error', () => undefined);
+    launcher.on('error', () => {
+      const hasStarted = launcher.pid !== undefined;
+      this.fail(hasStarted ? this.unfinished() : failure('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE'));
+    });
+    launcher.on('close', () => this.finish());
+  }
+
+  private read(bytes: Buffer): void {
+    this.outputBytes += bytes.length;
+    if (this.outputBytes > this.request.maxOutputBytes + FRAME_BYTES) {
+      this.isOutputLost = true;
+      this.output.length = 0;
+      this.cancel('LOCAL_AGENT_LIMIT_EXCEEDED');
+      return;
+    }
+    this.output.push(bytes);
+    if (this.hasFirstLine || !bytes.includes('\n')) return;
+    this.hasFirstLine = true;
+    const [line = ''] = this.text.split('\n', 1);
+    const frame = parseJson(line);
+    if (frame === undefined) this.cancel('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
+    if (!isStart(frame) || this.cancelCode || !this.isWanted()) return;
+    this.isReleased = true;
+    this.launcher.stdin.write('G');
+  }
+
+  private get text(): string {
+    return Buffer.concat(this.output).toString();
+  }
+
+  /** Ends the work when it isn't. */
+  private isWanted(): boolean {
+    try {
+      this.options.assertCurrent();
+      return true;
+    } catch (error) {
+      const isKnown = error instanceof LocalAgentContextError;
+      this.cancel(isKnown ? error.code : 'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
+      return false;
+    }
+  }
+
+  /** The guest ends all of its work when nobody can write to it any more, and reports that. */
+  private cancel(code: LocalAgentContextCode): void {
+    if (this.cancelCode) return;
+    this.cancelCode = code;
+    this.launcher.stdin.end();
+    this.endLimit = setTimeout(() => {
+      retireProcess(this.launcher);
+      this.fail(this.unfinished());
+    }, END_MS).unref();
+  }
+
+  private finish(): void {
+    try {
+      const data = this.readData();
+      this.settle();
+      this.resolve(data);
+    } catch (error) {
+      this.fail(error);
+    }
+  }
+
+  private readData(): unknown {
+    if (this.outputBytes === 0 && !this.isReleased)
+      throw failure(this.cancelCode ?? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+    const result = this.isOutputLost ? undefined : readResult(this.text);
+    if (result?.cleaned !== true) throw this.unfinished();
+    if (this.cancelCode) throw failure(this.cancelCode);
+    if (result.ok !== true) throw failure(guestCode(result.code));
+    return result.data;
+  }
+
+  /** Something of it may still be at work. */
+  private unfinished(): UnfinishedNativeRun {
+    return new UnfinishedNativeRun(distributionEnds.next(this.options.distribution));
+  }
+
+  private fail(error: unknown): void {
+    this.settle();
+    this.reject(error);
+  }
+
+  private settle(): void {
+    clearTimeout(this.limit);
+    clearTimeout(this.endLimit);
+    clearInterval(this.check);
+    this.options.signal.removeEventListener('abort', this.stop);
+    this.launcher.stdin.destroy();
+  }
+}
+
+function launch({ executable, distribution }: WslPythonOptions): ChildProcessWithoutNullStreams {
+  try {
+    return spawn(executable, pythonArguments(distribution), {
+      env: launcherEnvironment(executable),
+      windowsHide: true,
+    });
+  } catch {
+    throw failure('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
+  }
+}
+
+const isStart = (frame: unknown) => isPlainRecord(frame) && frame.phase === 'starting';
+
+/** The last frame, when the guest has written what it should and nothing else. */
+function readResult(text: string): Record<string, unknown> | undefined {
+  const frames = text.trim().split('\n').map(parseJson);
+  const result = frames.length === 2 && isStart(frames[0]) ? frames[1] : frames[0];
+  const isWhole = frames.length === 1 || (frames.length === 2 && isStart(frames[0]));
+  return isWhole && isPlainRecord(result) ? result : undefined;
+}
+
+const guestCode = (code: unknown): LocalAgentContextCode =>
+  GUEST_CODES.has(code) ? (code as LocalAgentContextCode) : 'LOCAL_AGENT_INTERNAL_ERROR';
+
+const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);
