@@ -126,7 +126,7 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   callAttention(): void;
   /** Asks the window to close, as its close button does. */
   close(): void;
-  /** Opens a site of somebody else's over this window's page, and lets it load. */
+  /** Opens a site of somebody else's over this window's page and lets it load, out of sight until it is shown. */
   createView(options: ViewOptions): Promise<ShellView>;
 }
 

@@ -61,6 +61,7 @@ async function openConsole(id: string): Promise<Console> {
     BOUNDS,
   ] as const);
   if (!opened.ok) throw new Error(opened.error);
+  for (const name of ['show', 'focus'] as const) await call(name, opened.data.key);
   const page = (await pages()).find((one) => one.type === 'page' && !before.has(one.id));
   const evaluate: Console['evaluate'] = async (expression) => {
     const line = new WebSocket(page?.webSocketDebuggerUrl ?? '');
@@ -75,7 +76,7 @@ async function openConsole(id: string): Promise<Console> {
   return { key: opened.data.key, evaluate };
 }
 
-const call = (operation: 'show' | 'hide' | 'destroy' | 'reloadIgnoreCache', key: string) =>
+const call = (operation: 'show' | 'focus' | 'hide' | 'destroy' | 'reloadIgnoreCache', key: string) =>
   program.page.evaluate(([name, one]) => window.panelWindow[name](one), [operation, key] as const);
 
 /** The search breaks off when a window closes under it, and fails silently when there is none. */

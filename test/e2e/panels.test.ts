@@ -132,8 +132,10 @@ test('whoever goes on while a console is on its way stays there, and finds it am
   await page.keyboard.type('慢');
   await page.evaluate(() => dispatchEvent(new Event('goes on')));
   await openTabs().first().waitFor();
-  await page.keyboard.type('x');
-  expect(await search.inputValue()).toBe('慢x');
+  expect(await windows()).toHaveLength(1);
+  // As the screen has it: what is typed into the page itself would never reach a console over it.
+  await program.display.run('xdotool', 'type', 'x');
+  await expect.poll(() => search.inputValue()).toBe('慢x');
   expect(await places.jsonValue()).toEqual([]);
   await openTabs().first().getByRole('button', { name: '关闭' }).click();
   await search.fill('');

@@ -48,10 +48,14 @@ test('a panel that has forgotten this machine is opened all the same, one withou
 test('one console is on screen at a time, where the page last said', async () => {
   const [one, two] = [await open(), await open()];
   const [first, second] = views();
+  // The person may be elsewhere by now.
+  expect([first?.calls, second?.calls]).toEqual([[], []]);
+  await PanelWindow.show(one.key);
+  await PanelWindow.show(two.key);
   expect(first?.calls.at(-1)).toEqual(['hide']);
   await PanelWindow.show(two.key);
   await PanelWindow.hide(one.key);
-  expect(second?.calls).toEqual([['setBounds', bounds(60)]]);
+  expect(second?.calls).toEqual([['setBounds', bounds(60)], ['show']]);
   await PanelWindow.hide(two.key);
   expect(await PanelWindow.setBounds(bounds(70))).toMatchObject({ error: '没有活动的面板' });
   await PanelWindow.show(one.key);

@@ -19,19 +19,18 @@ export class PanelConsoles {
     return this.present.signal;
   }
 
-  /** The signal is that of the page at the moment when the person asked for the console. */
+  /**
+   * Out of sight: the person may type elsewhere by now. The signal is that of the page at the moment when they asked
+   * for the console.
+   */
   async open(key: string, options: ViewOptions, page: AbortSignal): Promise<void> {
     page.throwIfAborted();
     this.bounds = options.bounds;
     const view = await requireHandle('mainWindow').createView(options);
     // Nobody is left who could close it.
     if (page.aborted) return view.destroy();
-    if (this.shown) this.hide(this.shown);
     this.views.set(key, view);
-    this.shown = key;
     void view.closed.then(() => this.forget(key));
-    // It may have been told of a new size while it was opened.
-    if (this.bounds) view.setBounds(this.bounds);
   }
 
   show(key: string): void {

@@ -7,7 +7,7 @@ import { panelConsoles } from './consoles';
 import { PanelRequestError } from './errors';
 import { getPanel } from './panels';
 
-/** Has the panel log the person in, once, and shows what it then shows. */
+/** Has the panel log the person in, once, and opens a console on what it then shows. */
 export async function openPanel(id: string, bounds: ConsoleBounds | undefined): Promise<OpenedPanel> {
   const panel = getPanel(id);
   const { page } = panelConsoles();

@@ -29,7 +29,7 @@ export class PlainView implements SystemView {
           targetId,
         });
         const view = new PlainView(page, windowId, bounds);
-        view.setBounds(bounds);
+        view.hide();
         return view;
       }
       await wait(STEP_MS, undefined, { signal });

@@ -7,6 +7,9 @@ import { KeptPlace } from './x11_kept_place';
 
 const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
 
+/** Left of every screen, where the browser can show a window that isn't wanted yet. */
+const OUT_OF_SIGHT = -30_000;
+
 export interface Corner {
   x: number;
   y: number;
@@ -15,7 +18,7 @@ export interface Corner {
 /** A further window of the browser's, kept over a part of its first one as if that were drawing it. */
 export class X11View implements SystemView {
   /** Its owner wants it to be seen. */
-  private isShown = true;
+  private isShown = false;
   private isParentShown = true;
   private hadFocus = false;
   private readonly kept: KeptPlace;
@@ -46,13 +49,14 @@ export class X11View implements SystemView {
     onGone: (view: X11View) => void,
   ): Promise<X11View> {
     const id = await findWindow(display, title, signal);
+    // The browser shows a new window by itself. No window manager hears of it, who would give it the keys.
+    display.client.ChangeWindowAttributes(id, { overrideRedirect: 1 });
     const view = new X11View(display, id, bounds, scale, { x: 0, y: 0 }, onRestless);
     const hints = await display.atom('_MOTIF_WM_HINTS');
     const stop = display.watch(id, PropertyChange | StructureNotify, (event) => {
       const { name, atom } = event;
       // The browser writes them when it likes.
       if (name === 'PropertyNotify' && atom === hints) void takeFrameAway(display, id);
-      // It shows a new window by itself, though the one under it may have gone out of sight meanwhile.
       if (name === 'MapNotify' && !view.isWanted) void view.disappear();
       if (name === 'ConfigureNotify') view.kept.check(event);
       if (name !== 'DestroyNotify') return;
@@ -124,6 +128,7 @@ export class X11View implements SystemView {
     await this.leaveTaskbar();
     if (!this.isWanted) return;
     this.place();
+    this.display.client.ChangeWindowAttributes(this.id, { overrideRedirect: 0 });
     this.display.client.MapWindow(this.id);
     this.place();
     this.dialogs.release();
@@ -136,7 +141,7 @@ export class X11View implements SystemView {
     const { x, y, width, height } = this.bounds;
     const at = (edge: number) => Math.round(edge * this.scale);
     this.kept.put({
-      x: this.corner.x + at(x),
+      x: this.isWanted ? this.corner.x + at(x) : OUT_OF_SIGHT,
       y: this.corner.y + at(y),
       width: Math.max(1, at(x + width) - at(x)),
       height: Math.max(1, at(y + height) - at(y)),
