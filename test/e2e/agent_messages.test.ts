@@ -221,6 +221,28 @@ test('an approval shows all that will happen, and where', async () => {
   expect(shown).not.toContain('/etc/other');
 });
 
+test('a text that is too long to be shown at once is read part by part', async () => {
+  await show(asks('file_upload_artifact', { artifactId: 'log', path: '/srv/log' }));
+  const text = messages().locator('pre').first();
+  const shown = async () => (await text.innerText()).trim().split('\n');
+  await messages().getByText('第 1 至 192000 个字符，共 428894 个').waitFor();
+  let last = '';
+  for (const [from, to] of [
+    [192_001, 384_000],
+    [384_001, 428_894],
+  ]) {
+    last = (await shown()).at(-1) ?? '';
+    await button('下一部分').click();
+    await messages().getByText(`第 ${from} 至 ${to} 个字符`).waitFor();
+    expect(`${last}${(await shown())[0]}`).toMatch(/^line \d{5}(line \d{5})?$/);
+  }
+  expect((await shown()).at(-1)).toBe('line 40000');
+  expect(await button('下一部分').isEnabled()).toBe(false);
+  await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+  await button('上一部分').click();
+  await messages().getByText('第 192001 至 384000 个字符').waitFor();
+});
+
 test('what is lost, or has no scope, can only be denied', async () => {
   for (const run of [
     asks('local_file_write_atomic', {}, { targetRef: here, localPreview: {} }),

@@ -268,8 +268,12 @@ for (const [id, runs] of Object.entries(samples)) addSamples(id, runs);
 const decisions: unknown[][] = [];
 
 const ok = async <T>(data: T) => ({ ok: true, data });
-const LONG_TEXT = 'listen 80;\nserver_name example.com;\n';
-const LONG_TEXT_PAGE = 20;
+const ARTIFACTS: Record<string, string | undefined> = {
+  site: 'listen 80;\nserver_name example.com;\n',
+  log: Array.from({ length: 40_000 }, (_, at) => `line ${at + 1}\n`).join(''),
+};
+/** Of the shorter one it takes several. */
+const ARTIFACT_PAGES: Record<string, number> = { site: 20 };
 const nothing = () => ok({ items: [] });
 const resource = (ref: AgentResourceRef, label: string) => ({ ...ref, label, capabilities: ['file.read'] });
 
@@ -291,14 +295,11 @@ export const sampleAgent = {
     availableResources: () => ok({ items: [resource(web, 'web-01 生产'), resource(mail, 'mail-02')] }),
     snapshot: (id: string) => ok(snapshots.get(id)),
     fileChanges: () => ok({ items: [{ id: '7', path: '/etc/nginx/nginx.conf' }] }),
-    artifact: async (_run: string, id: string, offset: number) =>
-      id === 'site'
-        ? ok({
-            content: LONG_TEXT.slice(offset, offset + LONG_TEXT_PAGE),
-            done: offset + LONG_TEXT_PAGE >= LONG_TEXT.length,
-            totalChars: LONG_TEXT.length,
-          })
-        : { ok: false },
+    artifact: async (_run: string, id: string, offset: number, limit: number) => {
+      const text = ARTIFACTS[id];
+      const end = offset + Math.min(limit, ARTIFACT_PAGES[id] ?? 16_000);
+      return text ? ok({ content: text.slice(offset, end), totalChars: text.length }) : { ok: false };
+    },
     /** Every decision stays on its way for a while. */
     approve(...decision: unknown[]) {
       decisions.push(decision);

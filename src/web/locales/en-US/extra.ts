@@ -75,7 +75,7 @@ export default {
   },
   paginationTotal: '{total} items',
   privateKeyNotFound: 'Private key file not found',
-  days: '{count} days',
+  days: '{count} day | {count} days',
   close: 'Close',
   dragSort: 'Drag to reorder',
   panel: {

@@ -3,8 +3,8 @@ export default {
     affectedFiles: 'View affected files',
     retainedFile: 'Incomplete file',
     previousPartialFile: 'Incomplete file from an earlier attempt. Please check it.',
-    taskCount: '{count} tasks',
-    completedFiles: '{count} items completed',
+    taskCount: '{count} task | {count} tasks',
+    completedFiles: '{count} item completed | {count} items completed',
     moreActions: 'More actions',
     batchClear: 'Clear all',
     batchClearSucceeded: 'Cleared {count} task records',
@@ -236,7 +236,7 @@ export default {
     locationsLoading: 'Loading locations…',
     locationsTimeout:
       'Drive or mount discovery timed out. You can still open directories directly or retry loading locations.',
-    loading: 'Reading directory… {count} items shown',
+    loading: 'Reading directory… {count} item shown | Reading directory… {count} items shown',
     canceled: 'Reading stopped. Results may be incomplete.',
     selectedSummary: '{count} selected',
     warnings: {
@@ -299,10 +299,11 @@ export default {
       canceled: 'Search canceled; results retained',
       failed: 'Search failed; results retained',
       summary: 'Scanned {scanned} items, found {matched} results',
-      skipped: 'Skipped {count} items',
+      skipped: 'Skipped {count} item | Skipped {count} items',
       resultLimited: 'Result limit reached. Narrow the search folder or filters.',
       scanLimited: 'Scan limit reached; showing partial results',
-      partial: 'Could not read {count} items; showing available results',
+      partial:
+        'Could not read {count} item; showing available results | Could not read {count} items; showing available results',
       empty: 'No matches found',
       emptyHelp: 'Try a different query, file pattern or search depth',
       locate: 'Show containing folder',
@@ -349,8 +350,8 @@ export default {
       paste: 'Paste into current folder',
       copyConfirm: 'Copy to local folder',
       moveConfirm: 'Move to local folder',
-      copyReady: 'Copied {count} items to the file clipboard',
-      cutReady: 'Cut {count} items; paste to start moving',
+      copyReady: 'Copied {count} item to the file clipboard | Copied {count} items to the file clipboard',
+      cutReady: 'Cut {count} item; paste to start moving | Cut {count} items; paste to start moving',
       cutMark: 'To move',
       emptyClipboard: 'There are no local files on the clipboard to paste.',
       created: 'Added to local tasks. Follow progress and item results in the task panel.',
@@ -386,9 +387,9 @@ export default {
       deletePermanentConfirm: 'Permanently delete',
       chooseDeleteMode: 'Choose how to delete',
       reviewDelete: 'Review items to delete',
-      deleteCount: '{count} items selected.',
+      deleteCount: '{count} item selected. | {count} items selected.',
       directoryDelete:
-        'Includes {count} folders and all their contents. Links are deleted without following their targets.',
+        'Includes {count} folder and all its contents. Links are deleted without following their targets. | Includes {count} folders and all their contents. Links are deleted without following their targets.',
       deleteTrashHelp:
         'Move the listed items to the system trash. If trash is unavailable, the operation fails without permanently deleting them.',
       deletePermanentHelp:
@@ -396,7 +397,7 @@ export default {
       deleteAcknowledge: 'I have checked these items and understand they cannot be restored from trash.',
       preparing: 'Checking deletion targets…',
       deleting: 'Deleting. Please wait for the result…',
-      deleted: 'Deleted {count} items',
+      deleted: 'Deleted {count} item | Deleted {count} items',
       deletePartial:
         '{succeeded} succeeded; {failed} did not fully complete. Check each result against the refreshed folder.',
       deleteFailedHelp:
@@ -544,14 +545,15 @@ export default {
   terminal: {
     actions: 'Terminal actions',
     confirmPaneClose: 'Close the session for “{name}”? Running commands will be terminated.',
-    confirmTabsClose: 'Close {count} sessions in “{names}”? Running commands will be terminated.',
+    confirmTabsClose:
+      'Close {count} session in “{names}”? Running commands will be terminated. | Close {count} sessions in “{names}”? Running commands will be terminated.',
     commandScope: 'Command scope',
     scopePane: 'Current pane',
     scopeTab: 'All panes in this tab',
     scopeDevice: 'All local terminal tabs',
     noCommandTarget: 'No terminal in this scope can accept commands.',
     commandPartial: 'Sent to {sent} of {total} sessions. The others failed or closed.',
-    commandSent: 'Command sent to {count} sessions.',
+    commandSent: 'Command sent to {count} session. | Command sent to {count} sessions.',
     noSessions: 'Choose a tool to start working on this device.',
     openLabel: 'Terminal',
     workspaceDetail: '{platform} · {profile}',
@@ -643,7 +645,7 @@ export default {
     'Disabling or deleting the default selects another available, enabled profile. If none remain, new terminals cannot start.',
   saved: 'Terminal profile saved',
   deleted: 'Terminal profile deleted',
-  detected: 'Detection complete: {count} profiles available',
+  detected: 'Detection complete: {count} profile available | Detection complete: {count} profiles available',
   defaultChanged: '“{name}” is now the default profile',
   wsl: {
     detected: 'Detected {count} WSL distributions',

@@ -418,10 +418,10 @@ export default {
       apiConnectionReady: 'API configured',
       currentProvider: 'In use',
       available: 'Available',
-      modelCount: '{count} models',
-      configuredWithModels: 'Configured · {count} models available',
+      modelCount: '{count} model | {count} models',
+      configuredWithModels: 'Configured · {count} model available | Configured · {count} models available',
       modelSelectionCount: '{selected} models selected',
-      modelTotal: '{count} models total',
+      modelTotal: '{count} model total | {count} models total',
       modelSelected: '{count} selected',
       unverifiedModel: 'Unverified',
       autoPicked: 'Picked automatically',
@@ -455,7 +455,7 @@ export default {
       lockedHint: 'This provider is maintained by the system and cannot be edited or deleted.',
     },
     modelPop: {
-      title: '{count} models connected automatically',
+      title: '{count} model connected automatically | {count} models connected automatically',
     },
     setup: {
       connecting: 'Connecting {name}',
@@ -613,8 +613,10 @@ export default {
       providerDeleted: 'Provider deleted',
       providerDeleteFailed: 'Failed to delete provider "{name}". Please try again.',
       providerSaved: 'Provider saved',
-      modelsDiscovered: '{count} models found. Select the models you want to enable.',
-      providerSavedAndModelsEnabled: 'Provider saved and {count} models automatically enabled',
+      modelsDiscovered:
+        '{count} model found. Select the models you want to enable. | {count} models found. Select the models you want to enable.',
+      providerSavedAndModelsEnabled:
+        'Provider saved and {count} model automatically enabled | Provider saved and {count} models automatically enabled',
       providerSavedNoModels: 'Provider saved, but no models were found',
       providerSetupSaveFailed: 'Provider could not be saved. Check the settings and try again.',
       providerSetupDiscoverFailed:

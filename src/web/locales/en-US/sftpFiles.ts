@@ -8,8 +8,8 @@ export default {
   download: 'Download',
   uploadToRemote: 'Upload to the current server directory',
   downloadToLocal: 'Download to the current local directory',
-  dropUpload: 'Upload {count} items to {path}',
-  dropDownload: 'Download {count} items to {path}',
+  dropUpload: 'Upload {count} item to {path} | Upload {count} items to {path}',
+  dropDownload: 'Download {count} item to {path} | Download {count} items to {path}',
   invalidDrag:
     'Select valid files or folders and drop them into a valid directory on the other side of this workspace.',
   transferUnavailable: 'Connect to the server and open a local directory first',

@@ -136,6 +136,17 @@ test('what waits since the last start is found and shown, and a yes is sent once
   expect(started('agent.approve')).toEqual([['agent.approve', waiting.id, 'call', true, { scope: 'once' }]]);
 });
 
+test('what could not be read of a run is read when it is asked for again', async () => {
+  const { run } = page.storeRun('look', '', 'completed');
+  const session = await page.open();
+  page.wire.detours.set('agent.snapshot', () => ({ ok: false, error: 'disk busy' }));
+  await session.loadRun(run.id);
+  expect([...session.state.unreadRuns]).toEqual([run.id]);
+  page.wire.detours.delete('agent.snapshot');
+  await session.loadRun(run.id);
+  expect([session.state.unreadRuns.size, session.state.snapshotsByRun.has(run.id)]).toEqual([0, true]);
+});
+
 test('long lists are read on, and every conversation stands in one of them', async () => {
   const ids = Array.from({ length: 230 }, (_, at) => page.storeRun(`${at}`, '', 'completed').conversation.id);
   const session = await page.open();

@@ -115,6 +115,22 @@ test('signing out while the account provider is being chosen leaves the one befo
   expect(session.activeProvider?.id).toBe(own.id);
 });
 
+test('who signs out goes on with another provider than that of the account', async () => {
+  const session = await page.open();
+  const account = useCloudAccountStore();
+  const own = session.activeProvider;
+  const kelvo = session.state.configuredProviders.find(({ authMode }) => authMode === 'account_token');
+  if (!own || !kelvo) throw new Error('A provider is missing.');
+  account.loginState = true;
+  page.wire.detours.set('aiProvider.syncAccountProviderModels', () => ({ ok: false, error: 'no line' }));
+  expect(await session.selectProvider(kelvo.id)).toBe(true);
+  await until(() => expect(session.state.accountModelError).toBe('no line'));
+  expect(await session.retryAccountProviderModels()).toBe(false);
+  expect(started('aiProvider.syncAccountProviderModels').at(-1)).toEqual([expect.any(String), true]);
+  account.loginState = false;
+  await until(() => expect(session.activeProvider?.id).toBe(own.id));
+});
+
 test('the permission mode is what the settings say, and only a saved one is in force', async () => {
   const session = await page.open();
   expect([session.permissionMode, await session.selectPermissionMode('auto')]).toEqual(['confirm', true]);

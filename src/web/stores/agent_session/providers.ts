@@ -1,5 +1,5 @@
 import { useLocalStorage } from '@vueuse/core';
-import { computed } from 'vue';
+import { computed, watch } from 'vue';
 import type { AiModelRecord, AiProviderView } from '../../../types/ai_provider';
 import { readAgain } from '../../read_again';
 import { isSignedOut, useCloudAccountStore } from '../cloud_account';
@@ -37,17 +37,21 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
   });
   onRecordsChange('providers', readProviders);
 
-  /** The account's own provider is given its model by the service. */
-  async function ensureAccountProviderModels(): Promise<void> {
-    if (activeProvider.value?.authMode !== 'account_token' || state.accountModelSyncing) return;
+  /** The account's own provider is given its model by the service. With `force` also when it has one. */
+  async function ensureAccountProviderModels(force = false): Promise<boolean> {
+    if (activeProvider.value?.authMode !== 'account_token' || state.accountModelSyncing) return false;
     state.accountModelError = '';
-    if (!account.loginState || availableModels.value.length > 0) return;
+    if (!account.loginState || (!force && availableModels.value.length > 0)) return false;
     state.accountModelSyncing = true;
-    const answer = await window.aiProvider.syncAccountProviderModels();
+    const answer = await window.aiProvider.syncAccountProviderModels(force);
     state.accountModelSyncing = false;
-    if (answer.ok) await readProviders();
-    else if (!isSignedOut(answer)) state.accountModelError = answer.error;
+    if (answer.ok) return readProviders();
+    if (!isSignedOut(answer)) state.accountModelError = answer.error;
+    return false;
   }
+
+  /** For whoever has been told that there was none. */
+  const retryAccountProviderModels = () => ensureAccountProviderModels(true);
 
   function syncSelectedModel(): void {
     const ids = availableModels.value.map(({ id }) => id);
@@ -75,7 +79,7 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     const answer = await window.aiProvider.activate(id);
     // The person may have signed out meanwhile.
     if (isLocked(provider)) {
-      await replaceAccountProvider(id, before);
+      await restoreProviderAfterAccountLogout(id, before);
       return false;
     }
     if (!answer.ok) {
@@ -86,7 +90,10 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
   }
 
   /** The account's own provider works only for who is signed in: the one before takes its place, or any other. */
-  async function replaceAccountProvider(accountId: string, preferredId: string | undefined): Promise<void> {
+  async function restoreProviderAfterAccountLogout(
+    accountId: string,
+    preferredId: string | undefined,
+  ): Promise<void> {
     const others = state.configuredProviders.filter(({ authMode }) => authMode !== 'account_token');
     const ids = others.map(({ id }) => id).sort((one, other) => rank(other) - rank(one));
     function rank(id: string): number {
@@ -100,6 +107,22 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     }
     await refreshProvider();
   }
+
+  /** True when no provider is in use that needs the account. */
+  async function recoverAccountProviderAfterLogout(): Promise<boolean> {
+    if (state.providerSelectionPending || !(await refreshProvider())) return false;
+    const lost = activeProvider.value;
+    if (lost?.authMode === 'account_token') await restoreProviderAfterAccountLogout(lost.id, undefined);
+    return activeProvider.value?.authMode !== 'account_token';
+  }
+  watch(
+    () => account.loginState,
+    (isSignedIn) => {
+      // Where there is no other one, the panel offers to sign in again.
+      const hasOther = state.configuredProviders.some(({ authMode }) => authMode !== 'account_token');
+      if (!isSignedIn && state.available && hasOther) void recoverAccountProviderAfterLogout();
+    },
+  );
 
   const canSelectModel = computed(
     () =>
@@ -130,6 +153,8 @@ export function useAgentProviders(state: AgentState, calls: AgentCalls, active: 
     providerModelGroups,
     enableableProvider,
     refreshProvider,
+    retryAccountProviderModels,
+    recoverAccountProviderAfterLogout,
     selectProvider,
     canSelectModel,
     selectProviderModel,

@@ -65,7 +65,10 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
   async function reloadRun(runId: string): Promise<boolean> {
     const reload = reloads.get(runId) ?? readAgain(() => attempt(() => readRun(runId)));
     reloads.set(runId, reload);
-    return (await reload()) === true;
+    state.unreadRuns.delete(runId);
+    const isRead = (await reload()) === true;
+    if (!isRead) state.unreadRuns.add(runId);
+    return isRead;
   }
 
   async function readRun(runId: string): Promise<true> {
@@ -92,12 +95,14 @@ export function useAgentRuns(state: AgentState, { attempt }: AgentCalls) {
 
   /** Brings the steps of a run that comes into sight, unless they are there. */
   async function loadRun(runId: string): Promise<void> {
-    if (!reloads.has(runId) && !(await reloadRun(runId))) reloads.delete(runId);
+    const isThere = reloads.has(runId) && !state.unreadRuns.has(runId);
+    if (!isThere && !(await reloadRun(runId))) reloads.delete(runId);
   }
 
   /** They come back with `loadRun`. */
   function forgetSteps(runId: string): void {
     reloads.delete(runId);
+    state.unreadRuns.delete(runId);
     state.snapshotsByRun.delete(runId);
     state.eventsByRun.delete(runId);
   }

@@ -74,6 +74,9 @@ export function newAgentState() {
     /** In order and without gaps. Each list grows: whoever reads it is told. */
     eventsByRun: shallowReactive(new Map<string, AgentEventDTO[]>()),
 
+    /** Runs of which the latest reading has failed: what is known of them may be old. */
+    unreadRuns: shallowReactive(new Set<string>()),
+
     activeConversationId: '',
     /** The active one where it stands in neither list, since it is older than what is read of them. */
     unlistedConversation: undefined as AgentConversationDTO | undefined,
