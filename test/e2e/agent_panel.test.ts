@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ModelService } from '../peers/model_service';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
@@ -37,9 +37,10 @@ const commandTask = (command: string) =>
   `Do this:\nterminal_exec ${JSON.stringify({ command, missingCapability: 'none has it' })}`;
 
 test('what is missing for a first task is said, with the way there', async () => {
-  await button('AI 助手 打开 AI Agent').click();
+  await button('AI 助手 打开 AI Agent').press('Enter');
   await panel().getByText('未配置 AI 服务商').waitFor();
-  await button('前往配置').click();
+  await expect.poll(focused).toBe('前往配置');
+  await page.keyboard.press('Enter');
   await page.getByText('添加服务商').first().waitFor();
   expect(await panel().count()).toBe(0);
 
@@ -49,7 +50,21 @@ test('what is missing for a first task is said, with the way there', async () =>
   await button('AI 助手 打开 AI Agent').click();
   // Whoever has opened it may write at once.
   await expect.poll(() => task().evaluate((field) => field === document.activeElement)).toBe(true);
+  const [disks, network] = ['查找占用磁盘空间较大的文件和目录', '检查网络连接、监听端口和异常进程'];
+  await button(disks).click();
+  await button(network).click();
+  expect(await task().inputValue()).toBe(network);
+  await task().fill('On web:');
+  await button(disks).click();
+  expect(await task().inputValue()).toBe(`On web:\n${disks}`);
+  await task().fill('');
 });
+
+const focused = () =>
+  page.evaluate(() => {
+    const place = document.activeElement;
+    return place?.getAttribute('aria-label') ?? place?.textContent?.trim() ?? '';
+  });
 
 test('the panel stands beside the screen, or over it where there is no room', async () => {
   for (const [windowWidth, isBeside] of [
@@ -139,4 +154,39 @@ test('whatever is open, what waits for the person is told of, and runs once afte
   await allow.dblclick();
   await until(() => expect(readFileSync(join(server.home, 'asked'), 'utf8')).toBe('ran\n'));
   await expect.poll(() => waiting.count()).toBe(0);
+});
+
+test('where the panel covers the screen, the keys stay in it and go on where the person does', async () => {
+  await page.setViewportSize({ width: 800, height: 600 });
+  const { keyboard } = page;
+  /** Fails when the keys come by whatever is covered. */
+  const goTo = async (place: Locator, key = 'Tab') => {
+    do {
+      await keyboard.press(key);
+      expect(await page.evaluate(() => document.activeElement?.closest('main, #kv-side'))).toBeNull();
+    } while (!(await place.evaluate((element) => element === document.activeElement)));
+  };
+  const decide = async () => {
+    await button('允许一次').waitFor();
+    await goTo(button('允许一次'), 'Shift+Tab');
+    await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+    await keyboard.press('Enter');
+  };
+  await task().focus();
+  await keyboard.insertText(commandTask('sleep 600'));
+  await keyboard.press('Enter');
+  await decide();
+  // What comes of it can be scrolled.
+  await expect.poll(focused).toContain('sleep 600');
+  await panel().getByText('正在处理 · web').waitFor();
+  await goTo(button('停止生成'));
+  await keyboard.press('Enter');
+  await expect.poll(focused).toBe('Agent 任务');
+  await panel().getByText('任务已停止，').waitFor();
+
+  await goTo(button('会话历史'), 'Shift+Tab');
+  await keyboard.press('Enter');
+  await goTo(page.getByRole('tree', { name: '会话历史' }));
+  await keyboard.press('Enter');
+  await expect.poll(focused).toBe('Agent 任务');
 });

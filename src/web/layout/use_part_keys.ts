@@ -19,7 +19,7 @@ export function usePartKeys(): void {
       element.closest(PARTS) === part &&
       element.tabIndex >= 0 &&
       element.checkVisibility({ visibilityProperty: true }) &&
-      !part.inert;
+      !element.closest('[inert]');
     const last = lastIn.get(part);
     return last && own(last) ? last : [...part.querySelectorAll<HTMLElement>(REACHABLE)].find(own);
   }

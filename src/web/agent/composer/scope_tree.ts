@@ -37,7 +37,12 @@ export function ftpNodes(nodes: readonly FtpNode[], isAvailable: IsAvailable): S
   return nodes.map((node) =>
     node.type === 'group'
       ? { key: `ftp-group:${node.id}`, title: node.name, children: ftpNodes(node.children, isAvailable) }
-      : resourceNode({ kind: 'ftp', connectionId: node.id }, node.name, node.host, isAvailable),
+      : resourceNode(
+          { kind: 'ftp', connectionId: node.id },
+          node.name,
+          node.host && `FTP · ${node.host}`,
+          isAvailable,
+        ),
   );
 }
 

@@ -61,7 +61,14 @@ export function useScopeChoice() {
   }
 
   const query = ref('');
-  const found = computed(() => [...local.section.value, ...searchScope(servers.value, query.value)]);
+  /** The way to look for environments of this machine stays, whatever is searched. */
+  const foundHere = computed(() =>
+    local.section.value.map(({ children = [], ...section }) => ({
+      ...section,
+      children: children.filter((node) => !node.ref || searchScope([node], query.value).length > 0),
+    })),
+  );
+  const found = computed(() => [...foundHere.value, ...searchScope(servers.value, query.value)]);
 
   return {
     query,
