@@ -29,6 +29,8 @@ const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
 /** They change a text like the keys of letters. */
 const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
 
+const ANSWERS = '[role=dialog], [role=menu], button[aria-expanded=true], [data-autofocus]';
+
 /** What the person did last: asked for something, looked for it, or wrote into a text or chose one to write into. */
 let lastAct: 'press' | 'look' | 'text' | undefined;
 /** Where the focus has been, the latest last. */
@@ -42,12 +44,12 @@ export function isAwaited(): boolean {
 
 /**
  * Whether something may take the focus that has become ready for it: not from a text elsewhere, nor from a
- * question or a menu. `own` selects the places that it belongs to.
+ * question, a menu or what else the person has just been led to. `own` selects the places that it belongs to.
  */
 export function mayTakeFocus(own?: string): boolean {
   const { activeElement } = document;
   // An open menu closes when its button loses the focus.
-  if (activeElement?.closest('[role=dialog], [role=menu], button[aria-expanded=true]')) return false;
+  if (activeElement?.closest(ANSWERS)) return false;
   const isElsewhere = isEditableTarget(activeElement) && !(own && activeElement?.closest(own));
   return isAwaited() && !isElsewhere;
 }

@@ -172,6 +172,7 @@ test('where the panel covers the screen, the keys stay in it and go on where the
     await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
     await keyboard.press('Enter');
   };
+  await button('发送').waitFor();
   await task().focus();
   await keyboard.insertText(commandTask('sleep 600'));
   await keyboard.press('Enter');
