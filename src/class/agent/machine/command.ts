@@ -4,14 +4,20 @@ import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/lo
 import type { AgentToolResult } from '../tools/tool';
 import { requireOwnTarget, withCode } from './call_checks';
 import type { LocalNativeCallContext } from './call_context';
-import { type NativeProcessResult, type NativeRunner, UnfinishedNativeRun } from './native_run';
+import { prepareCallDirectory } from './call_directory';
+import {
+  type NativeProcessResult,
+  type NativeRunner,
+  type NativeRunOptions,
+  UnfinishedNativeRun,
+} from './native_run';
 import { runLocalNativeProcess } from './native_runner';
 import { powerShellArguments } from './powershell';
 import type { PreparedNativeOperation } from './prepared_operation';
 import { buildNativeProcessEnvironment } from './process_environment';
 import { ProcessPlaces } from './process_places';
 import { invalidInput, readFields, requireInteger } from './request';
-import { type NativeDirectory, prepareNativeDirectory } from './working_folder';
+import type { NativeDirectory } from './working_folder';
 
 const MAX_COMMAND_LENGTH = 8192;
 const MAX_REASON_LENGTH = 500;
@@ -27,31 +33,66 @@ export interface NativeCommandHost {
   places: ProcessPlaces;
 }
 
-/** Of one command for the session's shell. Starts nothing, so that it can be repeated and dropped. */
-export async function prepareNativeCommand(
+/** Of one command for the session's shell. */
+export function prepareNativeCommand(
   context: LocalNativeCallContext,
   request: unknown,
-  host: NativeCommandHost = { run: runLocalNativeProcess, places: sharedPlaces },
+  { run, places }: NativeCommandHost = { run: runLocalNativeProcess, places: sharedPlaces },
+): Promise<PreparedNativeOperation> {
+  return prepareCommand(context, request, {
+    places,
+    prepareRun({ command, cwd, timeoutMs, maxOutputChars }) {
+      const { executable, environment: shell } = context;
+      const args = nativeCommandArguments(shell.shellFamily, command);
+      const environment = buildNativeProcessEnvironment(context);
+      return (caller) =>
+        run({ ...caller, ...{ executable, args, cwd, environment, timeoutMs, maxOutputChars } });
+    },
+    describeFailure: (code) => ({
+      status: code === 'LOCAL_AGENT_CANCELLED' ? 'cancelled' : 'failed',
+      ...{ code, exitCode: null, durationMs: 0, truncated: false },
+    }),
+  });
+}
+
+/** With its folder, and all defaults. */
+export interface ShellCommand {
+  command: string;
+  cwd: string;
+  cwdIdentity: string;
+  timeoutMs: number;
+  maxOutputChars: number;
+}
+
+/** What runs commands, here or in a distribution. */
+export interface CommandShell {
+  places: ProcessPlaces;
+  /** Starts nothing yet. The run itself settles as a `NativeRunner` does. */
+  prepareRun(command: ShellCommand): (caller: CommandCaller) => Promise<NativeProcessResult>;
+  /** Of a command that has told nothing. */
+  describeFailure(code: LocalAgentContextCode): Record<string, unknown>;
+}
+
+export type CommandCaller = Pick<NativeRunOptions, 'signal' | 'assertCurrent'>;
+
+/** Starts nothing, so that it can be repeated and dropped. */
+export async function prepareCommand(
+  context: LocalNativeCallContext,
+  request: unknown,
+  shell: CommandShell,
 ): Promise<PreparedNativeOperation> {
   context.assertCurrent();
-  const { snapshot, environment } = context;
-  const { targetRef, cwd, cwdIdentity, ...asked } = readCommand(request);
+  const { snapshot } = context;
+  const { targetRef, cwd: askedCwd, cwdIdentity: known, ...asked } = readCommand(request);
   requireOwnTarget(targetRef, snapshot);
-  const directory = await prepareNativeDirectory(context, { cwd, cwdIdentity });
-  const command = {
-    ...asked,
-    shellArguments: nativeCommandArguments(environment.shellFamily, asked.command),
-  };
+  const directory = await prepareCallDirectory(context, { cwd: askedCwd, cwdIdentity: known });
+  const { cwd, cwdIdentity, assertCurrent, reach } = directory;
+  const command = { cwd, cwdIdentity, ...asked };
   return {
-    arguments: {
-      targetRef: { ...snapshot.target },
-      cwd: directory.cwd,
-      cwdIdentity: directory.cwdIdentity,
-      ...asked,
-    },
-    assertCurrent: directory.assertCurrent,
-    reach: directory.reach,
-    execute: executeOnce(context, command, directory, host),
+    arguments: { targetRef: { ...snapshot.target }, ...command },
+    assertCurrent,
+    reach,
+    execute: executeOnce(command, directory, shell),
   };
 }
 
@@ -109,19 +150,11 @@ function requireText(value: unknown, most: number, refused: RegExp): string {
   return value;
 }
 
-interface Command {
-  shellArguments: string[];
-  timeoutMs: number;
-  maxOutputChars: number;
-}
-
 function executeOnce(
-  context: LocalNativeCallContext,
-  { shellArguments: args, timeoutMs, maxOutputChars }: Command,
+  command: ShellCommand,
   directory: NativeDirectory,
-  { run, places }: NativeCommandHost,
+  shell: CommandShell,
 ): PreparedNativeOperation['execute'] {
-  const { cwd } = directory;
   let isUsed = false;
   return async (signal) => {
     let release = () => {};
@@ -130,27 +163,25 @@ function executeOnce(
       await directory.reach(signal);
       directory.assertCurrent();
       if (isUsed) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
-      release = places.claim();
+      release = shell.places.claim();
       if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
       isUsed = true;
-      const environment = buildNativeProcessEnvironment(context);
+      const run = shell.prepareRun(command);
       isEntered = true;
-      const result = await run({
-        ...{ executable: context.executable, args, cwd, environment, signal, timeoutMs, maxOutputChars },
-        assertCurrent: () => withCode(directory.assertCurrent),
-      });
+      const result = await run({ signal, assertCurrent: () => withCode(directory.assertCurrent) });
       release();
-      return resultOfRun(result, cwd);
+      return resultOfRun(result, command.cwd);
     } catch (error) {
       if (error instanceof UnfinishedNativeRun) {
         void error.gone.then(release);
         throw error;
       }
-      // With a code of ours it fails only before anything has started.
+      // With a code of ours it fails only when nothing of it is at work.
       if (isEntered && !(error instanceof LocalAgentContextError))
         throw failure('LOCAL_AGENT_RESULT_UNKNOWN');
       release();
-      return resultWithoutRun(localAgentContextErrorCode(error));
+      const code = localAgentContextErrorCode(error);
+      return { ok: false, error: code, data: shell.describeFailure(code) };
     }
   };
 }
@@ -165,11 +196,6 @@ function codeOfRun({ status, truncated }: NativeProcessResult): LocalAgentContex
   if (status === 'timed_out') return 'LOCAL_AGENT_TIMED_OUT';
   if (truncated) return 'LOCAL_AGENT_LIMIT_EXCEEDED';
   return status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : undefined;
-}
-
-function resultWithoutRun(code: LocalAgentContextCode): AgentToolResult {
-  const status = code === 'LOCAL_AGENT_CANCELLED' ? 'cancelled' : 'failed';
-  return { ok: false, error: code, data: { status, code, exitCode: null, durationMs: 0, truncated: false } };
 }
 
 const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -8,5 +8,7 @@ const STOPPED: Partial<Record<LocalAgentContextCode, string>> = {
 
 /** Of a call that has changed nothing. */
 export function failedResult(code: LocalAgentContextCode): AgentToolResult {
-  return { ok: false, error: code, data: { status: STOPPED[code] ?? 'failed', code } };
+  return { ok: false, error: code, data: describeFailure(code) };
 }
+
+export const describeFailure = (code: LocalAgentContextCode) => ({ status: STOPPED[code] ?? 'failed', code });

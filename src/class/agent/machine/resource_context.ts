@@ -1,10 +1,10 @@
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { requireOwnTarget } from './call_checks';
 import type { LocalNativeCallContext } from './call_context';
+import { prepareCallDirectory } from './call_directory';
 import { failedResult } from './failed_result';
 import type { PreparedNativeOperation } from './prepared_operation';
 import { invalidInput, readFields } from './request';
-import { prepareNativeDirectory } from './working_folder';
 
 /** Tells the model where it works, and what it may do there. */
 export async function prepareNativeResourceContext(
@@ -19,7 +19,7 @@ export async function prepareNativeResourceContext(
   } = readFields(request, ['targetRef', 'cwd', 'cwdIdentity']);
   if (asked !== undefined && typeof asked !== 'string') throw invalidInput();
   requireOwnTarget(targetRef, snapshot);
-  const { cwd, cwdIdentity, reach, assertCurrent } = await prepareNativeDirectory(context, {
+  const { cwd, cwdIdentity, reach, assertCurrent } = await prepareCallDirectory(context, {
     cwd: asked,
     cwdIdentity: known,
   });

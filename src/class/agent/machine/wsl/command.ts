@@ -1,0 +1,63 @@
+import { isPlainRecord } from '../../../../rules/records';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import type { LocalNativeCallContext } from '../call_context';
+import { prepareCommand } from '../command';
+import { describeFailure } from '../failed_result';
+import type { NativeProcessResult } from '../native_run';
+import type { PreparedNativeOperation } from '../prepared_operation';
+import { ProcessPlaces } from '../process_places';
+import { WSL_DIRECTORY_PYTHON } from './directory';
+import commandProgram from './guest/command.py?raw';
+import { runWslPython } from './run_python';
+
+/** In all distributions together. */
+const MAX_ACTIVE_COMMANDS = 2;
+const places = new ProcessPlaces(MAX_ACTIVE_COMMANDS);
+
+/** Beyond the limit that the program keeps itself, so that it can tell what the command has printed. */
+const GRACE_MS = 1000;
+/** A character can be written as two escapes. */
+const BYTES_OF_CHARACTER = 12;
+const OTHER_BYTES = 4096;
+
+/** Of one command for the shell of the call's distribution. */
+export function prepareWslCommand(
+  context: LocalNativeCallContext,
+  request: unknown,
+): Promise<PreparedNativeOperation> {
+  return prepareCommand(context, request, {
+    places,
+    prepareRun(command) {
+      const { executable, wsl } = context;
+      if (!wsl) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+      const { distribution, guestIdentity: expectedIdentity } = wsl;
+      return async (caller) => {
+        const startedAt = performance.now();
+        const result = await runWslPython({
+          ...{ executable, distribution, expectedIdentity, ...caller },
+          script: `${WSL_DIRECTORY_PYTHON}\n${commandProgram}`,
+          input: command,
+          timeoutMs: command.timeoutMs + GRACE_MS,
+          maxOutputBytes: command.maxOutputChars * BYTES_OF_CHARACTER + OTHER_BYTES,
+        });
+        return { ...readResult(result), durationMs: Math.round(performance.now() - startedAt) };
+      };
+    },
+    describeFailure: (code) => ({
+      ...describeFailure(code),
+      ...{ exitCode: null, stdout: '', stderr: '', truncated: false, outputInvalid: false, durationMs: 0 },
+    }),
+  });
+}
+
+function readResult(result: unknown): Omit<NativeProcessResult, 'durationMs'> {
+  if (!isPlainRecord(result)) throw malformed();
+  const { status, exitCode, stdout, stderr, truncated } = result;
+  if (status !== 'completed' && status !== 'failed' && status !== 'timed_out') throw malformed();
+  if (typeof stdout !== 'string' || typeof stderr !== 'string' || typeof truncated !== 'boolean')
+    throw malformed();
+  if (exitCode !== null && !Number.isInteger(exitCode)) throw malformed();
+  return { status, exitCode: exitCode as number | null, stdout, stderr, truncated, outputInvalid: false };
+}
+
+const malformed = () => new LocalAgentContextError('LOCAL_AGENT_INTERNAL_ERROR');

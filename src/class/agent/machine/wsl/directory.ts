@@ -1,0 +1,81 @@
+import { isPlainRecord } from '../../../../rules/records';
+import { CONTROL } from '../../../local/checks';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import type { LocalNativeCallContext } from '../call_context';
+import type { NativeDirectory, NativeDirectoryRequest } from '../working_folder';
+import directoryFunctions from './guest/directory.py?raw';
+import directoryQuery from './guest/directory_query.py?raw';
+import { isGuestIdentity, type WslGuest, type WslPythonOptions } from './python_request';
+import { runWslPython } from './run_python';
+
+/** For programs that work in a folder: they begin with `pin_directory`. */
+export const WSL_DIRECTORY_PYTHON = directoryFunctions;
+
+const MAX_OUTPUT_BYTES = 256 * 1024;
+const MAX_PATH_LENGTH = 32_768;
+/** Paths of Windows. */
+const REFUSED = /\\|^[a-z]:/i;
+
+export interface WslDirectory {
+  /** The real path. */
+  cwd: string;
+  /** Another one when another folder takes its place. */
+  cwdIdentity: string;
+}
+
+export interface WslDirectoryOptions
+  extends WslGuest,
+    Pick<WslPythonOptions, 'signal' | 'assertCurrent' | 'timeoutMs'> {
+  /** Null for the home folder. */
+  path: string | null;
+  /** What a relative path begins at. */
+  basePath?: string;
+  expectedDirectoryIdentity?: string | undefined;
+}
+
+export async function queryWslDirectory(options: WslDirectoryOptions): Promise<WslDirectory> {
+  const { path, basePath, expectedDirectoryIdentity, ...guest } = options;
+  const found = await runWslPython({
+    ...guest,
+    script: `${WSL_DIRECTORY_PYTHON}\n${directoryQuery}`,
+    input: { path, basePath, expectedDirectoryIdentity },
+    maxOutputBytes: MAX_OUTPUT_BYTES,
+  });
+  if (!isPlainRecord(found)) throw invalidFolder();
+  const { cwd, cwdIdentity } = found;
+  if (typeof cwd !== 'string' || !cwd.startsWith('/') || !isGuestIdentity(cwdIdentity)) throw invalidFolder();
+  return { cwd, cwdIdentity };
+}
+
+/** A folder in the distribution of a call. Its `reach` also proves that the distribution is still the same. */
+export async function prepareWslDirectory(
+  context: LocalNativeCallContext,
+  { cwd, cwdIdentity: known }: NativeDirectoryRequest,
+): Promise<NativeDirectory> {
+  const { snapshot, environment, wsl, executable, signal, assertCurrent } = context;
+  assertCurrent();
+  if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
+  const kinds = [environment.environmentKind, snapshot.environmentKind];
+  if (!wsl || kinds.some((kind) => kind !== 'wsl') || snapshot.pathStyle !== 'posix')
+    throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  const { initialCwd } = snapshot;
+  const path = cwd ?? initialCwd;
+  const isSound = path !== '' && path.length <= MAX_PATH_LENGTH && !REFUSED.test(path) && !CONTROL.test(path);
+  if (!isSound || (known !== undefined && !isGuestIdentity(known))) throw invalidFolder();
+
+  const { distribution, guestIdentity: expectedIdentity } = wsl;
+  const guest = { executable, distribution, expectedIdentity, assertCurrent };
+  await wsl.verify(signal);
+  const folder = await queryWslDirectory({
+    ...{ ...guest, signal, path, basePath: initialCwd, expectedDirectoryIdentity: known },
+  });
+  const reach = async (caller: AbortSignal) => {
+    assertCurrent();
+    await wsl.verify(caller);
+    const { cwd: path, cwdIdentity: expectedDirectoryIdentity } = folder;
+    await queryWslDirectory({ ...guest, signal: caller, path, expectedDirectoryIdentity });
+  };
+  return { ...folder, assertCurrent, reach };
+}
+
+const invalidFolder = () => new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
