@@ -24,6 +24,8 @@ export function watchPastes(tellShell: () => void): { begin(): void } {
     },
     { capture: true },
   );
+  // By now the text is there. What the page does with a long one is its own time.
+  addEventListener('paste', end, { capture: true });
   return {
     begin() {
       since = eventTime();
