@@ -21,9 +21,6 @@ const EDITING_KEYS_WITH_SHIFT = new Set([
   'end',
 ]);
 
-/** What a site that is shown in the window may leave to the browser: to search, reload, zoom and go back in it. */
-const SITE_KEYS = new Set(['f', 'g', 'r', 'f3', 'f5', '0', '+', '-', '=']);
-
 export interface Habits {
   accelerators: string[];
   runAccelerator(accelerator: string): void;
@@ -53,24 +50,8 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
   openLinksOutside(openOutside);
 }
 
-/** For a site that is shown in the window: without this, browser keys and clicks open windows of the browser. */
-export function guardSite(): void {
-  afterPage('keydown', (event) => {
-    const isSiteKey = SITE_KEYS.has(event.key.toLowerCase()) || (event.altKey && !event.ctrlKey);
-    if (isBrowserKey(event) && !isSiteKey) event.preventDefault();
-  });
-  const openAsSite = (event: MouseEvent) => {
-    const link = linkUnder(event);
-    if (!link || !wantsWindow(event)) return;
-    event.preventDefault();
-    open(link.href, '_blank', 'noopener');
-  };
-  afterPage('click', openAsSite);
-  afterPage('auxclick', openAsSite);
-}
-
 /** Listens behind every listener of the page, however late that one came. */
-function afterPage<K extends keyof WindowEventMap>(type: K, act: (event: WindowEventMap[K]) => void): void {
+export function afterPage<K extends keyof WindowEventMap>(type: K, act: (event: WindowEventMap[K]) => void): void {
   const last = (event: WindowEventMap[K]) => {
     if (!event.defaultPrevented) act(event);
   };
@@ -107,7 +88,7 @@ function isPaste(event: KeyboardEvent): boolean {
   return isPrimary ? event.key.toLowerCase() === 'v' : event.shiftKey && event.key === 'Insert';
 }
 
-function isBrowserKey(event: KeyboardEvent): boolean {
+export function isBrowserKey(event: KeyboardEvent): boolean {
   // On many keyboards AltGr, which reports itself as Ctrl and Alt, writes ordinary characters.
   if (event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
@@ -130,12 +111,12 @@ function refuseDrop(event: DragEvent): void {
   if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
 }
 
-function linkUnder({ target }: MouseEvent): HTMLAnchorElement | null {
+export function linkUnder({ target }: MouseEvent): HTMLAnchorElement | null {
   return target instanceof Element ? target.closest<HTMLAnchorElement>('a[href]') : null;
 }
 
 /** How people ask a browser to open a link beside the page. */
-function wantsWindow({ button, ctrlKey, shiftKey, metaKey }: MouseEvent): boolean {
+export function wantsWindow({ button, ctrlKey, shiftKey, metaKey }: MouseEvent): boolean {
   return button === 1 || ctrlKey || shiftKey || metaKey;
 }
 

@@ -8,7 +8,7 @@ import type { KeptFile } from '../types/kept_file';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
 import type { LocalTransferEvent } from '../types/local_transfer';
-import type { PanelLoads } from '../types/panel';
+import type { ConsoleEvent, PanelLoads } from '../types/panel';
 import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
 
@@ -30,7 +30,7 @@ export const EVENT_BRIDGES = {
   sync_callbacks: 'sync',
   agent_callbacks: 'agent',
   panel_loads_callbacks: 'panel_loads',
-  panel_closed_callbacks: 'panel_closed',
+  panel_console_callbacks: 'panel_console',
   host_key_callbacks: 'host_key',
   records_callbacks: 'records',
   import_callbacks: 'import',
@@ -60,8 +60,7 @@ export interface EventPayloads {
   agent: AgentEventDTO;
   /** What some of the watched panels have answered. */
   panel_loads: PanelLoads[];
-  /** The key of a console that the person has closed as a window of the system. */
-  panel_closed: string;
+  panel_console: ConsoleEvent;
   /** All questions that are open now, and nothing else. */
   host_key: HostKeyNotice[];
   /** What has changed, here or by a sync. */

@@ -21,8 +21,8 @@ import {
 import type { PageUtils } from './utils';
 import { installWindowGrip } from './window_grip';
 
-export { guardSite } from './browser_habits';
 export { drawIcon } from './icon';
+export { guardSite, openWithoutBars } from './site';
 
 /** Where nobody can be reached, each attempt ends at once. */
 const ASK_AGAIN_AFTER_MS = 50;

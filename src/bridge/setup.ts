@@ -22,6 +22,9 @@ export const ASK_FOR_CONNECTION = 'connect';
 /** Reports that the bridge has held a close back. */
 export const CLOSE_HELD = 'close-held';
 
+/** By this a site's guard says that the person leaves it by key: "on" to what follows in the window, or "back". */
+export const SITE_BINDING = '__kvSite';
+
 /** What the main process calls in the document; none of it is meant for the page. */
 export const CONNECT = '__kvConnect';
 export const LET_CLOSE = '__kvLetClose';

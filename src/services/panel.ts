@@ -144,6 +144,11 @@ export class PanelWindow extends ServiceBase {
     return answer(() => panelConsoles().picture(key));
   }
 
+  /** False when its pages hold something that would be lost, which only the person can decide. */
+  static close(key: string) {
+    return answer(() => panelConsoles().close(key));
+  }
+
   static destroy(key: string) {
     return answer(() => panelConsoles().destroy(key));
   }

@@ -149,8 +149,17 @@ export interface ViewBounds {
   height: number;
 }
 
+export interface ViewEvents {
+  /** The site shows another page. */
+  moved: [address: string];
+  /** The site has opened a further window, in its own place. Both share what they store. */
+  opened: [view: ShellView];
+  /** The person leaves the site by key, for what follows in the window or for what comes before. */
+  left: [isBack: boolean];
+}
+
 /** A site in a window of ours. It knows nothing of the program, and what it stores ends with it. */
-export interface ShellView {
+export interface ShellView extends EventEmitter<ViewEvents> {
   /** Also when the person has closed it past the program, as the desktop closes any window. */
   readonly closed: Promise<void>;
   /** Where it was last. */
@@ -163,6 +172,9 @@ export interface ShellView {
   reload(ignoreCache: boolean): void;
   /** What it shows now, as a data address. */
   picture(): Promise<string>;
+  /** False when the site has something that would be lost; one that hangs is not asked for long. */
+  close(): Promise<boolean>;
+  /** Whatever the site says. */
   destroy(): Promise<void>;
 }
 

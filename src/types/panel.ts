@@ -86,6 +86,15 @@ export interface ConsoleBounds {
   height: number;
 }
 
+/** What happens to an open console by itself, or by what the person does in it. */
+export type ConsoleEvent =
+  | { type: 'closed'; key: string }
+  /** The pages of the console `from` have opened a further one. */
+  | { type: 'opened'; key: string; from: string }
+  | { type: 'moved'; key: string; address: string }
+  /** By key, for what follows in the window or for what comes before. */
+  | { type: 'left'; key: string; isBack: boolean };
+
 export interface OpenedPanel {
   id: string;
   /** Names the console from now on. */

@@ -174,15 +174,6 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   const [refusal] = await once(get(`http://127.0.0.1:${port}/`), 'response');
   expect(refusal.statusCode).toBe(407);
 
-  await console.evaluate("window.open('/other')");
-  await expect.poll(() => console.evaluate('location.pathname')).toBe('/other');
-  expect(plain.visited.filter((path) => path === '/other')).toHaveLength(1);
-  await console.evaluate(`{
-    const link = document.body.appendChild(document.createElement('a'));
-    link.href = '/beside';
-    link.dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true, cancelable: true }));
-  }`);
-  await expect.poll(() => console.evaluate('location.pathname')).toBe('/beside');
   await expect.poll(windows).toHaveLength(2);
   for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+w', 'ctrl+u', 'ctrl+o', 'ctrl+s', 'ctrl+p', 'F1'])
     await program.display.run('xdotool', 'key', key);

@@ -1,6 +1,7 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type PanelOptions, startPanel, type TestPanel } from '../peers/panel';
@@ -61,6 +62,8 @@ const titles = () =>
   page.getByRole('article').evaluateAll((cards) => cards.map(({ ariaLabel }) => ariaLabel));
 const toast = (text: string) => page.locator('.el-message', { hasText: text }).last().waitFor();
 const openTabs = () => page.locator('#kv-header').getByRole('listitem');
+
+const focusedTitle = () => program.display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
 
 async function windows(): Promise<string[]> {
   const found = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
@@ -171,6 +174,85 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
   await page.keyboard.press('Escape');
   await expect.poll(windows).toHaveLength(2);
   await openTabs().getByRole('button', { name: '关闭' }).click();
+  await expect.poll(windows).toHaveLength(1);
+});
+
+test('whatever a console opens beside itself stands in a tab of its own, and knows the login', async () => {
+  const ways = `<a id="link" href="/link" target="_blank"></a>
+    <form action="/form" method="post" target="_blank"><input name="name" value="value"></form>
+    <script>
+      const form = document.querySelector('form');
+      const ways = {
+        a: () => link.click(),
+        b: () => {
+          const opened = window.open('about:blank');
+          setTimeout(() => { opened.location = '/later' }, 50);
+        },
+        c: () => form.requestSubmit(),
+        d: () => form.submit(),
+        e: () => link.dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true, cancelable: true })),
+        f: () => window.open('').document.write('<script>fetch("/written")<' + '/script>'),
+      };
+      addEventListener('keydown', ({ key }) => ways[key]?.());
+    </script>`;
+  const server = await start({ page: ways });
+  const asked: string[] = [];
+  for (const path of ['/link', '/later', '/form', '/written'])
+    server.answers[path] = async (response) => {
+      const { method, headers } = response.req;
+      asked.push([method, path, await text(response.req), Boolean(headers.cookie)].join(' '));
+      response.end();
+    };
+  await save('北京', server);
+  await button('刷新').click();
+  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await openTabs().waitFor();
+  for (const [key, request, address] of [
+    ['a', 'GET /link  true', '/link'],
+    ['b', 'GET /later  true', '/later'],
+    ['c', 'POST /form name=value true', '/form'],
+    ['d', 'POST /form name=value true', '/form'],
+    ['e', 'GET /link  true', '/link'],
+    ['f', 'GET /written  true', 'about:blank'],
+  ] as const) {
+    await page.locator('#kv-header').getByText(`${server.url}/`, { exact: true }).waitFor();
+    await expect.poll(focusedTitle).not.toBe('Kelvo终端');
+    await program.display.run('xdotool', 'key', key);
+    await expect.poll(() => asked.splice(0), key).toEqual([request]);
+    const place = address.startsWith('/') ? server.url + address : address;
+    await page.locator('#kv-header').getByText(place, { exact: true }).waitFor();
+    await expect.poll(windows).toHaveLength(2);
+    await openTabs().nth(1).getByRole('button', { name: '关闭' }).click();
+    await expect.poll(() => openTabs().count()).toBe(1);
+  }
+  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await expect.poll(windows).toHaveLength(1);
+});
+
+test('a console with unsaved work closes only when the person says so, and Control+F6 leads out of it and back', async () => {
+  const editor = `<title>Editor</title><input autofocus>
+    <script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`;
+  await save('北京', await start({ page: editor }));
+  await button('刷新').click();
+  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await openTabs().waitFor();
+  await expect.poll(focusedTitle).toBe('Editor');
+  const press = (key: string) => program.display.run('xdotool', 'key', key);
+  await press('a');
+  await press('ctrl+F6');
+  await expect.poll(focusedTitle).toBe('Kelvo终端');
+  await press('ctrl+shift+F6');
+  await expect.poll(focusedTitle).toBe('Editor');
+  for (const [answer, left] of [
+    ['取消', 1],
+    ['确定', 0],
+  ] as const) {
+    await openTabs().getByRole('button', { name: '关闭' }).click();
+    await page.getByRole('dialog').getByText('未保存的内容').waitFor();
+    await button(answer).click();
+    await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
+    await expect.poll(() => openTabs().count()).toBe(left);
+  }
   await expect.poll(windows).toHaveLength(1);
 });
 

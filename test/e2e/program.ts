@@ -222,7 +222,7 @@ async function programPage(browser: Browser, refused: string[]): Promise<Page> {
   await page.waitForFunction(() => 'utils' in window && document.readyState === 'complete');
   // Whoever looks at colours or places must not meet them half way.
   await page.emulateMedia({ reducedMotion: 'reduce' });
-  // Without a listener playwright would answer the page's vetoes itself.
-  page.on('dialog', () => {});
+  // Without a listener playwright would answer the vetoes of all pages itself, those of web consoles too.
+  page.context().on('dialog', () => {});
   return page;
 }

@@ -26,6 +26,7 @@ import {
   type ShellWindow,
   type TrayOptions,
   type ViewBounds,
+  type ViewEvents,
   type ViewOptions,
   type WindowEvents,
   type WindowOptions,
@@ -271,11 +272,16 @@ export class RecordingWindow extends EventEmitter<WindowEvents> implements Shell
 }
 
 /** Notes each operation with its argument. */
-export class RecordingView implements ShellView {
+export class RecordingView extends EventEmitter<ViewEvents> implements ShellView {
   readonly calls: [operation: keyof ShellView, argument?: unknown][] = [];
   readonly closed = new Promise<void>(() => {});
 
-  constructor(readonly options: ViewOptions) {}
+  /** Its site has something that would be lost. */
+  isUnsaved = false;
+
+  constructor(readonly options: ViewOptions) {
+    super();
+  }
 
   show(): void {
     this.calls.push(['show']);
@@ -294,6 +300,10 @@ export class RecordingView implements ShellView {
   }
   async picture(): Promise<string> {
     return 'data:,';
+  }
+  async close(): Promise<boolean> {
+    if (!this.isUnsaved) await this.destroy();
+    return !this.isUnsaved;
   }
   async destroy(): Promise<void> {
     this.calls.push(['destroy']);

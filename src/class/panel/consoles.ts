@@ -1,9 +1,9 @@
-import { requireHandle, sendToPage } from '../../common/common';
+import { newId, requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { ShellView, ViewOptions } from '../../shell/types';
-import type { ConsoleBounds } from '../../types/panel';
+import type { ConsoleBounds, ConsoleEvent } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../local/caller';
 
 /** The open web consoles. At most one is on screen; the others go on unseen. */
@@ -29,8 +29,22 @@ export class PanelConsoles {
     const view = await requireHandle('mainWindow').createView(options);
     // Nobody is left who could close it.
     if (page.aborted) return view.destroy();
+    this.add(key, view);
+  }
+
+  private add(key: string, view: ShellView): void {
     this.views.set(key, view);
     void view.closed.then(() => this.forget(key));
+    view.on('moved', (address) => tell({ type: 'moved', key, address }));
+    view.on('left', (isBack) => {
+      requireHandle('mainWindow').focus();
+      tell({ type: 'left', key, isBack });
+    });
+    view.on('opened', (further) => {
+      const furtherKey = newId();
+      this.add(furtherKey, further);
+      tell({ type: 'opened', key: furtherKey, from: key });
+    });
   }
 
   show(key: string): void {
@@ -67,11 +81,18 @@ export class PanelConsoles {
     return this.require(key).picture();
   }
 
-  /** Whatever the console has kept, its login first of all, goes with it. */
+  /** False when its pages hold something that would be lost. Otherwise all that it has kept goes with it. */
+  async close(key: string): Promise<boolean> {
+    const view = this.require(key);
+    const isClosed = await view.close();
+    if (isClosed) this.drop(key);
+    return isClosed;
+  }
+
+  /** Whatever its pages hold. */
   async destroy(key: string): Promise<void> {
     const view = this.require(key);
-    if (this.shown === key) this.shown = undefined;
-    this.views.delete(key);
+    this.drop(key);
     await view.destroy();
   }
 
@@ -83,9 +104,12 @@ export class PanelConsoles {
 
   /** Its tab goes too, unless it was closed by that. */
   private forget(key: string): void {
-    if (!this.views.delete(key)) return;
+    if (this.drop(key)) tell({ type: 'closed', key });
+  }
+
+  private drop(key: string): boolean {
     if (this.shown === key) this.shown = undefined;
-    sendToPage('panel_closed', key);
+    return this.views.delete(key);
   }
 
   private require(key: string): ShellView {
@@ -94,6 +118,8 @@ export class PanelConsoles {
     return view;
   }
 }
+
+const tell = (event: ConsoleEvent) => sendToPage('panel_console', event);
 
 export const panelConsoles = lazy(() => {
   const consoles = new PanelConsoles();

@@ -21,7 +21,7 @@ class Frame implements ShellFrame {
   constructor(public url: string) {}
 }
 
-interface FrameInfo {
+export interface FrameInfo {
   parentId?: string;
   url: string;
   urlFragment?: string;

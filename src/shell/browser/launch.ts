@@ -48,14 +48,23 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   return { pid: browser.pid, pipe: new DevToolsPipe(output, input, () => browser.kill('SIGKILL')) };
 }
 
+/** A page as the browser announces it. */
+export interface Target {
+  targetId: string;
+  url: string;
+  /** The page that has opened it. */
+  openerId?: string;
+}
+
 interface Attached {
   sessionId: string;
-  targetInfo: { targetId: string; url: string };
+  targetInfo: Target;
 }
 
 const OFFLINE = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
 
-function turnAway(page: DevToolsSession): void {
+/** Closes a page that nobody has asked for. */
+export function turnAway(page: DevToolsSession): void {
   // Its address may be good for one visit, which is then somebody else's.
   void page.attempt('Network.enable');
   void page.attempt('Network.emulateNetworkConditions', OFFLINE);
@@ -99,7 +108,7 @@ function startSecond([path = '', ...args]: string[]): void {
 export function takePage(
   pipe: DevToolsPipe,
   openOutside: (address: string) => void,
-  isAwaited: (page: DevToolsSession, address: string) => boolean = () => false,
+  isAwaited: (page: DevToolsSession, target: Target) => boolean = () => false,
 ): Promise<DevToolsSession> {
   return new Promise((resolve, reject) => {
     let page: DevToolsSession | undefined;
@@ -107,7 +116,7 @@ export function takePage(
       if (method !== 'Target.attachedToTarget') return;
       const { sessionId, targetInfo } = params as unknown as Attached;
       const opened = pipe.openSession(sessionId, targetInfo.targetId);
-      if (isAwaited(opened, targetInfo.url)) return;
+      if (isAwaited(opened, targetInfo)) return;
       const isStranger = page !== undefined && !targetInfo.url.startsWith('devtools:');
       if (isStranger) {
         turnAway(opened);

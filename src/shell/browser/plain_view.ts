@@ -11,6 +11,12 @@ interface Target {
   url: string;
 }
 
+async function findTarget(page: DevToolsSession, window: WantedView['window']): Promise<string | undefined> {
+  if ('targetId' in window) return window.targetId;
+  const { targetInfos } = await page.pipe.send<{ targetInfos: Target[] }>('Target.getTargets');
+  return targetInfos.find(({ url }) => url.includes(window.title))?.targetId;
+}
+
 /** A view with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
 export class PlainView implements SystemView {
   private constructor(
@@ -20,10 +26,9 @@ export class PlainView implements SystemView {
     private bounds: ViewBounds,
   ) {}
 
-  static async take(page: DevToolsSession, { title, bounds, signal }: WantedView): Promise<PlainView> {
+  static async take(page: DevToolsSession, { window, bounds, signal }: WantedView): Promise<PlainView> {
     for (;;) {
-      const { targetInfos } = await page.pipe.send<{ targetInfos: Target[] }>('Target.getTargets');
-      const targetId = targetInfos.find(({ url }) => url.includes(title))?.targetId;
+      const targetId = await findTarget(page, window);
       if (targetId) {
         const { windowId } = await page.pipe.send<{ windowId: number }>('Browser.getWindowForTarget', {
           targetId,

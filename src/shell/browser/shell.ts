@@ -270,7 +270,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   private async openView(options: ViewOptions): Promise<ShellView> {
     const browser = await this.browser;
     if (!browser) throw new Error('There is no window to put a view in.');
-    return this.views.open(options, { page: browser.page, system: await browser.frame });
+    return this.views.openSite(options, { page: browser.page, system: await browser.frame });
   }
 
   private async installBridge(page: DevToolsSession, address: string): Promise<void> {

@@ -1,11 +1,20 @@
+import { EventEmitter } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
+import { SITE_BINDING } from '../../bridge/setup';
 import type { SystemView } from '../system/window';
-import type { ShellView, ViewBounds } from '../types';
+import type { ShellView, ViewBounds, ViewEvents } from '../types';
+import type { FrameInfo } from './contents';
 import { bridgeCode } from './first_page';
-import type { DevToolsSession } from './pipe';
+import type { DevToolsEvent, DevToolsSession } from './pipe';
 import type { ViewLogin } from './view_proxy';
 
-/** Readies a page that still waits for its first document. What it is told next comes after all this. */
-export function prepareView(page: DevToolsSession, login: ViewLogin): DevToolsSession {
+/** The world of a page's scripts that the site can't reach. */
+const GUARD = 'guard';
+/** A site that says nothing for longer when it is to be closed has hung, and is closed unasked. */
+const HUNG_AFTER_MS = 2000;
+
+/** Readies a page that still waits for its first document, and lets it begin. */
+export async function prepareView(page: DevToolsSession, login: ViewLogin): Promise<DevToolsSession> {
   page.on('event', ({ method, params: { requestId, authChallenge } }) => {
     if (method === 'Fetch.requestPaused') void page.attempt('Fetch.continueRequest', { requestId });
     if (method !== 'Fetch.authRequired') return;
@@ -16,34 +25,48 @@ export function prepareView(page: DevToolsSession, login: ViewLogin): DevToolsSe
       : { response: 'Default' };
     void page.attempt('Fetch.continueWithAuth', { requestId, authChallengeResponse });
   });
-  // Its proxy ends TLS, and has checked the site's own certificate.
-  void page.attempt('Security.setIgnoreCertificateErrors', { ignore: true });
-  void page.attempt('Fetch.enable', { handleAuthRequests: true });
-  void page.attempt('Page.enable');
-  void page.attempt('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(() => { ${bridgeCode()}; kvBridge.guardSite(); })();`,
-    worldName: 'guard',
-  });
-  void page.attempt('Runtime.runIfWaitingForDebugger');
+  const run = (call: string) => `(() => { ${bridgeCode()}; kvBridge.${call}(); })();`;
+  // A page that went elsewhere before they are answered would forget some of them.
+  await Promise.all([
+    // Its proxy ends TLS, and has checked the site's own certificate.
+    page.attempt('Security.setIgnoreCertificateErrors', { ignore: true }),
+    page.attempt('Fetch.enable', { handleAuthRequests: true }),
+    page.attempt('Page.enable'),
+    page.attempt('Runtime.enable'),
+    page.attempt('Runtime.addBinding', { name: SITE_BINDING, executionContextName: GUARD }),
+    page.attempt('Page.addScriptToEvaluateOnNewDocument', { source: run('guardSite'), worldName: GUARD }),
+    page.attempt('Page.addScriptToEvaluateOnNewDocument', { source: run('openWithoutBars') }),
+    page.attempt('Runtime.runIfWaitingForDebugger'),
+  ]);
   return page;
 }
 
 /** A site in a browser window that lies over the program's. */
-export class BrowserView implements ShellView {
+export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   readonly closed: Promise<void>;
 
   constructor(
     private readonly page: DevToolsSession,
     private readonly system: SystemView,
-    private readonly address: string,
-    private readonly openOutside: (address: string) => void,
+    public bounds: ViewBounds,
   ) {
-    page.on('event', ({ method, params }) => {
-      if (method === 'Page.windowOpen' && params.userGesture) this.follow(String(params.url));
-    });
+    super();
+    page.on('event', (event) => this.receive(event));
     this.closed = new Promise((closed) => page.once('closed', closed));
     void this.closed.then(() => system.end());
-    void this.start();
+  }
+
+  /** Loads the first page. */
+  async open(address: string): Promise<void> {
+    // The store of an earlier view lives on while the browser still asks where to save a file, and is now this one's.
+    const { origin } = new URL(address);
+    await Promise.all([
+      this.page.attempt('Network.clearBrowserCookies'),
+      this.page.attempt('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }),
+    ]);
+    await this.page.attempt('Page.navigate', { url: address });
+    // From its first answer on, the browser knows the proxy's login.
+    await this.page.attempt('Fetch.disable');
   }
 
   show(): void {
@@ -59,6 +82,7 @@ export class BrowserView implements ShellView {
   }
 
   setBounds(bounds: ViewBounds): void {
+    this.bounds = bounds;
     this.system.setBounds(bounds);
   }
 
@@ -71,32 +95,38 @@ export class BrowserView implements ShellView {
     return `data:image/png;base64,${data}`;
   }
 
+  async close(): Promise<boolean> {
+    const isKept = new Promise<boolean>((kept) => {
+      const refuse = async ({ method, params }: DevToolsEvent) => {
+        if (method !== 'Page.javascriptDialogOpening' || params.type !== 'beforeunload') return;
+        this.page.off('event', refuse);
+        // The program asks in its own words.
+        await this.page.attempt('Page.handleJavaScriptDialog', { accept: false });
+        kept(true);
+      };
+      this.page.on('event', refuse);
+      void this.closed.then(() => kept(false));
+    });
+    void this.page.attempt('Page.close');
+    const hung = wait(HUNG_AFTER_MS, undefined, { ref: false });
+    if (await Promise.race([isKept, hung])) return false;
+    await this.destroy();
+    return true;
+  }
+
   /** Out of sight at once: a page that hangs takes the browser a second to close. */
   destroy(): Promise<void> {
     this.hide();
     return this.page.closeUnasked();
   }
 
-  /**
-   * The site has opened a further window, which nobody gets to see. Its own pages are shown here: elsewhere its login
-   * is not known.
-   */
-  private follow(address: string): void {
-    if (!URL.canParse(address)) return;
-    const { origin, protocol } = new URL(address);
-    if (origin === new URL(this.address).origin) void this.page.attempt('Page.navigate', { url: address });
-    else if (/^https?:$/.test(protocol)) this.openOutside(address);
-  }
-
-  private async start(): Promise<void> {
-    // The store of an earlier view lives on while the browser still asks where to save a file, and is now this one's.
-    const { origin } = new URL(this.address);
-    await Promise.all([
-      this.page.attempt('Network.clearBrowserCookies'),
-      this.page.attempt('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }),
-    ]);
-    await this.page.attempt('Page.navigate', { url: this.address });
-    // From its first answer on, the browser knows the proxy's login.
-    await this.page.attempt('Fetch.disable');
+  private receive({ method, params }: DevToolsEvent): void {
+    if (method === 'Page.frameNavigated') {
+      const { parentId, url, urlFragment = '', unreachableUrl } = params.frame as FrameInfo;
+      if (!parentId) this.emit('moved', unreachableUrl ?? url + urlFragment);
+    } else if (method === 'Page.navigatedWithinDocument') {
+      if (params.frameId === this.page.targetId) this.emit('moved', String(params.url));
+    } else if (method === 'Runtime.bindingCalled' && params.name === SITE_BINDING)
+      this.emit('left', params.payload === 'back');
   }
 }

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../common/errors';
-import type { SystemWindow } from '../system/window';
+import type { SystemWindow, WantedView } from '../system/window';
 import type { ShellView, ViewBounds, ViewOptions } from '../types';
-import { openFurtherWindow } from './launch';
+import { openFurtherWindow, type Target, turnAway } from './launch';
 import type { DevToolsSession } from './pipe';
 import { prepareViewFolder } from './profile';
 import { BrowserView, prepareView } from './view';
-import { ViewProxy } from './view_proxy';
+import { type ViewLogin, ViewProxy } from './view_proxy';
 
 /** A busy browser takes a second or two. */
 const OPENING_MS = 20_000;
@@ -17,13 +17,37 @@ export interface ViewPlace {
   system: SystemWindow;
 }
 
+/** A window that a site has asked for, before its page comes. */
+interface WantedWindow {
+  url: string;
+  windowFeatures: string[];
+}
+
+/** What the views of one site share: their store, and the way to any network. */
+interface Site {
+  host: string;
+  place: { system: SystemWindow; scale: number };
+  login: ViewLogin;
+  pages: Set<DevToolsSession>;
+  /** The last of its pages has closed. */
+  release(): void;
+}
+
+interface OpenView {
+  view: BrowserView;
+  page: DevToolsSession;
+  site: Site;
+  wanted: WantedWindow | undefined;
+}
+
 /**
- * The windows that show sites of others. Each stands in a folder of the browser's profile of its own: only so has it
- * its own store, and a proxy that nothing passes by.
+ * The windows that show sites of others. Each site stands in a folder of the browser's profile of its own: only so has
+ * it its own store, and a proxy that nothing passes by.
  */
 export class BrowserViews {
   private readonly awaited = new Map<string, (page: DevToolsSession) => void>();
   private readonly taken = new Set<number>();
+  private readonly open = new Map<string, OpenView>();
   private proxy: Promise<ViewProxy> | undefined;
 
   constructor(
@@ -31,44 +55,99 @@ export class BrowserViews {
     private readonly openOutside: (address: string) => void,
   ) {}
 
-  /** Whether this page, which has just opened, is one that was asked for. */
-  readonly take = (page: DevToolsSession, address: string): boolean => {
-    const title = [...this.awaited.keys()].find((one) => address.includes(one));
-    if (!title) return false;
-    this.awaited.get(title)?.(page);
-    this.awaited.delete(title);
-    return true;
+  /** Whether this page, which has just opened, is one that was asked for, or a view's. */
+  readonly take = (page: DevToolsSession, target: Target): boolean => {
+    const title = [...this.awaited.keys()].find((one) => target.url.includes(one));
+    const opener = this.open.get(target.openerId ?? '');
+    if (title) {
+      this.awaited.get(title)?.(page);
+      this.awaited.delete(title);
+    } else if (opener) void this.follow(opener, page, target);
+    return title !== undefined || opener !== undefined;
   };
 
-  async open({ address, bounds, dial }: ViewOptions, { page, system }: ViewPlace): Promise<ShellView> {
+  async openSite({ address, bounds, dial }: ViewOptions, { page, system }: ViewPlace): Promise<ShellView> {
     this.proxy ??= ViewProxy.open();
     const proxy = await this.proxy;
     const { scale, whole } = await measure(page);
     const number = this.takeNumber();
     const folder = prepareViewFolder(this.profile, number, proxy.port);
     const { login, end } = proxy.admit(dial);
-    const release = () => {
-      end();
-      this.taken.delete(number);
+    const site: Site = {
+      ...{ host: new URL(address).hostname, place: { system, scale }, login, pages: new Set() },
+      release: () => {
+        end();
+        this.taken.delete(number);
+      },
     };
     const title = randomUUID();
     const limit = AbortSignal.timeout(OPENING_MS);
     const opened = this.await(title, limit);
     try {
-      const window = system.takeView({
-        ...{ title, bounds: bounds ?? whole, scale, signal: limit },
-        onRestless: () => void opened.then((site) => site.closeUnasked()),
-      });
+      const prepared = opened.then((one) => prepareView(one, login));
+      const putting = this.put(site, { title }, prepared, limit, bounds ?? whole);
       openFurtherWindow(this.profile, folder, `data:text/html,${title}`);
-      const [over, site] = await Promise.all([window, opened.then((one) => prepareView(one, login))]);
-      site.once('closed', release);
-      return new BrowserView(site, over, address, this.openOutside);
+      const view = await putting;
+      void view.open(address);
+      return view;
     } catch (error) {
       // It would stand there empty, with nobody to close it.
-      const closed = opened.then((site) => site.closeUnasked());
-      closed.then(release, release);
+      const closed = opened.then((late) => late.closeUnasked());
+      closed.then(site.release, site.release);
       throw limit.aborted ? new Refusal('浏览器没有打开窗口') : error;
     }
+  }
+
+  /** Lays the window of this title over the program's. */
+  private async put(
+    site: Site,
+    wanted: WantedView['window'],
+    opened: Promise<DevToolsSession>,
+    signal: AbortSignal,
+    bounds: ViewBounds,
+  ): Promise<BrowserView> {
+    const { system, scale } = site.place;
+    const window = system.takeView({
+      ...{ window: wanted, bounds, scale, signal },
+      onRestless: () => void opened.then((page) => page.closeUnasked()),
+    });
+    const [over, page] = await Promise.all([window, opened]);
+    const view = new BrowserView(page, over, bounds);
+    const open: OpenView = { view, page, site, wanted: undefined };
+    this.open.set(page.targetId, open);
+    site.pages.add(page);
+    page.on('event', ({ method, params }) => {
+      if (method === 'Page.windowOpen') open.wanted = params as unknown as WantedWindow;
+    });
+    page.once('closed', () => {
+      this.open.delete(page.targetId);
+      site.pages.delete(page);
+      if (site.pages.size === 0) site.release();
+    });
+    return view;
+  }
+
+  /** A view's site has opened a further window, or the browser has at the person's wish. */
+  private async follow(opener: OpenView, page: DevToolsSession, target: Target): Promise<void> {
+    const { view, site, wanted } = opener;
+    opener.wanted = undefined;
+    const url = wanted?.url || target.url;
+    if (wanted && !wanted.windowFeatures.includes('toolbar') && isOf(site, url)) {
+      const limit = AbortSignal.timeout(OPENING_MS);
+      const prepared = prepareView(page, site.login);
+      try {
+        view.emit('opened', await this.put(site, { targetId: page.targetId }, prepared, limit, view.bounds));
+        return;
+      } catch {
+        // Its window has gone already, or never came.
+      }
+    }
+    turnAway(page);
+    if (!URL.canParse(url)) return;
+    // Once more, in a window that can stand here.
+    const expression = `open(${JSON.stringify(url)}, '_blank', 'noopener')`;
+    if (isOf(site, url)) void opener.page.attempt('Runtime.evaluate', { expression, userGesture: true });
+    else if (/^https?:/.test(url)) this.openOutside(url);
   }
 
   private await(title: string, signal: AbortSignal): Promise<DevToolsSession> {
@@ -89,6 +168,10 @@ export class BrowserViews {
     return number;
   }
 }
+
+/** Other sites have no place here. A page without an address belongs to whoever has made it. */
+const isOf = ({ host }: Site, url: string) =>
+  /^(about|blob):/.test(url) || (URL.canParse(url) && new URL(url).hostname === host);
 
 async function measure(page: DevToolsSession): Promise<{ scale: number; whole: ViewBounds }> {
   const expression =

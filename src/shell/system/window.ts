@@ -8,7 +8,8 @@ export interface WindowState {
 }
 
 export interface WantedView {
-  title: string;
+  /** Part of the window's title, or the page in the window that the browser opens next. */
+  window: { title: string } | { targetId: string };
   bounds: ViewBounds;
   /** The screen's pixels for one of the page's. */
   scale: number;
@@ -52,6 +53,6 @@ export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
   follow(move: GripMove): void;
   /** The page is about to paste, and stands still until it has been answered. */
   watchPaste(): void;
-  /** Waits for the browser to open a window of this title, which from then on lies over this one. */
+  /** Waits for the browser to open this window, which from then on lies over this one. */
   takeView(wanted: WantedView): Promise<SystemView>;
 }

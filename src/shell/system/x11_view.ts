@@ -38,17 +38,19 @@ export class X11View implements SystemView {
   }
 
   /**
-   * Waits for the window of this title, and changes it between its making and its first picture: there are some
+   * Waits for the window, and changes it between its making and its first picture: there are some
    * 40 ms, and a window that is caught later shows its frame for a moment.
    */
   static async take(
     display: XDisplay,
-    { title, bounds, scale, signal, onRestless }: WantedView,
-    parent: { id: number; readCorner(): Promise<Corner> },
+    { window, bounds, scale, signal, onRestless }: WantedView,
+    parent: { id: number; readCorner(): Promise<Corner>; latest: readonly number[] },
     /** Whoever has closed it. */
     onGone: (view: X11View) => void,
   ): Promise<X11View> {
-    const id = await findWindow(display, title, signal);
+    const title = 'title' in window ? window.title : undefined;
+    const isIt = title === undefined ? isFurther(display) : isCalled(display, title);
+    const id = await findWindow(display, isIt, parent.latest, signal);
     // The browser shows a new window by itself. No window manager hears of it, who would give it the keys.
     display.client.ChangeWindowAttributes(id, { overrideRedirect: 1 });
     const view = new X11View(display, id, bounds, scale, { x: 0, y: 0 }, onRestless);
@@ -155,8 +157,33 @@ export class X11View implements SystemView {
   }
 }
 
-/** Resolves as soon as a window of this title says how it wants to be framed. */
-function findWindow(display: XDisplay, title: string, signal: AbortSignal): Promise<number> {
+type IsWanted = (window: number) => Promise<boolean>;
+
+const isCalled =
+  (display: XDisplay, title: string): IsWanted =>
+  async (window) =>
+    (await display.property(window, 'WM_NAME'))?.data.includes(title) ?? false;
+
+/** Neither a dialog nor a menu, nor one that lies over another already. */
+function isFurther(display: XDisplay): IsWanted {
+  return async (window) => {
+    const [types, owner, normal] = await Promise.all([
+      display.numbers(window, '_NET_WM_WINDOW_TYPE'),
+      display.property(window, 'WM_TRANSIENT_FOR'),
+      display.atom('_NET_WM_WINDOW_TYPE_NORMAL'),
+    ]);
+    return types.includes(normal) && !owner;
+  };
+}
+
+/** Resolves as soon as such a window says how it wants to be framed. */
+function findWindow(
+  display: XDisplay,
+  isIt: IsWanted,
+  /** The browser may be faster than whoever tells us to look. */
+  latest: readonly number[],
+  signal: AbortSignal,
+): Promise<number> {
   return new Promise((resolve, reject) => {
     const ends: (() => void)[] = [];
     const end = () => {
@@ -169,20 +196,20 @@ function findWindow(display: XDisplay, title: string, signal: AbortSignal): Prom
     };
     signal.addEventListener('abort', giveUp);
     const look = async (window: number) => {
-      const [name, hints] = await Promise.all([
-        display.property(window, 'WM_NAME'),
-        display.property(window, '_MOTIF_WM_HINTS'),
-      ]);
-      if (!hints || !name?.data.includes(title)) return;
+      const [hints, isWanted] = await Promise.all([display.property(window, '_MOTIF_WM_HINTS'), isIt(window)]);
+      if (!hints || !isWanted) return;
       end();
       resolve(window);
     };
+    const follow = (window: number) => {
+      ends.push(display.watch(window, PropertyChange, () => void look(window)));
+      void look(window);
+    };
     const stop = display.watch(display.root, SubstructureNotify, ({ name, wid }) => {
-      if (name !== 'CreateNotify') return;
-      ends.push(display.watch(wid, PropertyChange, () => void look(wid)));
-      void look(wid);
+      if (name === 'CreateNotify') follow(wid);
     });
     ends.push(stop);
+    for (const window of latest) follow(window);
   });
 }
 

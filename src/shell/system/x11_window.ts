@@ -17,6 +17,9 @@ const ADD = 1;
 const RESIZE_MS = 300;
 const STEP_MS = 10;
 
+/** Menus and notes of other programs are among them. */
+const KEPT_WINDOWS = 20;
+
 interface Size {
   width: number;
   height: number;
@@ -34,6 +37,8 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   private readonly views = new Set<X11View>();
   private readonly paste: HungPaste;
   private isFollowed = false;
+  /** The windows that were made last, by whomever, since there are views. */
+  private newWindows: readonly number[] = [];
 
   private constructor(
     private readonly display: XDisplay,
@@ -136,7 +141,7 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
 
   async takeView(wanted: WantedView): Promise<X11View> {
     const readCorner = async () => (await this.display.place(this.id)) ?? { x: 0, y: 0 };
-    const parent = { id: this.id, readCorner };
+    const parent = { id: this.id, readCorner, latest: this.newWindows };
     // Waits from now on: the browser may be faster than any question that we asked first.
     const view = await X11View.take(this.display, wanted, parent, (gone) => this.views.delete(gone));
     if (!this.isFollowed) this.followMoves();
@@ -159,6 +164,9 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
       if (name !== 'ConfigureNotify') return;
       const place = await this.display.place(this.id);
       if (place) for (const view of this.views) view.follow(place);
+    });
+    this.display.watch(this.display.root, x11.eventMask.SubstructureNotify, ({ name, wid }) => {
+      if (name === 'CreateNotify') this.newWindows = [...this.newWindows.slice(-KEPT_WINDOWS), wid];
     });
   }
 

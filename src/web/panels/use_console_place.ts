@@ -14,7 +14,7 @@ export function useConsolePlace(): () => ConsoleBounds | undefined {
     return place && { x: place.x, y: place.y, width: place.width, height: place.height };
   }
 
-  useResizeObserver(findContent(), () => {
+  useResizeObserver(findContent, () => {
     const place = bounds();
     // With no console on screen it holds for the next one.
     if (place) void window.panelWindow.setBounds(place);

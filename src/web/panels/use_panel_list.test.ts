@@ -24,9 +24,9 @@ const panel_loads_callbacks = {
     return () => {};
   },
 };
-const panel_closed_callbacks = { on: () => {} };
+const panel_console_callbacks = { on: () => {} };
 const panel = { list, startSyncLoads, stopSyncLoads };
-vi.stubGlobal('window', { panel, panel_loads_callbacks, panel_closed_callbacks });
+vi.stubGlobal('window', { panel, panel_loads_callbacks, panel_console_callbacks });
 
 let scope: EffectScope;
 beforeEach(() => {

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
-import type { PanelGroup } from '../../types/panel';
+import type { ConsoleEvent, PanelGroup } from '../../types/panel';
 import { answerOf } from '../calls';
 
 /** An opened web console of a saved panel. */
@@ -16,21 +16,38 @@ export const usePanelStore = defineStore('PANEL', () => {
   const panelDataConnect = ref<PanelConsole[]>([]);
   /** The console that was chosen last, or empty. It is on screen for as long as the route made for it is. */
   const panelKey = ref('');
+  /** Where each console is, by its key; some are heard of before they are opened here. */
+  const addresses = ref(new Map<string, string>());
   const groups = shallowRef<PanelGroup[]>([]);
 
   /** Leaves its place to its neighbour. */
   function removeConsole(key: string): void {
+    addresses.value.delete(key);
     const at = panelDataConnect.value.findIndex((console) => console.key === key);
     if (at < 0) return;
     panelDataConnect.value.splice(at, 1);
     if (panelKey.value === key) panelKey.value = panelDataConnect.value.at(Math.max(0, at - 1))?.key ?? '';
   }
-  // By itself, or as the desktop closes any window; the person may be on another screen.
-  window.panel_closed_callbacks.on(removeConsole);
+
+  /** Beside the one whose page has opened it, and in its place on screen. */
+  function addFurther(key: string, from: string): void {
+    const at = panelDataConnect.value.findIndex((console) => console.key === from);
+    const opener = panelDataConnect.value[at];
+    if (!opener) return;
+    panelDataConnect.value.splice(at + 1, 0, { ...opener, key });
+    if (panelKey.value === from) panelKey.value = key;
+  }
+
+  window.panel_console_callbacks.on((event: ConsoleEvent) => {
+    // By itself, or as the desktop closes any window; the person may be on another screen.
+    if (event.type === 'closed') removeConsole(event.key);
+    else if (event.type === 'opened') addFurther(event.key, event.from);
+    else if (event.type === 'moved') addresses.value.set(event.key, event.address);
+  });
 
   async function readGroups(): Promise<void> {
     groups.value = (await answerOf(window.panelGroup.list())) ?? groups.value;
   }
 
-  return { panelDataConnect, panelKey, removeConsole, groups, readGroups };
+  return { panelDataConnect, panelKey, addresses, removeConsole, groups, readGroups };
 });

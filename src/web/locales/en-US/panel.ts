@@ -26,6 +26,10 @@ export default {
       text: 'KvPanel shows another certificate than when it was bound. Unless its administrator has replaced it, somebody may be posing as this server. Trust the new certificate and bind again?',
     },
   },
+  console: {
+    place: 'Panel page',
+    unsaved: 'The page of “{name}” has unsaved changes, which would be lost. Close it?',
+  },
   group: {
     placeholder: 'All groups',
     add: 'Add group',

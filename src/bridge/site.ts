@@ -1,0 +1,100 @@
+/** For sites of others that are shown in the window. */
+import { afterPage, isBrowserKey, linkUnder, wantsWindow } from './browser_habits';
+import { SITE_BINDING } from './setup';
+
+/** What a site may leave to the browser: to search, reload, zoom and go back in it. */
+const SITE_KEYS = new Set(['f', 'g', 'r', 'f3', 'f5', '0', '+', '-', '=']);
+
+/** Out of the site's reach: without this, browser keys open windows of the browser. */
+export function guardSite(): void {
+  const tellShell = (window as unknown as Record<string, (text: string) => void>)[SITE_BINDING];
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'F6' || !event.ctrlKey || event.altKey || event.metaKey) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      tellShell?.(event.shiftKey ? 'back' : 'on');
+    },
+    { capture: true },
+  );
+  afterPage('keydown', (event) => {
+    const isSiteKey = SITE_KEYS.has(event.key.toLowerCase()) || (event.altKey && !event.ctrlKey);
+    if (isBrowserKey(event) && !isSiteKey) event.preventDefault();
+  });
+}
+
+/**
+ * Runs among the site's own scripts, ahead of them. What a site opens beside its page would come in a window with the
+ * browser's tabs and bars; without them it can stand where the site stands.
+ */
+export function openWithoutBars(): void {
+  const openWindow = window.open.bind(window);
+
+  const openBeside: typeof window.open = (address = '', name = '_blank', features = '') => {
+    if (!isPlaceBeside(name) || !isOwn(String(address))) return openWindow(address, name, features);
+    if (!/\bno(opener|referrer)\b/.test(features)) return openWindow(address, name, `popup,${features}`);
+    const opened = openWindow('', name, 'popup');
+    if (!opened) return null;
+    opened.opener = null;
+    opened.location.href = new URL(address, document.baseURI).href;
+    return null;
+  };
+  window.open = openBeside;
+
+  const follow = (event: MouseEvent) => {
+    const link = linkUnder(event);
+    const name = wantsWindow(event) ? '_blank' : link?.target.toLowerCase();
+    if (!link || !name || link.download || !isPlaceBeside(name)) return;
+    event.preventDefault();
+    const isApart = name === '_blank' && !link.relList.contains('opener');
+    openBeside(link.href, name, isApart ? 'noopener' : link.rel);
+  };
+  afterPage('click', follow);
+  afterPage('auxclick', follow);
+
+  /** The form finds the window by its name, and takes along what it sends. */
+  const leadBeside = (form: HTMLFormElement, button?: HTMLElement | null) => {
+    const [owner, attribute] = button?.hasAttribute('formtarget') ? [button, 'formtarget'] : [form, 'target'];
+    const target = owner.getAttribute(attribute) ?? '';
+    const address = button?.getAttribute('formaction') ?? form.getAttribute('action') ?? '';
+    if (!isPlaceBeside(target) || !isOwn(address)) return;
+    const name = target.toLowerCase() === '_blank' ? `beside ${Math.random()}` : target;
+    openWindow('', name, 'popup');
+    owner.setAttribute(attribute, name);
+    setTimeout(() => owner.setAttribute(attribute, target));
+  };
+  afterPage('submit', (event) => {
+    if (event.target instanceof HTMLFormElement) leadBeside(event.target, event.submitter);
+  });
+  const { submit } = HTMLFormElement.prototype;
+  HTMLFormElement.prototype.submit = function (this: HTMLFormElement) {
+    leadBeside(this);
+    submit.call(this);
+  };
+}
+
+/** Whether what is led there needs a further window. */
+function isPlaceBeside(name: string): boolean {
+  const isHere = ['', '_self', '_parent', '_top'].includes(name.toLowerCase());
+  return !isHere && !hasFrame(window.top ?? window, name);
+}
+
+function hasFrame(frames: Window, name: string): boolean {
+  return Array.from({ length: frames.length }, (_, at) => frames[at]).some((frame) => {
+    try {
+      return frame !== undefined && (frame.name === name || hasFrame(frame, name));
+    } catch {
+      // Another site's frame tells nobody its name.
+      return false;
+    }
+  });
+}
+
+/** Other sites open in the system's browser. A page without an address of its own belongs to whoever has made it. */
+function isOwn(address: string): boolean {
+  if (!URL.canParse(address, document.baseURI)) return false;
+  const { protocol, hostname } = new URL(address, document.baseURI);
+  const own = location.hostname || new URL(document.baseURI).hostname;
+  return ['about:', 'blob:'].includes(protocol) || (/^https?:$/.test(protocol) && hostname === own);
+}
