@@ -51,7 +51,10 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
 }
 
 /** Listens behind every listener of the page, however late that one came. */
-export function afterPage<K extends keyof WindowEventMap>(type: K, act: (event: WindowEventMap[K]) => void): void {
+export function afterPage<K extends keyof WindowEventMap>(
+  type: K,
+  act: (event: WindowEventMap[K]) => void,
+): void {
   const last = (event: WindowEventMap[K]) => {
     if (!event.defaultPrevented) act(event);
   };

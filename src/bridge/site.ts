@@ -30,11 +30,13 @@ export function guardSite(): void {
  */
 export function openWithoutBars(): void {
   const openWindow = window.open.bind(window);
+  /** Where the site's own window is, so that nothing is seen to move. */
+  const bare = () => `popup,left=${screenX},top=${screenY},width=${innerWidth},height=${innerHeight}`;
 
   const openBeside: typeof window.open = (address = '', name = '_blank', features = '') => {
     if (!isPlaceBeside(name) || !isOwn(String(address))) return openWindow(address, name, features);
-    if (!/\bno(opener|referrer)\b/.test(features)) return openWindow(address, name, `popup,${features}`);
-    const opened = openWindow('', name, 'popup');
+    if (!/\bno(opener|referrer)\b/.test(features)) return openWindow(address, name, bare());
+    const opened = openWindow('', name, bare());
     if (!opened) return null;
     opened.opener = null;
     opened.location.href = new URL(address, document.baseURI).href;
@@ -60,7 +62,7 @@ export function openWithoutBars(): void {
     const address = button?.getAttribute('formaction') ?? form.getAttribute('action') ?? '';
     if (!isPlaceBeside(target) || !isOwn(address)) return;
     const name = target.toLowerCase() === '_blank' ? `beside ${Math.random()}` : target;
-    openWindow('', name, 'popup');
+    openWindow('', name, bare());
     owner.setAttribute(attribute, name);
     setTimeout(() => owner.setAttribute(attribute, target));
   };

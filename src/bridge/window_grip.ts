@@ -6,6 +6,8 @@
  * opts out with `data-window-drag="no"`. The window's edges resize it without any mark.
  */
 
+import { EDGE_WIDTH, hasEdges } from '../rules/window_edges';
+
 const NEVER_DRAGS = 'a, button, input, select, textarea, [role="button"], [data-window-drag="no"]';
 /** A press that moves less is a click with an unsteady hand. */
 const MOVE_FROM = 3;
@@ -49,10 +51,10 @@ function isTitleBar({ target, clientX, clientY }: MouseEvent): boolean {
 
 /** Each edge's place and size; a corner is wider, being harder to hit. */
 const EDGES: Record<Exclude<Grip, ''>, string> = {
-  n: 'top:0;left:0;right:0;height:4px',
-  s: 'bottom:0;left:0;right:0;height:4px',
-  w: 'top:0;bottom:0;left:0;width:4px',
-  e: 'top:0;bottom:0;right:0;width:4px',
+  n: `top:0;left:0;right:0;height:${EDGE_WIDTH}px`,
+  s: `bottom:0;left:0;right:0;height:${EDGE_WIDTH}px`,
+  w: `top:0;bottom:0;left:0;width:${EDGE_WIDTH}px`,
+  e: `top:0;bottom:0;right:0;width:${EDGE_WIDTH}px`,
   nw: 'top:0;left:0;width:8px;height:8px',
   ne: 'top:0;right:0;width:8px;height:8px',
   sw: 'bottom:0;left:0;width:8px;height:8px',
@@ -70,9 +72,8 @@ function addEdges(controls: WindowControls): void {
     });
     edges.append(edge);
   }
-  // A window that fills the screen has no edge to take.
   const update = () => {
-    edges.hidden = outerWidth >= screen.availWidth && outerHeight >= screen.availHeight;
+    edges.hidden = !hasEdges();
   };
   addEventListener('resize', update);
   update();

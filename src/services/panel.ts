@@ -9,7 +9,7 @@ import {
 } from '../class/panel/groups';
 import { installCommand } from '../class/panel/install_command';
 import { stopWatchingLoads, watchLoads } from '../class/panel/loads';
-import { openPanel } from '../class/panel/open_panel';
+import { cancelOpening, openPanel } from '../class/panel/open_panel';
 import { exportPanels, importPanels } from '../class/panel/panel_file';
 import {
   addInstalledPanel,
@@ -81,6 +81,11 @@ export class Panel extends ServiceBase {
   /** Shows the panel's web console over this part of the window, logged in. */
   static open(id: string, bounds?: ConsoleBounds) {
     return answer(() => openPanel(id, bounds));
+  }
+
+  /** For a panel that takes too long; `open` then fails. */
+  static cancelOpen(id: string) {
+    return answer(() => cancelOpening(id));
   }
 
   /** What these panels answer then comes on `panel_loads`, again and again. */

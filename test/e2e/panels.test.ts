@@ -177,6 +177,24 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
   await expect.poll(windows).toHaveLength(1);
 });
 
+test('whoever tires of waiting for a panel calls it off, and may ask again', async () => {
+  const server = await start();
+  await save('慢', server);
+  await button('刷新').click();
+  server.answers.tmpUrl = () => new Promise(() => {});
+  const open = card('慢').getByRole('button', { name: '打开面板' });
+  await open.click();
+  await card('慢').getByRole('button', { name: '取消' }).click();
+  await open.waitFor();
+  server.answers = {};
+  await open.click();
+  await openTabs().waitFor();
+  // Nobody needs to hear of what they have done themselves.
+  expect(await page.getByText('已取消打开面板').count()).toBe(0);
+  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await expect.poll(windows).toHaveLength(1);
+});
+
 test('whatever a console opens beside itself stands in a tab of its own, and knows the login', async () => {
   const ways = `<a id="link" href="/link" target="_blank"></a>
     <form action="/form" method="post" target="_blank"><input name="name" value="value"></form>
@@ -218,7 +236,7 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
     await page.locator('#kv-header').getByText(`${server.url}/`, { exact: true }).waitFor();
     await expect.poll(focusedTitle).not.toBe('Kelvo终端');
     await program.display.run('xdotool', 'key', key);
-    await expect.poll(() => asked.splice(0), key).toEqual([request]);
+    await expect.poll(() => asked.splice(0), { message: key }).toEqual([request]);
     const place = address.startsWith('/') ? server.url + address : address;
     await page.locator('#kv-header').getByText(place, { exact: true }).waitFor();
     await expect.poll(windows).toHaveLength(2);
@@ -253,6 +271,39 @@ test('a console with unsaved work closes only when the person says so, and Contr
     await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
     await expect.poll(() => openTabs().count()).toBe(left);
   }
+  await expect.poll(windows).toHaveLength(1);
+});
+
+test('a console leaves the edges to the window, and follows its size, also after a reload', async () => {
+  await save('北京', await start());
+  await page.reload();
+  await screen('面板').click();
+  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await expect.poll(windows).toHaveLength(2);
+  const places = async () =>
+    (await program.display.run('wmctrl', '-lG')).split('\n').map((line) => {
+      const [x = 0, y = 0, width = 0, height = 0] = line.split(/\s+/).slice(2, 6).map(Number);
+      return { right: x + width, bottom: y + height };
+    });
+  // The window that has filled the screen has its edges again.
+  const screenEdge = await page.evaluate(() => window.screen.availWidth);
+  await button('最大化').click();
+  await expect
+    .poll(places)
+    .toEqual([
+      expect.objectContaining({ right: screenEdge }),
+      expect.objectContaining({ right: screenEdge }),
+    ]);
+  await page.locator('#kv-header').getByRole('button').nth(-2).click();
+  await expect.poll(async () => (await places())[0]?.right).toBeLessThan(screenEdge);
+  const [{ right, bottom } = { right: 0, bottom: 0 }] = await places();
+  const xdotool = (...args: (string | number)[]) => program.display.run('xdotool', ...args.map(String));
+  await xdotool('mousemove', right - 2, bottom - 2, 'mousedown', 1);
+  for (const way of [20, 40, 60]) await xdotool('mousemove', right - way, bottom - way);
+  await xdotool('mouseup', 1, 'mousemove', 1919, 1079);
+  const smaller = { right: right - 58, bottom: bottom - 58 };
+  await expect.poll(places).toEqual([smaller, { right: smaller.right - 4, bottom: smaller.bottom - 4 }]);
+  await openTabs().getByRole('button', { name: '关闭' }).click();
   await expect.poll(windows).toHaveLength(1);
 });
 

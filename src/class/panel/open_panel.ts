@@ -1,5 +1,6 @@
 import { newId, requireHandle } from '../../common/common';
-import type { ConsoleBounds, OpenedPanel } from '../../types/panel';
+import { Refusal } from '../../common/errors';
+import type { ConsoleBounds, OpenedPanel, SavedPanel } from '../../types/panel';
 import { readProxy } from '../proxy/saved_proxies';
 import { clientOf, savedCertificate } from './clients';
 import { consoleRoad } from './console_road';
@@ -7,11 +8,19 @@ import { panelConsoles } from './consoles';
 import { PanelRequestError } from './errors';
 import { getPanel } from './panels';
 
+/** By the panel's id, for those that wait for their panel. */
+const waiting = new Map<string, AbortController>();
+
+/** Nobody waits for this panel any more. */
+export function cancelOpening(id: string): void {
+  waiting.get(id)?.abort(new Refusal('已取消打开面板'));
+}
+
 /** Has the panel log the person in, once, and opens a console on what it then shows. */
 export async function openPanel(id: string, bounds: ConsoleBounds | undefined): Promise<OpenedPanel> {
   const panel = getPanel(id);
   const { page } = panelConsoles();
-  const path = await clientOf(panel).request('tmpUrl');
+  const path = await askForLogin(panel);
   if (typeof path !== 'string' || !path.startsWith('/'))
     throw new PanelRequestError('面板登录地址无效', 'PANEL_INVALID_RESPONSE');
   const url = panel.url + path;
@@ -23,4 +32,14 @@ export async function openPanel(id: string, bounds: ConsoleBounds | undefined): 
   const dial = consoleRoad(new URL(url), () => certificates.known() || certificate, proxy);
   await panelConsoles().open(key, { address: url, bounds, dial }, page);
   return { id, key, url };
+}
+
+async function askForLogin(panel: SavedPanel): Promise<unknown> {
+  const canceling = new AbortController();
+  waiting.set(panel.id, canceling);
+  try {
+    return await clientOf(panel).request('tmpUrl', canceling.signal);
+  } finally {
+    if (waiting.get(panel.id) === canceling) waiting.delete(panel.id);
+  }
 }

@@ -52,8 +52,10 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
 export interface Target {
   targetId: string;
   url: string;
-  /** The page that has opened it. */
+  /** The page that has opened it; missing where the person has told the browser to. */
   openerId?: string;
+  /** Pages that share what they store have the same. */
+  browserContextId?: string;
 }
 
 interface Attached {

@@ -20,6 +20,9 @@ const PREFERENCES = {
   performance_tuning: { high_efficiency_mode: { state: 0 }, battery_saver_mode: { state: 0 } },
 };
 
+/** Without a toolbar the browser's note about a download hangs half outside the window. */
+const NO_NOTES = { download_bubble: { partial_view_enabled: false } };
+
 /** A site without TLS is shown as it is: asked for one with TLS, our proxy would say yes whether or not it is there. */
 const AS_ADDRESSED = {
   https_upgrades: { policy: { upgrades_enabled: false } },
@@ -57,7 +60,10 @@ export function prepareViewFolder(profile: string, number: number, proxyPort: nu
   // An earlier view of this run had the same.
   if (existsSync(preferences)) return folder;
   try {
-    writeFileSync(preferences, JSON.stringify({ ...PREFERENCES, ...AS_ADDRESSED, proxy, webrtc }));
+    writeFileSync(
+      preferences,
+      JSON.stringify({ ...PREFERENCES, ...AS_ADDRESSED, ...NO_NOTES, proxy, webrtc }),
+    );
   } catch (error) {
     rmSync(preferences, { force: true });
     throw error;

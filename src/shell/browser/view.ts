@@ -44,6 +44,7 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
 /** A site in a browser window that lies over the program's. */
 export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   readonly closed: Promise<void>;
+  isShown = false;
 
   constructor(
     private readonly page: DevToolsSession,
@@ -70,10 +71,12 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   }
 
   show(): void {
+    this.isShown = true;
     this.system.show();
   }
 
   hide(): void {
+    this.isShown = false;
     this.system.hide();
   }
 

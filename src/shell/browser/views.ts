@@ -47,7 +47,10 @@ interface OpenView {
 export class BrowserViews {
   private readonly awaited = new Map<string, (page: DevToolsSession) => void>();
   private readonly taken = new Set<number>();
+  /** By the ids of their pages. */
   private readonly open = new Map<string, OpenView>();
+  /** By which the browser tells where a page keeps what it stores. */
+  private readonly stores = new WeakMap<DevToolsSession, string | undefined>();
   private proxy: Promise<ViewProxy> | undefined;
 
   constructor(
@@ -58,7 +61,8 @@ export class BrowserViews {
   /** Whether this page, which has just opened, is one that was asked for, or a view's. */
   readonly take = (page: DevToolsSession, target: Target): boolean => {
     const title = [...this.awaited.keys()].find((one) => target.url.includes(one));
-    const opener = this.open.get(target.openerId ?? '');
+    this.stores.set(page, target.browserContextId);
+    const opener = this.open.get(target.openerId ?? '') ?? this.findShown(target);
     if (title) {
       this.awaited.get(title)?.(page);
       this.awaited.delete(title);
@@ -86,7 +90,7 @@ export class BrowserViews {
     try {
       const prepared = opened.then((one) => prepareView(one, login));
       const putting = this.put(site, { title }, prepared, limit, bounds ?? whole);
-      openFurtherWindow(this.profile, folder, `data:text/html,${title}`);
+      openFurtherWindow(this.profile, folder, waitingPage(title));
       const view = await putting;
       void view.open(address);
       return view;
@@ -146,8 +150,15 @@ export class BrowserViews {
     if (!URL.canParse(url)) return;
     // Once more, in a window that can stand here.
     const expression = `open(${JSON.stringify(url)}, '_blank', 'noopener')`;
-    if (isOf(site, url)) void opener.page.attempt('Runtime.evaluate', { expression, userGesture: true });
+    const openAgain = () => void opener.page.attempt('Runtime.evaluate', { expression, userGesture: true });
+    if (isOf(site, url)) page.once('closed', openAgain);
     else if (/^https?:/.test(url)) this.openOutside(url);
+  }
+
+  /** The view in which the person has told the browser to open this page. */
+  private findShown({ browserContextId }: Target): OpenView | undefined {
+    const isIt = ({ page, view }: OpenView) => view.isShown && this.stores.get(page) === browserContextId;
+    return [...this.open.values()].find(isIt);
   }
 
   private await(title: string, signal: AbortSignal): Promise<DevToolsSession> {
@@ -167,6 +178,16 @@ export class BrowserViews {
     this.taken.add(number);
     return number;
   }
+}
+
+/** Until the site answers. Its window is known by the title. */
+function waitingPage(title: string): string {
+  const style = `:root { color-scheme: light dark }
+    body { display: grid; place-content: center; height: 100vh; margin: 0 }
+    i { width: 32px; height: 32px; border: 3px solid #7873e5; border-right-color: #0000; border-radius: 50%;
+      animation: turn 1s linear infinite }
+    @keyframes turn { to { rotate: 1turn } }`;
+  return `data:text/html,<title>${title}</title>${encodeURIComponent(`<style>${style}</style><i></i>`)}`;
 }
 
 /** Other sites have no place here. A page without an address belongs to whoever has made it. */

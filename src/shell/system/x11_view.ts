@@ -63,9 +63,12 @@ export class X11View implements SystemView {
       if (name === 'ConfigureNotify') view.kept.check(event);
       if (name !== 'DestroyNotify') return;
       stop();
+      taken.delete(id);
       view.dialogs.stop();
       onGone(view);
     });
+    // One that a site has opened may have been shown before we knew of it.
+    void view.disappear();
     const [corner] = await Promise.all([
       parent.readCorner(),
       takeFrameAway(display, view.id),
@@ -157,6 +160,9 @@ export class X11View implements SystemView {
   }
 }
 
+/** Of several that wait for the browser's next window, each gets its own. */
+const taken = new Set<number>();
+
 type IsWanted = (window: number) => Promise<boolean>;
 
 const isCalled =
@@ -196,8 +202,12 @@ function findWindow(
     };
     signal.addEventListener('abort', giveUp);
     const look = async (window: number) => {
-      const [hints, isWanted] = await Promise.all([display.property(window, '_MOTIF_WM_HINTS'), isIt(window)]);
-      if (!hints || !isWanted) return;
+      const [hints, isWanted] = await Promise.all([
+        display.property(window, '_MOTIF_WM_HINTS'),
+        isIt(window),
+      ]);
+      if (!hints || !isWanted || taken.has(window)) return;
+      taken.add(window);
       end();
       resolve(window);
     };
