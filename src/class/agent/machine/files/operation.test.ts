@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   chmodSync,
   linkSync,
   mkdirSync,
@@ -12,6 +13,7 @@ import { describe, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { sha256 } from '../../../local_file/digest';
+import { deleteLeftRows } from '../../records/run_deletion';
 import type { NativeFileToolName } from './operation';
 
 const { target, store, at, context, prepare, names, text, carryOut } = nativeFiles();
@@ -238,6 +240,17 @@ describe('a change', () => {
     writeFileSync(at('copy'), 'old');
     renameSync(at('copy'), at(backupOf(changeId)));
   }
+
+  test('loses its copy with its record, unless somebody has changed that', async () => {
+    writeFileSync(at('other'), 'old');
+    const changeId = changeOf(await carryOut('local_file_write_atomic', writeOf('new')));
+    const other = changeOf(await carryOut('local_file_write_atomic', { ...writeOf('new'), path: 'other' }));
+    appendFileSync(at(backupOf(other)), ' and mine');
+    expect(names()).toContain(backupOf(changeId));
+    await deleteLeftRows();
+    expect(store.list()).toEqual([]);
+    expect(names()).toEqual([backupOf(other), 'notes', 'other']);
+  });
 
   test('a new file is empty, for its owner alone, and is never taken back', async () => {
     const call = context();
