@@ -1,9 +1,17 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { improvise, ModelService, type ModelToolCall } from '../peers/model_service';
+import { improvise, type ModelQuestion, ModelService, type ModelToolCall } from '../peers/model_service';
 import { commandsWith, longSleep } from '../peers/processes';
 import { until } from '../peers/until';
 import { saveAgentWork } from './agent_work';
@@ -39,9 +47,15 @@ const allow = () => button('允许一次').click();
 const at = (name: string) => join(home, name);
 
 /** Gives the agent the task, and its model the calls of each of its answers. */
-async function send(text: string, ...answers: ModelToolCall[][]): Promise<void> {
+async function send(
+  text: string,
+  ...answers: (ModelToolCall[] | ((question: ModelQuestion) => ModelToolCall[]))[]
+): Promise<void> {
+  const scripted = answers.map((calls) => (question: ModelQuestion) => ({
+    toolCalls: typeof calls === 'function' ? calls(question) : calls,
+  }));
   model.script.length = 0;
-  model.script.push(improvise, ...answers.map((toolCalls) => ({ toolCalls })), { text: `${text}: done` });
+  model.script.push(improvise, ...scripted, { text: `${text}: done` });
   await task().fill(text);
   await program.page.keyboard.press('Enter');
 }
@@ -89,6 +103,42 @@ test('it reads, asks, writes a file and runs a command, and none of their words 
   for (const name of readdirSync(folder).filter((file) => file.startsWith('agent.db')))
     for (const word of ['plums', 'cherries', 'CHERRIES', 'tr a-z'])
       expect(readFileSync(join(folder, name)).includes(word), `${word} in ${name}`).toBe(false);
+});
+
+test('a yes is for the very file that was asked about, and a change can be taken back', async () => {
+  mkdirSync(at('kitchen'));
+  const [path, expectedSha256] = [at('kitchen/menu'), createHash('sha256').update('pears').digest('hex')];
+  const write = { name: 'local_file_write_atomic', arguments: { path, expectedSha256, content: 'figs' } };
+  writeFileSync(path, 'pears');
+  await chooseBash();
+  await send('menu', [write]);
+  await button('允许一次').waitFor();
+  // As an editor saves: a new file with the same text.
+  writeFileSync(at('saved'), 'pears');
+  renameSync(at('saved'), path);
+  await allow();
+  await shows('文件在你确认之前已被其他程序更改');
+  await button('需要你的确认').click();
+  await button('拒绝').click();
+  await shows('menu: done');
+  expect(readFileSync(path, 'utf8')).toBe('pears');
+  expect(readdirSync(at('kitchen'))).toEqual(['menu']);
+
+  const rollBack = ({ text }: ModelQuestion) => {
+    const [, changeId = ''] = /"changeId":\s*"([0-9a-f]{48})"/.exec(text) ?? [];
+    return [{ name: 'local_file_rollback', arguments: { changeId } }];
+  };
+  const remove = { name: 'local_file_delete', arguments: { path, expectedSha256, mode: 'trash' } };
+  await send('order', [write], rollBack, [remove]);
+  for (const text of ['figs', 'pears']) {
+    await allow();
+    await until(() => expect(readFileSync(path, 'utf8')).toBe(text));
+  }
+  await allow();
+  await shows('order: done');
+  expect(existsSync(path)).toBe(false);
+  const [trashed = ''] = readdirSync(at('.local/share/Trash/files'));
+  expect(readFileSync(at(`.local/share/Trash/files/${trashed}`), 'utf8')).toBe('pears');
 });
 
 test('with the permission go the command that runs and the write behind it, and the run says why', async () => {
