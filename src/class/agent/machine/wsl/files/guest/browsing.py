@@ -1,0 +1,168 @@
+"""Looks at files and folders, and changes nothing."""
+
+import base64
+import posixpath
+
+from inspection import kind_of, text_of
+from pinned_folder import FileFailure, Pin, error_code, folder_version, require
+from reading import MAX_WHOLE_BYTES, digest_of, file_version, read_at, sensitive
+
+MAX_SCANNED = 10000
+MAX_FAILURES = 20
+MAX_SEARCHED_FILE_BYTES = 2 * 1024 * 1024
+MAX_SEARCHED_BYTES = 32 * 1024 * 1024
+# They hold copies of what is found elsewhere, and much that nobody wrote here.
+SKIPPED_NAMES = (".git", "node_modules")
+# On both sides of what was found. The host finds secrets by what stands around them, before it cuts it short.
+CONTEXT_LENGTH = 4096
+
+
+def read_operation(folder, name, path, operation, request, found):
+    operations = {"stat": describe, "read": read_page, "list": list_folder, "search": search}
+    result = operations[operation](folder, name, path, request, found)
+    return dict(result, path=path, version=found["pathVersion"])
+
+
+def describe(folder, name, path, request, found):
+    result = {field: found[field] for field in ("kind", "sizeBytes", "modifiedAt")}
+    is_short = found["kind"] == "file" and found["sizeBytes"] <= MAX_WHOLE_BYTES
+    if is_short and not sensitive(path) and folder.look(name).st_nlink == 1:
+        status, data = read_at(folder, name, whole=True)
+        require(file_version(path, status) == found["pathVersion"])
+        result["sha256"] = digest_of(data)
+    return result
+
+
+def read_page(folder, name, path, request, found):
+    offset, limit = request["offset"], request["limit"]
+    status, data = read_at(folder, name, offset, limit)
+    require(file_version(path, status) == found["pathVersion"])
+    text = base64.b64encode(data).decode()
+    return {"bytesBase64": text, "offset": offset, "limit": limit, "sizeBytes": status.st_size}
+
+
+def pin_found(path, found):
+    folder = Pin(path)
+    if folder_version(path, folder.status) == found["pathVersion"]:
+        return folder
+    folder.close()
+    raise FileFailure()
+
+
+def list_folder(_, name, path, request, found):
+    offset, limit = request["offset"], request["limit"]
+    entries = []
+    truncated = False
+    with pin_found(path, found) as folder:
+        for index, entry in enumerate(folder.names()):
+            truncated = len(entries) == limit
+            if truncated:
+                break
+            if index >= offset:
+                status = folder.look(entry)
+                entry_path = posixpath.join(path, entry)
+                facts = {"sizeBytes": status.st_size, "kind": kind_of(status)}
+                entries.append(dict(facts, name=entry, path=entry_path))
+        folder.check()
+    return {"entries": entries, "offset": offset, "nextOffset": offset + len(entries), "truncated": truncated}
+
+
+def search(_, name, path, request, found):
+    run = Search(request)
+    run.search_tree(path, found)
+    return {
+        "mode": request["mode"],
+        "query": request["query"],
+        "matches": run.matches,
+        "scanned": run.scanned,
+        "skipped": run.skipped,
+        "truncated": run.truncated,
+        "partial": bool(run.failures),
+        "failures": run.failures,
+    }
+
+
+class Search:
+    def __init__(self, request):
+        self.query = request["query"]
+        self.is_for_names = request["mode"] == "name"
+        self.limit = request["limit"]
+        self.max_depth = request["maxDepth"]
+        self.matches = []
+        self.failures = []
+        self.folders = []
+        self.scanned = 0
+        self.skipped = 0
+        self.bytes_read = 0
+        # Once it is, nothing more is looked for.
+        self.truncated = False
+
+    def search_tree(self, root, found):
+        self.folders.append((root, 0))
+        while self.folders and not self.truncated:
+            path, depth = self.folders.pop()
+            try:
+                with Pin(path) if depth else pin_found(path, found) as folder:
+                    self.search_folder(folder, depth)
+                    folder.check()
+            except (OSError, FileFailure) as error:
+                self.note_failure(path, error_code(error))
+
+    def note_failure(self, path, code):
+        require(code != "LOCAL_AGENT_RESULT_UNKNOWN", code)
+        self.failures.append({"path": path, "code": code})
+        self.truncated = self.truncated or len(self.failures) == MAX_FAILURES
+
+    def search_folder(self, folder, depth):
+        for name in folder.names():
+            if self.scanned == MAX_SCANNED:
+                self.truncated = True
+            if self.truncated:
+                return
+            self.scanned += 1
+            self.search_entry(folder, name, depth)
+
+    def search_entry(self, folder, name, depth):
+        path = posixpath.join(folder.path, name)
+        status = folder.look(name)
+        kind = kind_of(status)
+        is_plain = kind == "directory" or (kind == "file" and status.st_nlink == 1)
+        if not is_plain or sensitive(path) or name in SKIPPED_NAMES:
+            self.skipped += 1
+            return
+        if kind == "directory":
+            if depth + 1 < self.max_depth:
+                self.folders.append((path, depth + 1))
+            else:
+                self.skipped += 1
+        if self.is_for_names:
+            if self.query in name:
+                self.add(path, None, None)
+        elif kind == "file":
+            self.search_file(folder, name, path, status.st_size)
+
+    def search_file(self, folder, name, path, size):
+        if size > MAX_SEARCHED_FILE_BYTES:
+            self.skipped += 1
+            return
+        self.bytes_read += size
+        if self.bytes_read > MAX_SEARCHED_BYTES:
+            self.truncated = True
+            return
+        _, data = read_at(folder, name, limit=MAX_SEARCHED_FILE_BYTES)
+        text = text_of(data)
+        if text is None:
+            self.skipped += 1
+            return
+        if self.query not in text:
+            return
+        for number, line in enumerate(text.splitlines(), 1):
+            start = line.find(self.query)
+            if start >= 0:
+                self.add(path, number, line[max(0, start - CONTEXT_LENGTH) : start + CONTEXT_LENGTH])
+            if self.truncated:
+                return
+
+    def add(self, path, line, preview):
+        self.matches.append({"path": path, "line": line, "preview": preview})
+        self.truncated = len(self.matches) == self.limit

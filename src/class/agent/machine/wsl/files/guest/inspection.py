@@ -1,0 +1,94 @@
+"""What an operation is about to work on. It is told before anybody approves, and compared with that afterwards."""
+
+import stat
+
+from pinned_folder import folder_version, require
+from reading import digest_of, file_version, read_at, read_path, sensitive
+
+FOR_FOLDERS = ("list", "search")
+REPLACING = ("write_atomic", "delete", "rollback")
+FOR_FILES = ("read",) + REPLACING
+# They tell the names of secrets, but nothing that these hold.
+FOR_SECRETS = ("stat", "list")
+
+
+def kind_of(status):
+    if stat.S_ISREG(status.st_mode):
+        return "file"
+    if stat.S_ISDIR(status.st_mode):
+        return "directory"
+    return "symlink" if stat.S_ISLNK(status.st_mode) else "other"
+
+
+def inspect(folder, name, path, operation, request):
+    status = find(folder, name, operation)
+    kind = kind_of(status) if status else "missing"
+    require(kind in ("file", "directory", "missing"), "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
+    require(operation != "create" or kind == "missing")
+    require(operation not in FOR_FOLDERS or kind == "directory", "LOCAL_AGENT_DIRECTORY_INVALID")
+    require(operation not in FOR_FILES or kind == "file", "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
+    require(operation != "read" or status.st_nlink == 1, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
+    require(operation in FOR_SECRETS or not sensitive(path), "LOCAL_AGENT_DIRECTORY_INVALID")
+    found = {
+        "path": path,
+        "parentIdentity": folder_version(folder.path, folder.status),
+        "pathVersion": path_version(path, status),
+        "kind": kind,
+        "sizeBytes": status.st_size if status else 0,
+        "modifiedAt": status.st_mtime_ns // 1000000 if status else 0,
+    }
+    for field in ("pathVersion", "parentIdentity"):
+        require(request.get(field, found[field]) == found[field])
+    if operation in REPLACING:
+        inspect_replaced(folder, name, path, operation, dict(request, pathVersion=found["pathVersion"]))
+    folder.check()
+    return found
+
+
+def find(folder, name, operation):
+    try:
+        return folder.look(name)
+    except FileNotFoundError:
+        if operation != "create":
+            raise
+        return None
+
+
+def path_version(path, status):
+    if status is None:
+        return "missing"
+    return (folder_version if stat.S_ISDIR(status.st_mode) else file_version)(path, status)
+
+
+def inspect_replaced(folder, name, path, operation, request):
+    status, data = read_expected(folder, name, path, request)
+    require(request.get("expectedVersion", request["pathVersion"]) == request["pathVersion"])
+    require(status.st_mode & 0o222, "LOCAL_AGENT_PERMISSION_DENIED")
+    if operation == "write_atomic":
+        require(text_of(data) is not None, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
+    if operation == "rollback":
+        read_backup(request)
+
+
+def read_expected(folder, name, path, request):
+    """The file, when it is the one that was approved."""
+    status, data = read_at(folder, name, whole=True)
+    require(file_version(path, status) == request["pathVersion"])
+    require(digest_of(data) == request["expectedSha256"])
+    return status, data
+
+
+def read_backup(request):
+    path = request["backupPath"]
+    status, data = read_path(path)
+    require(file_version(path, status) == request["backupVersion"])
+    require(digest_of(data) == request["originalSha256"])
+    return data
+
+
+def text_of(data):
+    """None for what is no text."""
+    try:
+        return None if b"\0" in data else data.decode()
+    except UnicodeDecodeError:
+        return None

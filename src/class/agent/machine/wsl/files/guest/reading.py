@@ -1,0 +1,81 @@
+"""What files hold, and only of the very file that was looked at."""
+
+import hashlib
+import os
+import posixpath
+import re
+import stat
+
+from pinned_folder import Pin, fingerprint, node_of, require, valid_path
+
+PIECE_BYTES = 65536
+# Of files that are changed: these are read whole before and after it.
+MAX_WHOLE_BYTES = 65536
+MAX_FILE_BYTES = 2**40
+
+SENSITIVE_FILES = ("/etc/shadow", "/etc/gshadow", "/etc/sudoers")
+SENSITIVE_NAME = re.compile(
+    r"\.env(\..*)?"
+    r"|\.netrc|\.npmrc|\.pypirc|credentials"
+    r"|id_(rsa|dsa|ecdsa|ed25519)"
+    r"|.*(_key|privatekey|privkey|\.pem|\.key|\.p12|\.pfx)",
+    re.DOTALL,
+)
+SENSITIVE_FOLDERS = {".ssh", ".aws", ".kube", ".gnupg", ".docker", "credentials", "private", "secrets"}
+
+
+def sensitive(path):
+    """The host goes by the same rule."""
+    path = path.replace("\\", "/").lower()
+    names = path.split("/")
+    is_secret = SENSITIVE_NAME.fullmatch(names[-1]) or SENSITIVE_FOLDERS.intersection(names)
+    return path in SENSITIVE_FILES or bool(is_secret)
+
+
+def digest_of(data):
+    return hashlib.sha256(data).hexdigest()
+
+
+def state_of(status):
+    return node_of(status) + (status.st_size, status.st_mtime_ns, status.st_ctime_ns, status.st_nlink)
+
+
+def file_version(path, status):
+    return fingerprint(path, *state_of(status)[:-1])
+
+
+def read_at(folder, name, offset=0, limit=MAX_WHOLE_BYTES, whole=False):
+    """The file's status and a part of it, when nobody has changed or replaced it meanwhile."""
+    folder.check()
+    before = folder.look(name)
+    require(stat.S_ISREG(before.st_mode))
+    handle = os.open(name, os.O_RDONLY | os.O_NOFOLLOW | os.O_NONBLOCK, dir_fd=folder.handle)
+    try:
+        opened = os.fstat(handle)
+        require(state_of(opened) == state_of(before))
+        is_supported = opened.st_nlink == 1 and opened.st_size <= (MAX_WHOLE_BYTES if whole else MAX_FILE_BYTES)
+        require(is_supported, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
+        length = max(0, opened.st_size - offset)
+        data = read_bytes(handle, offset, length if whole else min(length, limit))
+        require(state_of(os.fstat(handle)) == state_of(opened))
+        require(state_of(folder.look(name)) == state_of(before))
+        folder.check()
+    finally:
+        os.close(handle)
+    return opened, data
+
+
+def read_bytes(handle, offset, length):
+    data = bytearray()
+    while len(data) < length:
+        piece = os.pread(handle, min(PIECE_BYTES, length - len(data)), offset + len(data))
+        require(piece)
+        data += piece
+    return bytes(data)
+
+
+def read_path(path):
+    """A whole file that isn't what the work is about."""
+    require(not sensitive(valid_path(path)), "LOCAL_AGENT_DIRECTORY_INVALID")
+    with Pin(posixpath.dirname(path)) as folder:
+        return read_at(folder, posixpath.basename(path), whole=True)
