@@ -23,11 +23,13 @@ export async function removeBackups(runIds: string[]): Promise<void> {
     .all();
   const silent = new Set<string>();
   for (const change of changes) {
+    const facts = readFacts(change);
     const folder = dirname(change.backupPath);
-    if (silent.has(folder)) continue;
+    // Those in a distribution aren't files of this system.
+    if (facts?.kind !== 'native-file' || silent.has(folder)) continue;
     try {
       const copy = await BoundNode.look(change.backupPath, signal);
-      const isOwn = copy.info && copy.version === readFacts(change)?.backupVersion;
+      const isOwn = copy.info && copy.version === facts.backupVersion;
       if (isOwn) await removeLocalTarget(copy.path, copy.identity, signal);
     } catch (error) {
       // It stays: whoever deletes the history of a run isn't kept from it by a drive that has gone.

@@ -4,28 +4,21 @@ import type {
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../../../types/local_profile';
-import { LocalFileError, localFileErrorCode } from '../../../local/path';
-import { sha256 } from '../../../local_file/digest';
+import { localFileErrorCode } from '../../../local/path';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
-import { redactAgentText } from '../../policy/redaction';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { decodeUtf8Page } from '../../tools/utf8_page';
 import { hostPlatform, pathsOf } from '../host';
-import { requireInteger } from '../request';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
-import { MAX_WHOLE_BYTES, readPart, readWhole } from './reading';
-
-const MAX_LISTING_OFFSET = 10_000;
-const MAX_FILE_OFFSET = 2 ** 40;
+import { readPart, readWhole } from './reading';
+import { listRequest, MAX_WHOLE_BYTES, readRequest, statRequest } from './requests';
+import { showPage } from './shown_text';
 
 export const listTool: FileTool = {
-  fields: ['offset', 'limit'],
+  ...listRequest,
   takes: 'folder',
-  takesSensitive: true,
   async prepare({ node }, given) {
-    const offset = requireInteger(given.offset ?? 0, 0, MAX_LISTING_OFFSET);
-    const limit = requireInteger(given.limit ?? 200, 1, 500);
+    const { offset, limit } = listRequest.read(given);
     return {
       arguments: { offset, limit },
       async run({ signal }) {
@@ -87,9 +80,8 @@ function kindOf(info: LocalSearchNodeInfo): 'symlink' | 'directory' | 'file' | '
 }
 
 export const statTool: FileTool = {
-  fields: [],
+  ...statRequest,
   takes: 'file or folder',
-  takesSensitive: true,
   async prepare({ node }) {
     return {
       arguments: {},
@@ -126,11 +118,10 @@ async function digestOf(node: BoundNode, signal: AbortSignal): Promise<string | 
 }
 
 export const readTool: FileTool = {
-  fields: ['offset', 'limit'],
+  ...readRequest,
   takes: 'file',
   async prepare({ node }, given) {
-    const offset = requireInteger(given.offset ?? 0, 0, MAX_FILE_OFFSET);
-    const limit = requireInteger(given.limit ?? 16_000, 1, 65_536);
+    const { offset, limit } = readRequest.read(given);
     return {
       arguments: { offset, limit },
       async run({ signal }) {
@@ -138,26 +129,8 @@ export const readTool: FileTool = {
         const sizeBytes = Number(node.present.size);
         const length = Math.min(limit, Math.max(0, sizeBytes - offset));
         const bytes = await readPart(node, { offset, length }, signal);
-        const { content, bytesConsumed: bytesRead } = decode(bytes);
-        const nextOffset = offset + bytesRead;
-        const data = {
-          ...{ path, version, content: redactAgentText(content), encoding: 'utf8' },
-          ...{ offset, limit, nextOffset, bytesRead, sizeBytes, eof: nextOffset >= sizeBytes },
-        };
-        const isWhole = offset === 0 && bytesRead === sizeBytes;
-        return { ok: true, data: isWhole ? { ...data, sha256: sha256(bytes) } : data };
+        return { ok: true, data: showPage({ path, version, bytes, offset, limit, sizeBytes }) };
       },
     };
   },
 };
-
-function decode(bytes: Buffer) {
-  if (bytes.includes(0)) throw noText();
-  try {
-    return decodeUtf8Page(bytes);
-  } catch {
-    throw noText();
-  }
-}
-
-const noText = () => new LocalFileError('LOCAL_TEXT_ENCODING_UNSUPPORTED');

@@ -1,15 +1,15 @@
-/** What a change of a file of this machine is known by later, when somebody wants to take it back. */
+/** What a change of a file is known by later, when somebody wants to take it back. */
 import { hasExactKeys, isPlainRecord } from '../../../../rules/records';
 import { sha256 } from '../../../local_file/digest';
 import { parseJson } from '../../../parse_json';
-import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import type { AgentFileChangeRow } from '../../records/file_changes';
 import type { LocalNativeCallContext } from '../call_context';
 
 export interface ChangeFacts {
   schemaVersion: 2;
-  kind: 'native-file';
+  /** Of a distribution, or of the machine itself. */
+  kind: 'wsl-file' | 'native-file';
   /** These three are of the session that made it. */
   target: string;
   authorizationEpoch: number;
@@ -49,10 +49,10 @@ export function factsOf(
   operation: ChangeFacts['operation'],
   approved: Readonly<Record<string, unknown>>,
 ): ChangeFacts {
-  const { target, authorizationEpoch, environmentRevision } = snapshot;
+  const { target, environmentKind, authorizationEpoch, environmentRevision } = snapshot;
   return {
     schemaVersion: 2,
-    kind: 'native-file',
+    kind: environmentKind === 'wsl' ? 'wsl-file' : 'native-file',
     target: sha256(JSON.stringify(asLocalTarget(target))),
     authorizationEpoch,
     environmentRevision,
@@ -71,20 +71,27 @@ export function readFacts({
   const isRight =
     hasExactKeys(facts, [...SESSION_FIELDS, 'intent', 'operation', ...known]) &&
     facts.schemaVersion === 2 &&
-    facts.kind === 'native-file' &&
+    (facts.kind === 'native-file' || facts.kind === 'wsl-file') &&
     (facts.operation === 'write' || facts.operation === 'create') &&
     ['target', 'intent', ...known].every((field) => isDigest(facts[field]));
   return isRight ? (facts as unknown as ChangeFacts) : undefined;
 }
 
-/** A change is taken back only where it was made, and not once the person has taken the permission away. */
-export function requireOwnFacts(
+/** Undefined where it wasn't made, and once the person has taken the permission away. */
+export function findOwnFacts(
   change: AgentFileChangeRow,
   context: Pick<CallIdentity, 'snapshot'>,
-): ChangeFacts {
+): ChangeFacts | undefined {
   const facts = readFacts(change);
   const own = factsOf(context, 'write', {});
-  if (!facts || SESSION_FIELDS.some((field) => facts[field] !== own[field]))
-    throw new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');
-  return facts;
+  return facts && SESSION_FIELDS.every((field) => facts[field] === own[field]) ? facts : undefined;
+}
+
+/** Undefined for new files, for which there is no old text, and for changes that nobody knows the end of. */
+export function findRestorable(
+  { status }: AgentFileChangeRow,
+  { operation, version, backupVersion }: ChangeFacts,
+) {
+  const isWritten = (status === 'applied' || status === 'rollback_failed') && operation === 'write';
+  return isWritten && version && backupVersion ? { version, backupVersion } : undefined;
 }

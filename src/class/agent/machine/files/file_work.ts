@@ -44,19 +44,10 @@ export interface FileTool {
   prepare(call: FileCall, given: Fields): Promise<FileWork>;
 }
 
+export type FailureStatus = 'failed' | 'cancelled' | 'timed_out' | 'unknown';
+
 export const failure = (
-  status: 'failed' | 'cancelled' | 'unknown',
+  status: FailureStatus,
   error: LocalAgentContextCode,
   told: Record<string, unknown>,
 ): AgentToolResult => ({ ok: false, data: { status, ...told }, error });
-
-/** A change that was made is told as unknown when its record couldn't be. */
-export function isSaved(save: () => void): boolean {
-  try {
-    save();
-    return true;
-  } catch (error) {
-    console.error('agent file change:', error);
-    return false;
-  }
-}

@@ -10,6 +10,7 @@ import { replaceLocalTextFile } from '../../../local_file/text_replacement';
 import { BoundNode } from './bound_node';
 import type { RunningCall } from './file_work';
 import { readWhole } from './reading';
+import type { ChangeEnd } from './recorded_change';
 
 export interface Installation {
   /** What was looked at: a file that gets new content, or a name that has nothing yet. */
@@ -60,32 +61,29 @@ async function install(
   }
 }
 
-export type InstallationEnd =
-  | { status: 'installed'; version: string; backupVersion: string | undefined }
-  /** Failed: the file is as it was. Unknown: it may have the new content. */
-  | { status: 'failed' | 'unknown'; error: unknown };
-
 /** `unchanged` are the codes of a replacement that has left the file as it was. */
 export async function carryOut(
   installation: Installation,
   unchanged: readonly LocalErrorCode[],
   { check, signal }: Pick<RunningCall, 'check' | 'signal'>,
-): Promise<InstallationEnd> {
+): Promise<ChangeEnd> {
   const { node, content, oldDigest, backup } = installation;
+  const failed = (error: unknown): ChangeEnd => ({ status: signal.aborted ? 'cancelled' : 'failed', error });
   try {
     await check();
   } catch (error) {
-    return { status: 'failed', error };
+    return failed(error);
   }
   try {
     const receipt = await install(installation, signal);
-    return {
-      status: 'installed',
-      version: await confirm(node.path, sha256(content), receipt.installed),
-      backupVersion: backup ? await confirm(backup, oldDigest, receipt.backup) : undefined,
-    };
+    const version = await confirm(node.path, sha256(content), receipt.installed);
+    const backupVersion = backup ? await confirm(backup, oldDigest, receipt.backup) : undefined;
+    return { status: 'done', facts: { version, backupVersion }, told: { version } };
   } catch (error) {
-    return { status: unchanged.includes(localFileErrorCode(error)) ? 'failed' : 'unknown', error };
+    if (unchanged.includes(localFileErrorCode(error))) return failed(error);
+    // The copy goes with the record, and so has to be known again.
+    const backupVersion = backup ? await versionOfBackup(backup) : undefined;
+    return { status: 'unknown', error, facts: { backupVersion } };
   }
 }
 
@@ -105,7 +103,7 @@ async function confirm(path: string, digest: string, receipt: LocalFileReceipt |
 }
 
 /** Of whatever has become of it, were it a half. Nobody else gives a file such a name. */
-export async function versionOfBackup(path: string): Promise<string | undefined> {
+async function versionOfBackup(path: string): Promise<string | undefined> {
   const copy = await BoundNode.look(path, UNSTOPPED).catch(() => null);
   return copy?.info ? copy.version : undefined;
 }

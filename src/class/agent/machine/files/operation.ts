@@ -1,4 +1,3 @@
-import { CONTROL } from '../../../local/checks';
 import { LocalFileError, normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
@@ -16,6 +15,7 @@ import { listTool, readTool, statTool } from './browsing';
 import { asContextError, nativeFileErrorCode } from './error_codes';
 import { type FileTool, type FileWork, failure } from './file_work';
 import { FilePlaces } from './places';
+import { BOUND_FIELDS, requirePath } from './requests';
 import { rollbackTool } from './rollback';
 import { searchTool } from './search';
 import { deleteTool } from './trash';
@@ -34,17 +34,6 @@ const TOOLS = {
 
 export type NativeFileToolName = keyof typeof TOOLS;
 export const NATIVE_FILE_TOOL_NAMES = Object.keys(TOOLS) as NativeFileToolName[];
-
-/** What an earlier preparation has resolved. It is compared, and never taken for what is there now. */
-const BOUND_FIELDS = [
-  'targetRef',
-  'cwd',
-  'cwdIdentity',
-  'path',
-  'parentIdentity',
-  'pathVersion',
-  'backupVersion',
-];
 
 const preparations = new FilePlaces(4);
 const executions = new FilePlaces(4);
@@ -160,14 +149,12 @@ function rethrow(error: unknown): never {
 const POSIX_REFUSED = /\\|^[a-z]:/i;
 /** They depend on where a drive was left, or on which drive is meant. */
 const WINDOWS_REFUSED = /^[a-z]:(?![\\/])|^[\\/](?![\\/])/i;
-const MAX_PATH_LENGTH = 32_767;
 
 /** The folder that the call begins in is no fence: a path may lead out of it. */
 function resolvePath(value: unknown, cwd: string): string {
   const refused = hostPlatform() === 'windows' ? WINDOWS_REFUSED : POSIX_REFUSED;
-  if (typeof value !== 'string' || value === '' || value.length > MAX_PATH_LENGTH) throw invalidInput();
-  if (CONTROL.test(value) || refused.test(value)) throw invalidInput();
-  return normalizeLocalFilePath(pathsOf(hostPlatform()).resolve(cwd, value), process.platform);
+  const path = requirePath(value, refused);
+  return normalizeLocalFilePath(pathsOf(hostPlatform()).resolve(cwd, path), process.platform);
 }
 
 function requireKind({ info }: BoundNode, takes: FileTool['takes']): void {

@@ -8,10 +8,9 @@ import { sha256 } from '../../../local_file/digest';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { type BoundNode, changed, isSameState } from './bound_node';
+import { MAX_WHOLE_BYTES } from './requests';
 
 const PIECE_BYTES = 64 * 1024;
-/** Files that are changed are read whole before and after it. */
-export const MAX_WHOLE_BYTES = 64 * 1024;
 
 export interface WholeFile {
   bytes: Buffer;

@@ -6,15 +6,15 @@ import type {
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import { LocalFileError, localFileErrorCode } from '../../../local/path';
-import { redactAgentText } from '../../policy/redaction';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { hostPlatform, pathsOf } from '../host';
-import { invalidInput, requireInteger } from '../request';
 import { type BoundNode, changed, isSameState } from './bound_node';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';
 import { readBytes, readOpen, textOf } from './reading';
+import { type SearchRequest, searchRequest } from './requests';
+import { previewOf } from './shown_text';
 
 const MAX_SCANNED = 10_000;
 const MAX_FAILURES = 20;
@@ -24,7 +24,6 @@ const MAX_READ_BYTES = 32 * 1024 * 1024;
 const SKIPPED_NAMES = ['.git', 'node_modules'];
 /** Others get their turn after so many. */
 const LINES_AT_ONCE = 256;
-const PREVIEW = { length: 300, before: 80, searched: 4096 };
 
 interface Match {
   path: string;
@@ -32,23 +31,12 @@ interface Match {
   preview: string | null;
 }
 
-interface SearchRequest {
-  query: string;
-  mode: 'name' | 'content';
-  limit: number;
-  maxDepth: number;
-}
-
 export const searchTool: FileTool = {
-  fields: ['query', 'mode', 'limit', 'maxDepth'],
+  ...searchRequest,
   takes: 'folder',
   async prepare({ node }, given) {
-    const { query, mode = 'content' } = given;
-    const isQuery = typeof query === 'string' && /^[^\0\r\n]{1,256}$/.test(query);
-    if (!isQuery || (mode !== 'name' && mode !== 'content')) throw invalidInput();
-    const limit = requireInteger(given.limit ?? 100, 1, 200);
-    const maxDepth = requireInteger(given.maxDepth ?? 8, 1, 16);
-    const request: SearchRequest = { query, mode, limit, maxDepth };
+    const request = searchRequest.read(given);
+    const { query, mode } = request;
     return {
       arguments: { ...request },
       async run({ signal }) {
@@ -191,12 +179,4 @@ class Search {
       else this.truncated = true;
     }
   }
-}
-
-/** A secret that the cut would part from its name must be found ahead of it. */
-function previewOf(line: string, found: number, query: string): string {
-  const from = Math.max(0, found - PREVIEW.searched);
-  const text = redactAgentText(line.slice(from, found + PREVIEW.searched));
-  const start = Math.max(0, text.indexOf(query) - PREVIEW.before);
-  return text.slice(start, start + PREVIEW.length);
 }

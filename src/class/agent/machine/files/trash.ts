@@ -2,10 +2,10 @@ import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { LocalFileError, localFileErrorCode } from '../../../local/path';
 import { trashLocalFile } from '../../../local_file/trash';
 import type { AgentToolResult } from '../../tools/tool';
-import { invalidInput } from '../request';
 import type { BoundNode } from './bound_node';
 import { nativeFileErrorCode } from './error_codes';
 import { type FileTool, failure, type RunningCall } from './file_work';
+import { deleteRequest } from './requests';
 import { readChangeable, requireExpected } from './writing';
 
 /** With which a move that has begun can end while the file lies elsewhere already. */
@@ -16,15 +16,14 @@ const UNCERTAIN: readonly LocalErrorCode[] = [
 ];
 
 export const deleteTool: FileTool = {
-  fields: ['mode', 'expectedSha256', 'expectedVersion'],
+  ...deleteRequest,
   takes: 'file',
-  isChange: true,
   async prepare({ node, context }, given) {
-    const expected = requireExpected(node, given);
-    if (given.mode !== 'trash') throw invalidInput();
+    const { mode, ...asked } = deleteRequest.read(given);
+    const expected = requireExpected(node, asked);
     await readChangeable(node, expected.expectedSha256, context.signal);
     return {
-      arguments: { ...expected, mode: 'trash' },
+      arguments: { ...expected, mode },
       async run(running) {
         await readChangeable(node, expected.expectedSha256, running.signal);
         await running.check();

@@ -1,0 +1,122 @@
+/** Each change is written down before it begins. However it ends, its record says it, or that nobody knows. */
+import { LocalAgentContextError } from '../../policy/local_errors';
+import type { AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
+import type { AgentToolResult } from '../../tools/tool';
+import type { LocalNativeCallContext } from '../call_context';
+import { UnfinishedNativeRun } from '../native_run';
+import { type ChangeFacts, changeIdOf, factsOf, intentOf, readFacts } from './change_facts';
+import { nativeFileErrorCode } from './error_codes';
+import { type FailureStatus, failure } from './file_work';
+
+export interface ChangingCall {
+  context: Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snapshot' | 'assertCurrent'>;
+  /** Where changes are written down. */
+  store: AgentFileChangeStore;
+  path: string;
+}
+
+export interface NewChange {
+  operation: ChangeFacts['operation'];
+  /** The arguments, as they were approved. */
+  approved: Readonly<Record<string, unknown>>;
+  /** Where the old content is kept. */
+  backup: string | null;
+  oldDigest: string;
+  newDigest: string;
+}
+
+/** What is known of both files afterwards. */
+type NewFacts = Pick<ChangeFacts, 'version' | 'backupVersion'>;
+
+interface DoneChange {
+  status: 'done';
+  facts: NewFacts;
+  /** What else the result tells. */
+  told: Record<string, unknown>;
+}
+interface FailedChange {
+  /** All but `unknown` have left the file as it was. */
+  status: FailureStatus;
+  error: unknown;
+  facts?: NewFacts;
+}
+export type ChangeEnd = DoneChange | FailedChange;
+
+/** Undefined unless the call was carried out before: it changes nothing again. */
+export function replayChange(
+  { context, store, path }: ChangingCall,
+  approved: NewChange['approved'],
+): AgentToolResult | undefined {
+  const changeId = changeIdOf(context);
+  const row = store.getNativeChange(changeId, context.snapshot.target);
+  if (!row) return undefined;
+  if (readFacts(row)?.intent !== intentOf(approved))
+    throw new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');
+  const told = { path, changeId, fileChangeId: changeId };
+  if (row.status === 'applied') return { ok: true, data: { status: 'applied', ...told } };
+  return failure('unknown', 'LOCAL_AGENT_RESULT_UNKNOWN', told);
+}
+
+export async function recordChange(
+  { context, store, path }: ChangingCall,
+  { operation, approved, backup, oldDigest, newDigest }: NewChange,
+  carryOut: () => Promise<ChangeEnd>,
+): Promise<AgentToolResult> {
+  const id = changeIdOf(context);
+  const facts = factsOf(context, operation, approved);
+  const row = await store.createNative(context, {
+    ...{ id, path, backupPath: backup ?? '', validator: 'none' },
+    ...{ expectedSha256: oldDigest, appliedSha256: newDigest, localMetadata: JSON.stringify(facts) },
+  });
+  const end = await carryOut();
+  const localMetadata = JSON.stringify({ ...facts, ...end.facts });
+  return settle(end, { path, changeId: id, fileChangeId: id }, (status, code) => {
+    const changed = { ...row, localMetadata };
+    if (status !== 'done') store.markWriteOutcome(changed, status, code);
+    else store.markApplied(changed, oldDigest);
+    return { status: 'applied', sha256: newDigest };
+  });
+}
+
+/** Of a change that is taken back. */
+export async function recordRollback(
+  { context, store, path }: ChangingCall,
+  row: AgentFileChangeRow,
+  carryOut: () => Promise<ChangeEnd>,
+): Promise<AgentToolResult> {
+  // Should the program end now, nobody can tell any more.
+  store.markNativeRollbackOutcome(row, context, 'rollback_unknown');
+  const end = await carryOut();
+  return settle(end, { path, changeId: row.id, fileChangeId: row.id }, (status, code) => {
+    const outcome = status === 'done' ? 'rolled_back' : (`rollback_${status}` as const);
+    store.markNativeRollbackOutcome(row, context, outcome, code);
+    return { status: outcome };
+  });
+}
+
+/** A change that was made is told as unknown when its record couldn't be. */
+function settle(
+  end: ChangeEnd,
+  told: Record<string, unknown>,
+  mark: (status: 'done' | 'failed' | 'unknown', code?: string) => Record<string, unknown>,
+): AgentToolResult {
+  const done = end.status === 'done' && unlessLost(() => mark('done'));
+  if (done) return { ok: true, data: { ...done, ...told, ...end.told } };
+  const { status, error } = end.status === 'done' ? UNRECORDED : end;
+  const code = nativeFileErrorCode(error);
+  const isMarked = unlessLost(() => mark(status === 'unknown' ? status : 'failed', code));
+  // Whoever holds a place for it waits until nothing of it is at work.
+  if (error instanceof UnfinishedNativeRun) throw error;
+  return isMarked ? failure(status, code, told) : failure('unknown', 'LOCAL_AGENT_RESULT_UNKNOWN', told);
+}
+
+const UNRECORDED = { status: 'unknown', error: 'LOCAL_AGENT_RESULT_UNKNOWN' } as const;
+
+function unlessLost<T>(save: () => T): T | undefined {
+  try {
+    return save();
+  } catch (error) {
+    console.error('agent file change:', error);
+    return undefined;
+  }
+}
