@@ -7,6 +7,8 @@ import type { PreparedNativeOperation } from './prepared_operation';
 import { prepareNativeSystemOperation } from './queries/operation';
 import { NATIVE_SYSTEM_TOOL_NAMES } from './queries/queries';
 import { prepareNativeResourceContext } from './resource_context';
+import { prepareWslCommand } from './wsl/command';
+import { prepareWslFileOperation } from './wsl/files/operation';
 
 export type PrepareCall = (
   context: LocalNativeCallContext,
@@ -31,7 +33,17 @@ const NATIVE: Preparers = new Map<string, PrepareCall>([
   ]),
 ]);
 
+const WSL: Preparers = new Map<string, PrepareCall>([
+  ['native_resource_context', prepareNativeResourceContext],
+  ['local_command_exec', prepareWslCommand],
+  ...NATIVE_FILE_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    (context, request, store) => prepareWslFileOperation(context, name, request, { store }),
+  ]),
+]);
+
 /** What resolves the calls of each tool, by the kind of environment that they are for. */
-export const CALL_PREPARERS: Partial<
-  Record<LocalNativeCallContext['environment']['environmentKind'], Preparers>
-> = { native: NATIVE };
+export const CALL_PREPARERS: Record<LocalNativeCallContext['environment']['environmentKind'], Preparers> = {
+  native: NATIVE,
+  wsl: WSL,
+};

@@ -1,7 +1,7 @@
 import type { LocalAgentContextCode } from '../../../rules/local_agent_codes';
 import type { AgentToolResult } from '../tools/tool';
 
-const STOPPED: Partial<Record<LocalAgentContextCode, string>> = {
+const STOPPED: Partial<Record<LocalAgentContextCode, 'cancelled' | 'timed_out'>> = {
   LOCAL_AGENT_CANCELLED: 'cancelled',
   LOCAL_AGENT_TIMED_OUT: 'timed_out',
 };
@@ -11,4 +11,6 @@ export function failedResult(code: LocalAgentContextCode): AgentToolResult {
   return { ok: false, error: code, data: describeFailure(code) };
 }
 
-export const describeFailure = (code: LocalAgentContextCode) => ({ status: STOPPED[code] ?? 'failed', code });
+export const describeFailure = (code: LocalAgentContextCode) => ({ status: statusOfFailure(code), code });
+
+export const statusOfFailure = (code: LocalAgentContextCode) => STOPPED[code] ?? 'failed';

@@ -172,7 +172,7 @@ test('a call that is no call of the session is refused', async () => {
   );
   const context = nativeCall(folder);
   const inWsl = { ...context, environment: { ...context.environment, environmentKind: 'wsl' as const } };
-  await expect(prepare('local_command_exec', {}, { context: inWsl })).rejects.toThrow(refused);
+  await expect(prepare('native_file_list', { path: '.' }, { context: inWsl })).rejects.toThrow(refused);
   const without = {
     ...context,
     environment: { ...context.environment, capabilities: ['file.stat' as const] },

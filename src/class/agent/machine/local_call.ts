@@ -43,7 +43,7 @@ export async function prepareLocalNativeCall(
   const { name } = request.tool.definition;
   const tool = dependencies.resolveTool(name);
   const described = describeTool(tool);
-  const prepare = CALL_PREPARERS[environment.environmentKind]?.get(name);
+  const prepare = CALL_PREPARERS[environment.environmentKind].get(name);
   if (!described || !isServed(tool, environment) || !isOfContext(request, context) || !prepare)
     throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   const operation = await prepare(context, request.arguments, dependencies.files);

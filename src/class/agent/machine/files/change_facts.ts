@@ -42,6 +42,9 @@ export function changeIdOf({ runId, operationId, snapshot }: CallIdentity): stri
   return sha256(JSON.stringify([asLocalTarget(snapshot.target), runId, operationId])).slice(0, 48);
 }
 
+/** The copy of the old text, beside the file. */
+export const backupNameOf = (call: CallIdentity) => `.kv-agent-${changeIdOf(call)}.backup`;
+
 export const intentOf = (approved: Readonly<Record<string, unknown>>) => sha256(JSON.stringify(approved));
 
 export function factsOf(

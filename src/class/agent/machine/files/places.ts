@@ -21,10 +21,14 @@ export class FilePlaces {
     if (isBusy || this.taken === this.most) throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');
     this.taken++;
     if (changes !== undefined) this.changing.add(changes);
-    const result = work().finally(() => {
+    const free = () => {
       this.taken--;
       if (changes !== undefined) this.changing.delete(changes);
-    });
+    };
+    const result = work();
+    result.then(free, (error) =>
+      error instanceof UnfinishedNativeRun ? void error.gone.then(free) : free(),
+    );
     return untilGivenUp(signal, result);
   }
 }

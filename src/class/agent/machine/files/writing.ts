@@ -5,7 +5,7 @@ import { LocalFileError } from '../../../local/path';
 import { sha256 } from '../../../local_file/digest';
 import type { AgentToolResult } from '../../tools/tool';
 import { type BoundNode, changed } from './bound_node';
-import { type ChangeFacts, changeIdOf } from './change_facts';
+import { backupNameOf, type ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';
 import { carryOut } from './installation';
 import { readWhole, textOf, type WholeFile } from './reading';
@@ -94,7 +94,7 @@ function change(
   { operation, content, old }: NewContent,
 ): Promise<AgentToolResult> {
   const { node, context } = call;
-  const backup = old && join(node.parentPath, `.kv-agent-${changeIdOf(context)}.backup`);
+  const backup = old && join(node.parentPath, backupNameOf(context));
   const oldDigest = old?.sha256 ?? '';
   const change = { operation, approved: running.arguments, backup, oldDigest, newDigest: sha256(content) };
   return recordChange(changingCall(call), change, () =>

@@ -318,7 +318,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     expect(found).toMatchObject({ truncated: false, partial: false, scanned: 6, skipped: 3 });
     const lines = found.matches.map(({ path, line, preview }) => [path, line, preview.length]);
     expect(lines.sort()).toEqual([
-      [at('a/one'), 4, 4096 + 'old old'.length],
+      [at('a/one'), 4, 3007],
       [at('a/one'), 5, 3],
       [at('notes'), 1, 3],
     ]);

@@ -13,8 +13,9 @@ MAX_SEARCHED_FILE_BYTES = 2 * 1024 * 1024
 MAX_SEARCHED_BYTES = 32 * 1024 * 1024
 # They hold copies of what is found elsewhere, and much that nobody wrote here.
 SKIPPED_NAMES = (".git", "node_modules")
-# On both sides of what was found. The host finds secrets by what stands around them, before it cuts it short.
-CONTEXT_LENGTH = 4096
+# On both sides of what was found. The host finds secrets by what stands around them, before it cuts it short. The
+# longest answer has room for that much.
+CONTEXT_LENGTH = 3000
 
 
 def read_operation(folder, name, path, operation, request, found):

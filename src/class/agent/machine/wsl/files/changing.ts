@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
+import { sha256 } from '../../../../local_file/digest';
+import { LocalAgentContextError } from '../../../policy/local_errors';
+import type { AgentToolResult } from '../../../tools/tool';
+import { backupNameOf, findOwnFacts, findRestorable, isDigest } from '../../files/change_facts';
+import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../../files/recorded_change';
+import type { GuestFileCall, RestorableChange } from './call';
+import { failureStatusOf, unknownOutcome } from './file_worker';
+
+/** Of a new file, or of one that gets new content. */
+export async function change(
+  call: GuestFileCall,
+  signal: AbortSignal,
+  operation: 'create' | 'write',
+): Promise<AgentToolResult> {
+  const { context, worker, path, approved } = call;
+  const told = replayChange(call, approved);
+  if (told) return told;
+  // The person may have taken their time to approve it.
+  await worker.inspect(approved, signal);
+  const isNew = operation === 'create';
+  const backup = isNew ? null : posix.join(posix.dirname(path), backupNameOf(context));
+  const newDigest = sha256(isNew ? '' : String(approved.content));
+  const oldDigest = isNew ? '' : String(approved.expectedSha256);
+  const facts = { operation, approved, backup, oldDigest, newDigest };
+  return recordChange(call, facts, () => {
+    const request = { ...approved, nonce: randomUUID(), backupPath: backup ?? '' };
+    return carryOut(call, request, signal, { status: 'applied', sha256: newDigest });
+  });
+}
+
+export async function trash(
+  { worker, approved }: GuestFileCall,
+  signal: AbortSignal,
+): Promise<AgentToolResult> {
+  return { ok: true, data: await worker.change({ ...approved, nonce: randomUUID() }, signal) };
+}
+
+export function requireRestorable(
+  { store, context }: Pick<GuestFileCall, 'store' | 'context'>,
+  changeId: unknown,
+): RestorableChange {
+  const row = store.getNativeChange(String(changeId), context.snapshot.target);
+  const facts = row && findOwnFacts(row, context);
+  const versions = facts && findRestorable(row, facts);
+  if (!versions) throw conflict();
+  const { appliedSha256: expectedSha256, backupPath, originalSha256 } = row;
+  const request = { expectedSha256, expectedVersion: versions.version, backupPath, originalSha256 };
+  return { row, backupVersion: versions.backupVersion, request };
+}
+
+export async function rollBack(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
+  const { row: seen } = call.restorable ?? {};
+  const { row, request } = requireRestorable(call, seen?.id);
+  if (row.status !== seen?.status || row.localMetadata !== seen.localMetadata) throw conflict();
+  const asked = { ...call.approved, ...request };
+  await call.worker.inspect(asked, signal);
+  return recordRollback(call, row, () =>
+    carryOut(call, { ...asked, nonce: randomUUID() }, signal, {
+      ...{ status: 'rolled_back', sha256: row.originalSha256 },
+    }),
+  );
+}
+
+/** Done only when the worker tells exactly what was meant. */
+async function carryOut(
+  { worker, path }: GuestFileCall,
+  request: { nonce: string; backupPath?: string },
+  signal: AbortSignal,
+  meant: { status: string; sha256: string },
+): Promise<ChangeEnd> {
+  try {
+    const told = await worker.change(request, signal);
+    const { version, backupVersion } = told;
+    const isMeant = told.status === meant.status && told.path === path && told.sha256 === meant.sha256;
+    if (!isMeant || !isDigest(version)) throw unknownOutcome();
+    if (meant.status !== 'applied' || !request.backupPath)
+      return { status: 'done', facts: { version }, told };
+    if (!isDigest(backupVersion)) throw unknownOutcome();
+    return { status: 'done', facts: { version, backupVersion }, told };
+  } catch (error) {
+    return { status: failureStatusOf(error), error };
+  }
+}
+
+const conflict = () => new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');

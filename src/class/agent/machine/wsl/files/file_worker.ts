@@ -1,0 +1,102 @@
+import type { LocalAgentContextCode } from '../../../../../rules/local_agent_codes';
+import { isPlainRecord } from '../../../../../rules/records';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
+import { withCode } from '../../call_checks';
+import type { LocalNativeCallContext, WslCallTarget } from '../../call_context';
+import { statusOfFailure } from '../../failed_result';
+import type { FailureStatus } from '../../files/file_work';
+import { UnfinishedNativeRun } from '../../native_run';
+import { runWslPython } from '../run_python';
+import { WSL_FILE_WORKER } from './worker_program';
+
+const TIMEOUT_MS = 30_000;
+const MAX_OUTPUT_BYTES = 1024 * 1024;
+/** Secrets are found by what stands around a match, so that much of that comes along. */
+const MAX_SEARCH_OUTPUT_BYTES = 16 * 1024 * 1024;
+
+export type FileOperation =
+  'list' | 'stat' | 'read' | 'search' | 'create' | 'write_atomic' | 'delete' | 'rollback';
+
+/** What the worker has refused, or what has become of its work. Nothing of it is left, unlike an unfinished run. */
+export class WslFileWorkerError extends LocalAgentContextError {
+  constructor(
+    code: LocalAgentContextCode,
+    /** The file may have been changed: nobody may try it again by themselves. */
+    readonly outcomeUnknown: boolean,
+  ) {
+    super(code);
+  }
+}
+
+/** As a result tells it. */
+export function failureStatusOf(error: unknown): FailureStatus {
+  const isUnknown =
+    error instanceof WslFileWorkerError ? error.outcomeUnknown : error instanceof UnfinishedNativeRun;
+  return isUnknown ? 'unknown' : statusOfFailure(localAgentContextErrorCode(error));
+}
+
+export const unknownOutcome = () => new WslFileWorkerError('LOCAL_AGENT_RESULT_UNKNOWN', true);
+
+/** The worker in the distribution of one call. */
+export class FileWorker {
+  constructor(
+    private readonly context: Pick<LocalNativeCallContext, 'executable'>,
+    private readonly wsl: WslCallTarget,
+    private readonly operation: FileOperation,
+    private readonly assertCurrent: (signal: AbortSignal) => void,
+  ) {}
+
+  /** What is there, when it is as the request says. Changes nothing. */
+  async inspect(request: object, signal: AbortSignal): Promise<Record<string, unknown>> {
+    await this.prove(signal);
+    return this.run({ ...request, phase: 'prepare' }, signal);
+  }
+
+  async look(request: object, signal: AbortSignal): Promise<Record<string, unknown>> {
+    await this.prove(signal);
+    return this.run({ ...request, phase: 'execute' }, signal);
+  }
+
+  /** Once it has begun, only the worker itself can say that nothing was changed. */
+  async change(request: object, signal: AbortSignal): Promise<Record<string, unknown>> {
+    await this.prove(signal);
+    try {
+      return await this.run({ ...request, phase: 'execute' }, signal);
+    } catch (error) {
+      if (error instanceof WslFileWorkerError || error instanceof UnfinishedNativeRun) throw error;
+      throw new WslFileWorkerError(localAgentContextErrorCode(error), true);
+    }
+  }
+
+  private async prove(signal: AbortSignal): Promise<void> {
+    this.assertCurrent(signal);
+    await this.wsl.verify(signal);
+    this.assertCurrent(signal);
+  }
+
+  private async run(request: object, signal: AbortSignal): Promise<Record<string, unknown>> {
+    const { distribution, guestIdentity: expectedIdentity } = this.wsl;
+    const answer = await runWslPython({
+      ...{ executable: this.context.executable, distribution, expectedIdentity, signal },
+      assertCurrent: () => withCode(() => this.assertCurrent(signal)),
+      script: WSL_FILE_WORKER,
+      input: { ...request, operation: this.operation },
+      timeoutMs: TIMEOUT_MS,
+      maxOutputBytes: this.operation === 'search' ? MAX_SEARCH_OUTPUT_BYTES : MAX_OUTPUT_BYTES,
+    });
+    return readAnswer(answer);
+  }
+}
+
+function readAnswer(answer: unknown): Record<string, unknown> {
+  if (!isPlainRecord(answer)) throw malformed();
+  const { ok, code, data, outcomeUnknown } = answer;
+  if (ok === false && typeof code === 'string') {
+    const isUnknown = outcomeUnknown === true || code === 'LOCAL_AGENT_RESULT_UNKNOWN';
+    throw new WslFileWorkerError(localAgentContextErrorCode(code), isUnknown);
+  }
+  if (ok !== true || !isPlainRecord(data)) throw malformed();
+  return data;
+}
+
+export const malformed = () => new LocalAgentContextError('LOCAL_AGENT_INTERNAL_ERROR');

@@ -1,0 +1,47 @@
+import { isPlainRecord } from '../../../../../rules/records';
+import { LocalAgentContextError } from '../../../policy/local_errors';
+import type { AgentToolResult } from '../../../tools/tool';
+import { previewOf, showPage } from '../../files/shown_text';
+import { requireInteger } from '../../request';
+import type { GuestFileCall } from './call';
+import { malformed } from './file_worker';
+
+type Facts = Record<string, unknown>;
+
+const MAX_FILE_BYTES = 2 ** 40;
+const MAX_PAGE_BYTES = 65_536;
+const BASE64 = /^(?:[\w+/]{4})*(?:[\w+/]{2}==|[\w+/]{3}=)?$/;
+
+/** What the worker finds, when that is still what was approved. */
+export async function look(call: GuestFileCall, signal: AbortSignal): Promise<Facts> {
+  const found = await call.worker.look(call.approved, signal);
+  if (found.path !== call.path || found.version !== call.version)
+    throw new LocalAgentContextError('LOCAL_AGENT_FILE_CONFLICT');
+  return found;
+}
+
+export async function readPage(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
+  const { bytesBase64, ...found } = await look(call, signal);
+  const offset = requireInteger(found.offset, 0, MAX_FILE_BYTES);
+  const limit = requireInteger(found.limit, 1, MAX_PAGE_BYTES);
+  const sizeBytes = requireInteger(found.sizeBytes, 0, MAX_FILE_BYTES);
+  if (typeof bytesBase64 !== 'string' || !BASE64.test(bytesBase64)) throw malformed();
+  const bytes = Buffer.from(bytesBase64, 'base64');
+  if (bytes.length > limit) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  const { path, version } = call;
+  return { ok: true, data: showPage({ path, version, bytes, offset, limit, sizeBytes }) };
+}
+
+export async function search(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
+  const found = await look(call, signal);
+  if (!Array.isArray(found.matches) || !Array.isArray(found.failures)) throw malformed();
+  const matches = found.matches.map((match: unknown) => {
+    if (!isPlainRecord(match)) throw malformed();
+    return { ...match, preview: shorten(match.preview, String(found.query)) };
+  });
+  const data = { ...found, matches };
+  return found.partial ? { ok: false, error: 'LOCAL_AGENT_DIRECTORY_INVALID', data } : { ok: true, data };
+}
+
+const shorten = (line: unknown, query: string) =>
+  typeof line === 'string' ? previewOf(line, line.indexOf(query), query) : null;

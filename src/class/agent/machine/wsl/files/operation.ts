@@ -1,0 +1,188 @@
+import { posix } from 'node:path';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
+import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
+import type { AgentFileChangeStore } from '../../../records/file_changes';
+import type { AgentToolResult } from '../../../tools/tool';
+import { requireOwnTarget } from '../../call_checks';
+import type { LocalNativeCallContext, WslCallTarget } from '../../call_context';
+import { isDigest } from '../../files/change_facts';
+import { asContextError } from '../../files/error_codes';
+import { failure } from '../../files/file_work';
+import type { NativeFileToolName } from '../../files/operation';
+import { FilePlaces } from '../../files/places';
+import {
+  BOUND_FIELDS,
+  createRequest,
+  deleteRequest,
+  listRequest,
+  readRequest,
+  requirePath,
+  rollbackRequest,
+  searchRequest,
+  statRequest,
+  writeRequest,
+} from '../../files/requests';
+import { UnfinishedNativeRun } from '../../native_run';
+import type { PreparedNativeOperation } from '../../prepared_operation';
+import { type Fields, invalidInput, readFields } from '../../request';
+import { prepareWslDirectory } from '../directory';
+import type { GuestFileCall, RestorableChange } from './call';
+import { change, requireRestorable, rollBack, trash } from './changing';
+import { type FileOperation, FileWorker, failureStatusOf, malformed } from './file_worker';
+import { look, readPage, search } from './looking';
+
+interface GuestFileTool {
+  operation: FileOperation;
+  request: {
+    fields: readonly string[];
+    isChange?: boolean;
+    takesSensitive?: boolean;
+    read(given: Fields): object;
+  };
+  run(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult>;
+}
+
+const show: GuestFileTool['run'] = async (call, signal) => ({ ok: true, data: await look(call, signal) });
+
+const TOOLS: Record<NativeFileToolName, GuestFileTool> = {
+  native_file_list: { operation: 'list', request: listRequest, run: show },
+  native_file_stat: { operation: 'stat', request: statRequest, run: show },
+  native_file_read: { operation: 'read', request: readRequest, run: readPage },
+  native_file_search: { operation: 'search', request: searchRequest, run: search },
+  native_file_create: {
+    operation: 'create',
+    request: createRequest,
+    run: (call, signal) => change(call, signal, 'create'),
+  },
+  local_file_write_atomic: {
+    operation: 'write_atomic',
+    request: writeRequest,
+    run: (call, signal) => change(call, signal, 'write'),
+  },
+  local_file_delete: { operation: 'delete', request: deleteRequest, run: trash },
+  local_file_rollback: { operation: 'rollback', request: rollbackRequest, run: rollBack },
+};
+
+/** Paths of Windows, and those that some systems take for another machine's. */
+const REFUSED = /\\|^[a-z]:|^\/\//i;
+
+const preparations = new FilePlaces(4);
+const executions = new FilePlaces(4);
+
+/** For a file in the distribution of the call. Changes nothing, so that it can be repeated and dropped. */
+export async function prepareWslFileOperation(
+  context: LocalNativeCallContext,
+  toolName: NativeFileToolName,
+  request: unknown,
+  { store }: { store: AgentFileChangeStore },
+): Promise<PreparedNativeOperation> {
+  try {
+    return await preparations.work(context.signal, () => prepare(context, toolName, request, store));
+  } catch (error) {
+    throw asContextError(error);
+  }
+}
+
+async function prepare(
+  context: LocalNativeCallContext,
+  toolName: NativeFileToolName,
+  request: unknown,
+  store: AgentFileChangeStore,
+): Promise<PreparedNativeOperation> {
+  context.assertCurrent();
+  const wsl = requireDistribution(context);
+  if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
+  const tool = TOOLS[toolName];
+  const given = readFields(request, [...BOUND_FIELDS, ...tool.request.fields]);
+  requireOwnTarget(given.targetRef, context.snapshot);
+  const asked = tool.request.read(given);
+  const restorable = 'changeId' in asked ? requireRestorable({ store, context }, asked.changeId) : undefined;
+  const relativePath = requirePath(pathOf(given, restorable), REFUSED);
+  const { cwd: from, cwdIdentity: known } = given;
+  if (from !== undefined && typeof from !== 'string') throw invalidInput();
+  const { cwd, cwdIdentity, ...directory } = await prepareWslDirectory(context, {
+    cwd: from,
+    cwdIdentity: known,
+  });
+  const path = posix.resolve(cwd, relativePath);
+  if (!tool.request.takesSensitive && isSensitiveFilePath(path))
+    throw new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
+
+  const assertCurrent = (signal: AbortSignal) => {
+    directory.assertCurrent();
+    if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
+  };
+  const worker = new FileWorker(context, wsl, tool.operation, assertCurrent);
+  const { backupVersion } = restorable ?? {};
+  const bound = {
+    ...{ targetRef: { ...context.snapshot.target }, cwd, cwdIdentity, path, ...asked },
+    ...(backupVersion && { backupVersion }),
+  };
+  const { pathVersion, parentIdentity } = given;
+  const found = await worker.inspect(
+    { ...bound, pathVersion, parentIdentity, ...restorable?.request },
+    context.signal,
+  );
+  assertCurrent(context.signal);
+  const node = readNode(found, path);
+  const expected = 'expectedSha256' in asked ? { expectedVersion: node.pathVersion } : {};
+  const approved = { ...bound, ...expected, ...node };
+  const call = { context, store, worker, path, version: node.pathVersion, approved, restorable };
+  return {
+    arguments: approved,
+    assertCurrent: () => assertCurrent(context.signal),
+    // Each look at the file proves anew where it is.
+    reach: async () => undefined,
+    execute: executeOnce(call, tool, assertCurrent),
+  };
+}
+
+function requireDistribution({ snapshot, environment, wsl }: LocalNativeCallContext): WslCallTarget {
+  const isWsl = snapshot.environmentKind === 'wsl' && environment.environmentKind === 'wsl';
+  const isLinux = snapshot.platform === 'linux' && snapshot.pathStyle === 'posix';
+  const names = [snapshot.distribution, environment.distribution];
+  const isSame = names.every((name) => name === wsl?.distribution);
+  if (!wsl || !isWsl || !isLinux || environment.hostPlatform !== 'windows' || !isSame)
+    throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  return wsl;
+}
+
+/** A change is taken back where it was made, and from the copy that was made then. */
+function pathOf({ path, backupVersion }: Fields, restorable: RestorableChange | undefined): unknown {
+  const isOtherPath = restorable && path !== undefined && path !== restorable.row.path;
+  const isOtherBackup = backupVersion !== undefined && backupVersion !== restorable?.backupVersion;
+  if (isOtherPath || isOtherBackup) throw new LocalAgentContextError('LOCAL_AGENT_FILE_CONFLICT');
+  return restorable ? restorable.row.path : path;
+}
+
+function readNode({ path: foundPath, pathVersion, parentIdentity }: Fields, path: string) {
+  const isVersion = pathVersion === 'missing' || isDigest(pathVersion);
+  if (foundPath !== path || !isVersion || !isDigest(parentIdentity)) throw malformed();
+  return { pathVersion, parentIdentity };
+}
+
+function executeOnce(
+  call: GuestFileCall,
+  { request, run }: GuestFileTool,
+  assertCurrent: (signal: AbortSignal) => void,
+): PreparedNativeOperation['execute'] {
+  const { context, path, restorable } = call;
+  const changeId = restorable?.row.id;
+  const told = { path, ...(changeId && { changeId, fileChangeId: changeId }) };
+  const changes = request.isChange ? JSON.stringify([context.snapshot.target, path]) : undefined;
+  let isUsed = false;
+  return async (signal) => {
+    if (isUsed) return failure('failed', 'LOCAL_AGENT_REQUEST_CONFLICT', {});
+    const work = async () => {
+      isUsed = true;
+      assertCurrent(signal);
+      return run(call, signal);
+    };
+    try {
+      return await executions.work(signal, work, changes);
+    } catch (error) {
+      if (error instanceof UnfinishedNativeRun) throw error;
+      return failure(failureStatusOf(error), localAgentContextErrorCode(error), isUsed ? told : {});
+    }
+  };
+}
