@@ -26,7 +26,7 @@ import { UnfinishedNativeRun } from '../../native_run';
 import type { PreparedNativeOperation } from '../../prepared_operation';
 import { type Fields, invalidInput, readFields } from '../../request';
 import { prepareWslDirectory } from '../directory';
-import type { GuestFileCall, RestorableChange } from './call';
+import type { GuestFileCall } from './call';
 import { change, requireRestorable, rollBack, trash } from './changing';
 import { type FileOperation, FileWorker, failureStatusOf, malformed } from './file_worker';
 import { look, readPage, search } from './looking';
@@ -93,17 +93,8 @@ async function prepare(
   const wsl = requireDistribution(context);
   if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
   const tool = TOOLS[toolName];
-  const given = readFields(request, [...BOUND_FIELDS, ...tool.request.fields]);
-  requireOwnTarget(given.targetRef, context.snapshot);
-  const asked = tool.request.read(given);
-  const restorable = 'changeId' in asked ? requireRestorable({ store, context }, asked.changeId) : undefined;
-  const relativePath = requirePath(pathOf(given, restorable), REFUSED);
-  const { cwd: from, cwdIdentity: known } = given;
-  if (from !== undefined && typeof from !== 'string') throw invalidInput();
-  const { cwd, cwdIdentity, ...directory } = await prepareWslDirectory(context, {
-    cwd: from,
-    cwdIdentity: known,
-  });
+  const { asked, restorable, relativePath, folder, known } = readCall({ context, store }, tool, request);
+  const { cwd, cwdIdentity, ...directory } = await prepareWslDirectory(context, folder);
   const path = posix.resolve(cwd, relativePath);
   if (!tool.request.takesSensitive && isSensitiveFilePath(path))
     throw new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
@@ -113,16 +104,8 @@ async function prepare(
     if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
   };
   const worker = new FileWorker(context, wsl, tool.operation, assertCurrent);
-  const { backupVersion } = restorable ?? {};
-  const bound = {
-    ...{ targetRef: { ...context.snapshot.target }, cwd, cwdIdentity, path, ...asked },
-    ...(backupVersion && { backupVersion }),
-  };
-  const { pathVersion, parentIdentity } = given;
-  const found = await worker.inspect(
-    { ...bound, pathVersion, parentIdentity, ...restorable?.request },
-    context.signal,
-  );
+  const bound = { targetRef: { ...context.snapshot.target }, cwd, cwdIdentity, path, ...asked };
+  const found = await worker.inspect({ ...bound, ...known, ...restorable?.request }, context.signal);
   assertCurrent(context.signal);
   const node = readNode(found, path);
   const expected = 'expectedSha256' in asked ? { expectedVersion: node.pathVersion } : {};
@@ -137,6 +120,31 @@ async function prepare(
   };
 }
 
+/** What can be refused before anything runs. */
+function readCall(
+  { context, store }: Pick<GuestFileCall, 'context' | 'store'>,
+  { request: { fields, read } }: GuestFileTool,
+  request: unknown,
+) {
+  const given = readFields(request, [...BOUND_FIELDS, ...fields]);
+  const { targetRef, cwd, cwdIdentity, path, pathVersion, parentIdentity, backupVersion } = given;
+  requireOwnTarget(targetRef, context.snapshot);
+  if (cwd !== undefined && typeof cwd !== 'string') throw invalidInput();
+  const asked = read(given);
+  const restorable = 'changeId' in asked ? requireRestorable({ store, context }, asked.changeId) : undefined;
+  // A change is taken back where it was made, and from the copy that was made then.
+  const isOtherPath = restorable && path !== undefined && path !== restorable.row.path;
+  const isOtherBackup = backupVersion !== undefined && backupVersion !== restorable?.backupVersion;
+  if (isOtherPath || isOtherBackup) throw new LocalAgentContextError('LOCAL_AGENT_FILE_CONFLICT');
+  return {
+    asked: restorable ? { ...asked, backupVersion: restorable.backupVersion } : asked,
+    restorable,
+    relativePath: requirePath(restorable ? restorable.row.path : path, REFUSED),
+    folder: { cwd, cwdIdentity },
+    known: { pathVersion, parentIdentity },
+  };
+}
+
 function requireDistribution({ snapshot, environment, wsl }: LocalNativeCallContext): WslCallTarget {
   const isWsl = snapshot.environmentKind === 'wsl' && environment.environmentKind === 'wsl';
   const isLinux = snapshot.platform === 'linux' && snapshot.pathStyle === 'posix';
@@ -145,14 +153,6 @@ function requireDistribution({ snapshot, environment, wsl }: LocalNativeCallCont
   if (!wsl || !isWsl || !isLinux || environment.hostPlatform !== 'windows' || !isSame)
     throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   return wsl;
-}
-
-/** A change is taken back where it was made, and from the copy that was made then. */
-function pathOf({ path, backupVersion }: Fields, restorable: RestorableChange | undefined): unknown {
-  const isOtherPath = restorable && path !== undefined && path !== restorable.row.path;
-  const isOtherBackup = backupVersion !== undefined && backupVersion !== restorable?.backupVersion;
-  if (isOtherPath || isOtherBackup) throw new LocalAgentContextError('LOCAL_AGENT_FILE_CONFLICT');
-  return restorable ? restorable.row.path : path;
 }
 
 function readNode({ path: foundPath, pathVersion, parentIdentity }: Fields, path: string) {
