@@ -10,7 +10,6 @@ type Facts = Record<string, unknown>;
 
 const MAX_FILE_BYTES = 2 ** 40;
 const MAX_PAGE_BYTES = 65_536;
-const BASE64 = /^(?:[\w+/]{4})*(?:[\w+/]{2}==|[\w+/]{3}=)?$/;
 
 /** What the worker finds, when that is still what was approved. */
 export async function look(call: GuestFileCall, signal: AbortSignal): Promise<Facts> {
@@ -25,8 +24,8 @@ export async function readPage(call: GuestFileCall, signal: AbortSignal): Promis
   const offset = requireInteger(found.offset, 0, MAX_FILE_BYTES);
   const limit = requireInteger(found.limit, 1, MAX_PAGE_BYTES);
   const sizeBytes = requireInteger(found.sizeBytes, 0, MAX_FILE_BYTES);
-  if (typeof bytesBase64 !== 'string' || !BASE64.test(bytesBase64)) throw malformed();
-  const bytes = Buffer.from(bytesBase64, 'base64');
+  const bytes = Buffer.from(String(bytesBase64), 'base64');
+  if (bytes.toString('base64') !== bytesBase64) throw malformed();
   if (bytes.length > limit) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   const { path, version } = call;
   return { ok: true, data: showPage({ path, version, bytes, offset, limit, sizeBytes }) };

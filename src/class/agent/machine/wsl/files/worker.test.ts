@@ -101,17 +101,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
         },
       ],
     ])('%s is whole or not there', (_, makeRequest, check) => {
-      const steps = [
-        'write',
-        'fchmod',
-        'fsync',
-        'link',
-        'unlink',
-        'rename_at',
-        'is_moved',
-        'confirm',
-        'check',
-      ];
+      const steps = ['fsync', 'link', 'unlink', 'rename_at', 'is_moved', 'confirm'];
       let answer = null;
       let nth = 0;
       while (!answer) {

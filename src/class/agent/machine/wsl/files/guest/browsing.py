@@ -13,7 +13,7 @@ MAX_SEARCHED_FILE_BYTES = 2 * 1024 * 1024
 MAX_SEARCHED_BYTES = 32 * 1024 * 1024
 # They hold copies of what is found elsewhere, and much that nobody wrote here.
 SKIPPED_NAMES = (".git", "node_modules")
-# On both sides of what was found. The host finds secrets by what stands around them, before it cuts it short. The
+# On both sides of what was found: the host knows secrets by what stands around them, and cuts it short itself. The
 # longest answer has room for that much.
 CONTEXT_LENGTH = 3000
 

@@ -1,4 +1,4 @@
-"""Changes files, each by one step that is done or not. What can't be told from the person's own files stays."""
+"""Changes files, each by one step that is done or not. What may be the person's own always stays."""
 
 import contextlib
 import ctypes
@@ -139,7 +139,8 @@ def mutate(folder, name, path, operation, request, progress, home):
 
 
 def describe_change(status, path, installed, data):
-    return {"status": status, "path": path, "version": file_version(path, installed), "sha256": digest_of(data)}
+    version = file_version(path, installed)
+    return {"status": status, "path": path, "version": version, "sha256": digest_of(data)}
 
 
 def create(folder, name, path, request, progress):
@@ -156,8 +157,8 @@ def create(folder, name, path, request, progress):
 def write(folder, name, path, old, request, progress):
     data = request["content"].encode()
     backup_path = valid_path(request["backupPath"])
-    is_valid = len(data) <= MAX_WHOLE_BYTES and b"\0" not in data and posixpath.dirname(backup_path) == folder.path
-    require(is_valid, "LOCAL_AGENT_INVALID_INPUT")
+    is_text = len(data) <= MAX_WHOLE_BYTES and b"\0" not in data
+    require(is_text and posixpath.dirname(backup_path) == folder.path, "LOCAL_AGENT_INVALID_INPUT")
     with Staged(progress, folder, posixpath.basename(backup_path), old[1]) as backup:
         installed, _ = replace(folder, name, path, old, data, request, progress)
         version = file_version(backup_path, backup.confirm(backup.name))
@@ -186,7 +187,7 @@ def replace(folder, name, path, old, data, request, progress):
 
 
 def keep_others(folder, name, old, new):
-    """What somebody has saved there, or has written into the old file, at the last moment gets its name back."""
+    """What somebody has saved there, or has written into the old file, meanwhile gets its name back."""
     if is_moved(folder, new.name, old):
         return
     new.confirm(name)

@@ -1,4 +1,4 @@
-"""What an operation is about to work on. It is told before anybody approves, and compared with that afterwards."""
+"""What an operation is about to work on: told before anybody approves it, and compared afterwards."""
 
 import stat
 
