@@ -1,9 +1,17 @@
 import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
 import { readProcessStat } from '../../src/class/process/proc_stat';
 
 /** Which of the processes still run. One that has ended and is not yet cleared away doesn't. */
 export const alive = (pids: number[]) =>
   pids.filter((pid) => /[^ZX]/.test(readProcessStat(pid)?.state ?? ''));
+
+/** The processes of the helper program that this test file has started, in the order of their starts. */
+export function ownHelpers(): number[] {
+  const isOwn = (pid: number) => readProcessStat(pid)?.parent === String(process.pid);
+  const children = readdirSync('/proc').map(Number).filter(isOwn);
+  return children.filter((pid) => readFileSync(`/proc/${pid}/comm`, 'utf8') === 'kv-term-helper\n');
+}
 
 /** So long that no test waits for it, and nobody else on this machine sleeps exactly as long. */
 export const longSleep = () => `sleep ${(900 + Math.random()).toFixed(9)}`;

@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, hungFolder } from '../../../test/peers/bad_disks';
 import { identityOf } from '../../../test/peers/native_identity';
+import { ownHelpers } from '../../../test/peers/processes';
 import { until } from '../../../test/peers/until';
 import { NativeHelper } from './native_helper';
 
@@ -17,12 +18,6 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** The helper processes of this test file that still exist. */
-function processes(): number[] {
-  const children = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').split(' ').map(Number);
-  return children.filter((pid) => pid && readFileSync(`/proc/${pid}/comm`, 'utf8') === 'kv-term-helper\n');
-}
-
 const request = (name: string, newName: string) => {
   const path = join(folder, name);
   return { path, target: join(folder, newName), expected: identityOf(path) };
@@ -30,10 +25,10 @@ const request = (name: string, newName: string) => {
 const { signal } = new AbortController();
 
 test('one process serves call after call, gets nothing of our environment and stands in no folder', async () => {
-  const others = processes();
+  const others = ownHelpers();
   await helper.change('rename', request('old', 'new'), { signal });
   await helper.change('rename', request('new', 'old'), { signal });
-  const [pid, ...more] = processes().filter((process) => !others.includes(process));
+  const [pid, ...more] = ownHelpers().filter((process) => !others.includes(process));
   expect(more).toEqual([]);
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').filter(Boolean);
   const names = environment.map((line) => line.split('=')[0]);
@@ -50,7 +45,7 @@ test.runIf(canMount())(
   'a call in a hung folder holds up nobody, and is over when its process has gone',
   async () => {
     await helper.change('rename', request('old', 'new'), { signal });
-    const [pid = 0] = processes().slice(-1);
+    const [pid = 0] = ownHelpers().slice(-1);
     const hung = await hungFolder();
     try {
       const settled = vi.fn();
@@ -63,7 +58,7 @@ test.runIf(canMount())(
       hung.end();
       await stuck;
       expect(settled.mock.lastCall).toMatchObject([{ code: 'LOCAL_OPERATION_OUTCOME_UNKNOWN' }]);
-      expect(processes()).not.toContain(pid);
+      expect(ownHelpers()).not.toContain(pid);
     } finally {
       hung.end();
     }
@@ -72,7 +67,7 @@ test.runIf(canMount())(
 
 test('what a call answers when it is stopped depends on how far it had come', async () => {
   await helper.change('rename', request('old', 'new'), { signal });
-  const [pid = 0] = processes().slice(-1);
+  const [pid = 0] = ownHelpers().slice(-1);
   const call = new AbortController();
   // Stopped, it can't answer; the request lies before it.
   process.kill(pid, 'SIGSTOP');
@@ -81,19 +76,19 @@ test('what a call answers when it is stopped depends on how far it had come', as
   await helper.change('rename', request('new', 'newer'), { signal });
   call.abort();
   await expect(canceled).rejects.toMatchObject({ code: 'LOCAL_OPERATION_OUTCOME_UNKNOWN' });
-  expect(processes()).not.toContain(pid);
+  expect(ownHelpers()).not.toContain(pid);
 
-  const [next = 0] = processes().slice(-1);
+  const [next = 0] = ownHelpers().slice(-1);
   process.kill(next, 'SIGSTOP');
   const died = helper.change('rename', request('newer', 'old'), { signal });
   process.kill(next, 'SIGKILL');
   await expect(died).rejects.toMatchObject({ code: 'LOCAL_OPERATION_OUTCOME_UNKNOWN' });
 
-  const before = processes();
+  const before = ownHelpers();
   await expect(
     helper.change('rename', request('newer', 'old'), { signal: call.signal }),
   ).rejects.toMatchObject({ code: 'LOCAL_OPERATION_CANCELED' });
-  expect(processes()).toEqual(before);
+  expect(ownHelpers()).toEqual(before);
 });
 
 test('a machine that slept does not take what works for hung', async () => {
@@ -105,8 +100,8 @@ test('a machine that slept does not take what works for hung', async () => {
 });
 
 test('one process stands ready as long as somebody wants it to', async () => {
-  const others = processes();
-  const own = () => processes().filter((process) => !others.includes(process));
+  const others = ownHelpers();
+  const own = () => ownHelpers().filter((process) => !others.includes(process));
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   try {
     const letGo = [helper.keepReady(), helper.keepReady()];

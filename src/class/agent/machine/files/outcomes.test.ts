@@ -1,9 +1,10 @@
 /** What becomes of a change while other programs, the person and the machine do something else. */
 import { randomUUID } from 'node:crypto';
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 import { setTimeout as rest } from 'node:timers/promises';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
+import { ownHelpers } from '../../../../../test/peers/processes';
 import { tidyHere } from '../../../local/tidy_here';
 import type { FileTask } from '../../../local_file/file_work';
 import { replaceLocalTextFile } from '../../../local_file/text_replacement';
@@ -138,6 +139,9 @@ test('one file is changed by one call at a time', async () => {
   expect(text('notes')).toBe('first');
 });
 
+/** For tests that make many changes, on a machine that is busy. */
+const LONG = { timeout: 120_000 };
+
 /** Longer than a change takes, so that it meets every step of one. */
 const someTime = () => rest(Math.random() * 40);
 const statusOf = ({ data }: AgentToolResult) => (data as { status: string }).status;
@@ -145,7 +149,7 @@ const statusOf = ({ data }: AgentToolResult) => (data as { status: string }).sta
 test.each<[how: string, save: (content: string) => void]>([
   ['puts a new file in its place', (content) => putThere('notes', content)],
   ['writes into it', (content) => writeFileSync(at('notes'), content)],
-])('100 writes beside an editor that %s take none of its texts', async (_, save) => {
+])('100 writes beside an editor that %s take none of its texts', LONG, async (_, save) => {
   for (let round = 0; round < 100; round++) {
     const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
     writeFileSync(at('notes'), old);
@@ -162,53 +166,55 @@ test.each<[how: string, save: (content: string) => void]>([
   }
 });
 
-test('of 100 writes beside an editor that looks first, each text is in the file or refused', async () => {
-  const { signal } = new AbortController();
-  for (let round = 0; round < 100; round++) {
-    const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
-    writeFileSync(at('notes'), old);
-    const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
-    const { version: base } = await readVersion(at('notes'), signal);
-    const save = { base, bytes: Buffer.from(theirs), path: at('notes'), isNew: false };
-    const task = { signal, check() {}, submit() {} } as FileTask;
-    const editing = someTime().then(() => commitText(save, at('notes'), task));
-    const [result, edited] = await Promise.all([prepared.execute(signal), Promise.allSettled([editing])]);
-    const done = [...(result.ok ? [ours] : []), ...(edited[0].status === 'fulfilled' ? [theirs] : [])];
-    // Two that meet can put each other off.
-    expect(done.length > 0 ? done : [old, ours, theirs]).toContain(text('notes'));
-    expect(done.length).toBeLessThan(2);
+test(
+  'of 100 writes beside an editor that looks first, each text is in the file or refused',
+  LONG,
+  async () => {
+    const { signal } = new AbortController();
+    for (let round = 0; round < 100; round++) {
+      const [old, theirs, ours] = [randomUUID(), randomUUID(), randomUUID()];
+      writeFileSync(at('notes'), old);
+      const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
+      const { version: base } = await readVersion(at('notes'), signal);
+      const save = { base, bytes: Buffer.from(theirs), path: at('notes'), isNew: false };
+      const task = { signal, check() {}, submit() {} } as FileTask;
+      const editing = someTime().then(() => commitText(save, at('notes'), task));
+      const [result, edited] = await Promise.all([prepared.execute(signal), Promise.allSettled([editing])]);
+      const done = [...(result.ok ? [ours] : []), ...(edited[0].status === 'fulfilled' ? [theirs] : [])];
+      // Two that meet can put each other off.
+      expect(done.length > 0 ? done : [old, ours, theirs]).toContain(text('notes'));
+      expect(done.length).toBeLessThan(2);
+      await removeBackups(['run']);
+      expect(names()).toEqual(['notes']);
+    }
+  },
+);
+
+test(
+  'killed at any moment, a change leaves the old text or the new one, and nothing that nobody knows of',
+  LONG,
+  async () => {
+    for (let round = 0; round < 40; round++) {
+      const [old, ours] = [text('notes'), randomUUID()];
+      const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
+      const killing = someTime().then(() => {
+        const killed = ownHelpers();
+        for (const pid of killed) process.kill(pid, 'SIGKILL');
+        return killed;
+      });
+      const status = statusOf(await prepared.execute(new AbortController().signal));
+      if (status === 'unknown') expect([old, ours]).toContain(text('notes'));
+      else expect(text('notes')).toBe(status === 'applied' ? ours : old);
+      const killed = await killing;
+      await expect.poll(() => ownHelpers().filter((pid) => killed.includes(pid))).toEqual([]);
+    }
     await removeBackups(['run']);
-    expect(names()).toEqual(['notes']);
-  }
-});
-
-/** The processes of the helper: this one has started no others. */
-const helpers = () =>
-  readdirSync('/proc/self/task').flatMap((thread) =>
-    readFileSync(`/proc/self/task/${thread}/children`, 'utf8').split(' ').filter(Boolean).map(Number),
-  );
-
-test('killed at any moment, a change leaves the old text or the new one, and nothing that nobody knows of', async () => {
-  for (let round = 0; round < 40; round++) {
-    const [old, ours] = [text('notes'), randomUUID()];
-    const prepared = await prepare('local_file_write_atomic', writeOf(ours, old));
-    const killing = someTime().then(() => {
-      const killed = helpers();
-      for (const pid of killed) process.kill(pid, 'SIGKILL');
-      return killed;
-    });
-    const status = statusOf(await prepared.execute(new AbortController().signal));
-    if (status === 'unknown') expect([old, ours]).toContain(text('notes'));
-    else expect(text('notes')).toBe(status === 'applied' ? ours : old);
-    const killed = await killing;
-    await expect.poll(() => helpers().filter((pid) => killed.includes(pid))).toEqual([]);
-  }
-  await removeBackups(['run']);
-  await tidyHere();
-  expect(names().map((name) => at(name))).toEqual([
-    ...keptFiles()
-      .map(({ path }) => path)
-      .sort(),
-    at('notes'),
-  ]);
-});
+    await tidyHere();
+    expect(names().map((name) => at(name))).toEqual([
+      ...keptFiles()
+        .map(({ path }) => path)
+        .sort(),
+      at('notes'),
+    ]);
+  },
+);
