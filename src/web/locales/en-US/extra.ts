@@ -39,7 +39,7 @@ export default {
     lastCheck: 'Checked just now',
     autoCheck: 'Automatically check for updates',
     recheck: 'Check again',
-    later: 'The update goes on in the background. Once downloaded, it takes effect at the next start.',
+    later: 'The update goes on in the background and takes effect at the next start.',
     done: 'Done',
     close: 'Close',
   },

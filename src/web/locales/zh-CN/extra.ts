@@ -38,7 +38,7 @@ export default {
     lastCheck: '本次检查：刚刚',
     autoCheck: '自动检查更新',
     recheck: '重新检查',
-    later: '更新在后台继续，下载完成后，下次启动时生效。',
+    later: '更新在后台继续，下次启动时生效。',
     done: '完成',
     close: '关闭',
   },

@@ -38,7 +38,7 @@ export default {
     lastCheck: '本次檢查：剛剛',
     autoCheck: '自動檢查更新',
     recheck: '重新檢查',
-    later: '更新在背景繼續，下載完成後，下次啟動時生效。',
+    later: '更新在背景繼續，下次啟動時生效。',
     done: '完成',
     close: '關閉',
   },
