@@ -74,7 +74,7 @@ export function useScopeChoice() {
     query,
     /** What there is of it on screen. */
     found,
-    hasResources: computed(() => resources.value.length > 0),
+    hasServers: computed(() => resources.value.some(({ ref: resource }) => resource?.kind !== 'local')),
     chosen,
     /** Of the ticked rows. */
     chosenKeys: computed({
