@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
@@ -256,7 +257,9 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
   test('a text that has changed meanwhile is written over only when somebody asks for it', async () => {
     server.write('shared/notes.txt', 'old');
-    await goTo(join(server.home, 'shared'));
+    symlinkSync('shared', join(server.home, 'link'));
+    await goTo(server.home);
+    await row('link -> shared').dblclick();
     await row('notes.txt').dblclick();
     await page.locator('.ace_line', { hasText: 'old' }).waitFor();
     server.write('shared/notes.txt', 'theirs');
@@ -267,6 +270,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await notice().getByRole('button', { name: '另存为' }).click();
     await openedText('notes.txt.new').waitFor();
     expect(readText('shared/notes.txt.new')).toBe('old and mine');
+    await row('notes.txt.new').waitFor();
 
     // From here on the other one is the same person in another tab.
     await openedText('notes.txt').click();

@@ -11,9 +11,10 @@ export function useOpenedFiles(
   serverName: () => string,
   /** Gives its address; undefined when it can't be had, which the person has been told. */
   readPicture: (path: string) => Promise<string | undefined>,
+  refreshList: () => unknown,
 ) {
   /** Its texts outlive a lost connection. */
-  const editor = useRemoteEditor(type, () => sessionId.value, serverName);
+  const editor = useRemoteEditor(type, () => sessionId.value, serverName, refreshList);
   const picture = ref('');
 
   async function openFile(path: string): Promise<void> {

@@ -60,6 +60,8 @@ export function useRemoteEditor(
   type: keyof typeof REMOTE_TEXTS,
   sessionId: () => string,
   serverName: () => string,
+  /** There is a new file on the server. */
+  made: () => unknown = () => {},
 ) {
   const texts = REMOTE_TEXTS[type];
   const documents = ref<RemoteDocument[]>([]);
@@ -170,6 +172,7 @@ export function useRemoteEditor(
     document.saving = false;
     if (!result.ok) return showErrorToast(result.error || t('editor.saveFailed'));
     showSuccessToast(t('global.suMessage'));
+    void made();
     // What was typed meanwhile is in no file yet.
     if (document.content === content) void load(document);
     open(newPath);
