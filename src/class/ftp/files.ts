@@ -7,7 +7,7 @@ import { decodeText } from '../storage/decode_text';
 import { changedText, requireLoaded } from '../storage/loaded_text';
 import { listEntries } from './listing';
 import { ftpSessions } from './sessions';
-import { findListed, storeFile, streamOf } from './store_file';
+import { findListed, inMemory, storeFile } from './store_file';
 
 /** What is larger is held in no memory. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -60,7 +60,7 @@ export async function writeFtpText(
       if (!existing || (await commands.size(target)) > MAX_BYTES) throw changedText();
       requireLoaded(await commands.read(target, MAX_BYTES, '文件过大，请使用下载功能'), loaded);
     }
-    await storeFile(commands, target, () => streamOf(content), existing);
+    await storeFile(commands, target, inMemory(content), existing);
   });
 }
 
@@ -71,7 +71,7 @@ export async function createFtpFile(ftpId: string, path: string, text: string): 
   const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
     if (await commands.exists(target)) throw new Refusal(`${posix.basename(target)} 已存在`);
-    await storeFile(commands, target, () => streamOf(content), undefined);
+    await storeFile(commands, target, inMemory(content), undefined);
   });
 }
 

@@ -173,23 +173,23 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const remote = server.write('log', 'old');
     const sent = join(data.userData, 'log');
     const meanwhile = async (change: () => void) => {
-      writeFileSync(sent, Buffer.alloc(4_000_000, 'a'));
+      writeFileSync(sent, Buffer.alloc(6_000_000, 'a'));
       const earlier = data.events('ftp_upload').length;
       const upload = told(FtpOperator.upload(id, server.home, [sent], 0));
       await until(() => expect(data.events('ftp_upload').slice(earlier).at(-1)).toMatchObject({ status: 1 }));
       change();
       return upload;
     };
-    const rewritten = await meanwhile(() => writeFileSync(sent, Buffer.alloc(4_000_000, 'b')));
+    const rewritten = await meanwhile(() => writeFileSync(sent, Buffer.alloc(6_000_000, 'b')));
     expect(rewritten).toBe(`本地文件 ${sent} 在上传期间被改写`);
     expect(readFileSync(remote, 'utf8')).toBe('old');
     expect(await meanwhile(() => appendFileSync(sent, 'more'))).toBe(null);
-    expect(readFileSync(remote, 'utf8')).toBe('a'.repeat(4_000_000));
+    expect(readFileSync(remote, 'utf8')).toBe('a'.repeat(6_000_000));
 
     utimesSync(remote, 0, 0);
     const download = told(FtpOperator.download(id, data.userData, [{ path: remote, type: 1 }]));
     await until(() => expect(data.events('ftp_download').at(-1)).toMatchObject({ status: 1 }));
-    writeFileSync(remote, Buffer.alloc(4_000_000, 'b'));
+    writeFileSync(remote, Buffer.alloc(6_000_000, 'b'), { flag: 'r+' });
     expect(await download).toBe(`远程文件 ${remote} 在下载期间被改写`);
     expect(readFileSync(sent, 'utf8')).toMatch(/more$/);
   });
@@ -294,6 +294,30 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const replaced = files.filter((file, at) => statSync(file).ino !== inodes[at]);
     expect(replaced).toEqual([own, other]);
     expect(readdirSync(join(server.home, 'one')).toSorted()).toEqual(['config.php', 'linked', 'own']);
+  });
+
+  test.each([
+    ['is finished by the next connection', null, 'n'.repeat(1_500_000)],
+    ['is left alone once somebody else has changed it', 'theirs', 'theirs'],
+  ])('a file that was cut off while it was written over %s', async (_, theirs, result) => {
+    const server = await start(['local_max_rate=2000000']);
+    const file = server.write('config.php', 'old');
+    // It can't be replaced by a file of ours.
+    chownSync(file, ownUser.id, 33);
+    const line = await startSlowLine(server.port, 4_000_000);
+    ends.push(() => line.close());
+    const id = await open(accessToFtp(line));
+    const saving = told(FtpOperator.writeFileText(id, file, 'n'.repeat(1_500_000)));
+    await until(() => expect(statSync(file).size).toBeGreaterThan(100_000));
+    line.cut();
+    expect(await saving).toMatch(/只写入了一部分，下次连接时自动补全/);
+    // The server still writes what it has got.
+    await until(() => expect(server.log()).toMatch(/UPLOAD: .*config.php/));
+    if (theirs) writeFileSync(file, theirs);
+    await open(accessToFtp(line));
+    if (theirs) await until(() => expect(data.events('kept_files').flat()).toMatchObject([{ name: file }]));
+    else await until(() => expect(readdirSync(server.home)).toEqual(['config.php']));
+    expect(readFileSync(file, 'utf8')).toBe(result);
   });
 
   test('a text is saved only over what was loaded, and each login on each server is told apart', async () => {
@@ -613,8 +637,8 @@ describe('odd servers', () => {
       mkdirSync(join(local, 'folder'), { recursive: true });
       writeFileSync(join(local, name), 'whole');
       const sent = join(local, name.split('/')[0] ?? '');
-      expect(await told(FtpOperator.upload(id, '/', [sent], 2))).toContain(
-        `远程文件 /${name} 只写入了一部分`,
+      expect(await told(FtpOperator.upload(id, '/', [sent], 2))).toMatch(
+        /^(服务器没有收到全部内容|远程文件 \/folder\/a 只写入了一部分)/,
       );
     }
     expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原有文件未更改');
@@ -623,12 +647,13 @@ describe('odd servers', () => {
     expect(commands.at(-1)).toBe('RNTO /a');
   });
 
-  test('where nothing can take the place of a file, a part of its new text is called so', async () => {
-    const { id } = await play({
+  test('where nothing can take the place of a file, it keeps its text until the new one is there', async () => {
+    const { id, commands } = await play({
       replies: { SIZE: '213 3', SITE: '550 No' },
       listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'] },
     });
-    expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toMatch(/^远程文件 \/a 只写入了一部分/);
+    expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原有文件未更改');
+    expect(commands).not.toContain('STOR /a');
     expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);
   });
 

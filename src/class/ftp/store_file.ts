@@ -3,7 +3,7 @@ import { Readable } from 'node:stream';
 import { FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
-import { withCopyBeside } from '../storage/files_beside';
+import { noteBeside, withCopyBeside } from '../storage/files_beside';
 import { CutUpload, type FtpCommands, isAccepted, type TransferOptions } from './commands';
 
 export type Source = Readable & {
@@ -13,8 +13,14 @@ export type Source = Readable & {
   requireUnchanged?(): Promise<void>;
 };
 
-/** May be called twice. */
-type ReadSource = () => Source | Promise<Source>;
+/** What is to be sent. It may be read several times. */
+export interface Content {
+  size: number;
+  read(): Source | Promise<Source>;
+}
+
+/** A second copy of a larger file would take too long, and fill the memory. */
+export const COPIED_BYTES = 4 * 1024 * 1024;
 
 export interface StoreOptions extends TransferOptions {
   /** It is one of many small files, whose sizes somebody compares together. */
@@ -24,31 +30,44 @@ export interface StoreOptions extends TransferOptions {
 /**
  * Writes a file whole or not at all. `existing` is what stands under its name, which must be free without it: what
  * has arrived of a new file is deleted when it is cut. Where the server lets nothing be
- * put in its place, it is written over, and a part that remains is called so. `read` may be called twice; what
- * can't be read costs nothing that is there.
+ * put in its place, it is written over, and a part that remains is called so. What can't be read costs nothing that is
+ * there.
  */
 export async function storeFile(
   commands: FtpCommands,
   path: string,
-  read: ReadSource,
+  content: Content,
   existing: FileInfo | undefined,
   options: StoreOptions = {},
 ): Promise<void> {
-  if (!existing) return createFile(commands, path, read, options);
-  if (existing.isFile && (await swapFile(commands, path, read, existing, options))) return;
+  if (!existing) return createFile(commands, path, content, options);
+  if (existing.isFile && (await swapFile(commands, path, content, existing, options))) return;
+  if (!options.isComparedLater && (await writeOver(commands, path, content, options))) return;
+  await sendInto(commands, path, content, options);
+}
+
+/** `wayOn` says what becomes of a part that remains. */
+async function sendInto(
+  commands: FtpCommands,
+  path: string,
+  content: Content,
+  options: StoreOptions,
+  wayOn = '',
+): Promise<void> {
   try {
-    await send(commands, await read(), path, options);
+    await send(commands, await content.read(), path, options);
   } catch (error) {
-    throw error instanceof CutUpload ? partOf(path, error) : error;
+    throw error instanceof CutUpload ? partOf(path, error, wayOn) : error;
   }
 }
 
-/** What is in memory already. */
-export function streamOf(content: Buffer): Source {
+export const inMemory = (bytes: Buffer): Content => ({ size: bytes.length, read: () => streamOf(bytes) });
+
+function streamOf(bytes: Buffer): Source {
   const stream = new Readable({ read() {} });
-  stream.push(content);
+  stream.push(bytes);
   stream.push(null);
-  return Object.assign(stream, { bytesRead: content.length });
+  return Object.assign(stream, { bytesRead: bytes.length });
 }
 
 /** Throws a `CutUpload` when the server has less than was sent, or something that was never a file. */
@@ -70,7 +89,7 @@ async function send(
 async function createFile(
   commands: FtpCommands,
   path: string,
-  read: ReadSource,
+  content: Content,
   options: StoreOptions,
 ): Promise<void> {
   const nameIt = async (beside: string) => {
@@ -79,9 +98,9 @@ async function createFile(
     return isAccepted(commands.rename(beside, path));
   };
   const mayRename = !options.isComparedLater && (await commands.mayRename(besidePath(path)));
-  if (mayRename && (await putBeside(commands, path, read, nameIt, options))) return;
+  if (mayRename && (await putBeside(commands, path, content, nameIt, options))) return;
   try {
-    await send(commands, await read(), path, options);
+    await send(commands, await content.read(), path, options);
   } catch (error) {
     if (!(error instanceof CutUpload)) throw error;
     throw (await isRemoved(commands, path)) ? error.reason : partOf(path, error);
@@ -92,7 +111,7 @@ async function createFile(
 async function swapFile(
   commands: FtpCommands,
   path: string,
-  read: ReadSource,
+  content: Content,
   existing: FileInfo,
   options: TransferOptions,
 ): Promise<boolean> {
@@ -110,7 +129,49 @@ async function swapFile(
     commands.replacesByRename = isReplaced;
     return isReplaced;
   };
-  return putBeside(commands, path, read, takePlace, options);
+  return putBeside(commands, path, content, takePlace, options);
+}
+
+/**
+ * Gives a file new content that lies beside it meanwhile, so that the next connection can finish what was cut off.
+ * False where a step of it is refused, or would take long.
+ */
+async function writeOver(
+  commands: FtpCommands,
+  path: string,
+  content: Content,
+  options: TransferOptions,
+): Promise<boolean> {
+  const { size } = content;
+  if (size > COPIED_BYTES) return false;
+  const copyIn = async (arrived: string) => {
+    // Under its first name it would be removed.
+    const beside = besidePath(path);
+    using noted = noteBeside(commands.place, { kind: 'content', path: beside, into: path, size });
+    const isKept = await isAccepted(commands.rename(arrived, beside));
+    // What has begun to change is not given up.
+    const isWritten =
+      isKept && (await isAccepted(sendInto(commands, path, content, {}, '，下次连接时自动补全')));
+    if (!isKept || (await isRemoved(commands, beside))) noted.forget();
+    return isWritten;
+  };
+  return putBeside(commands, path, content, copyIn, options);
+}
+
+/** Finishes what `writeOver` has begun. False when somebody else has changed the file since. */
+export async function finishContent(
+  commands: FtpCommands,
+  { path, into, size }: { path: string; into: string; size: number },
+): Promise<boolean> {
+  const refusal = '文件已被修改';
+  const whole = await commands.read(path, COPIED_BYTES, refusal);
+  if (whole.length !== size || !(await commands.exists(into)) || (await commands.size(into)) > size)
+    return false;
+  const part = await commands.read(into, size, refusal);
+  if (!whole.subarray(0, part.length).equals(part)) return false;
+  if (part.length < size) await send(commands, streamOf(whole), into, {});
+  await removeFile(commands, path);
+  return true;
 }
 
 /**
@@ -120,7 +181,7 @@ async function swapFile(
 async function putBeside(
   commands: FtpCommands,
   path: string,
-  read: ReadSource,
+  content: Content,
   install: (beside: string) => Promise<boolean>,
   options: TransferOptions,
 ): Promise<boolean> {
@@ -131,7 +192,7 @@ async function putBeside(
     async (beside) => isInstalled || removeFile(commands, beside),
     async (beside) => {
       try {
-        const source = await read();
+        const source = await content.read();
         await commands.upload(source, beside, options);
         const isWhole = await isStored(commands, beside, source.bytesRead);
         if (!isWhole) throw new Refusal('服务器没有收到全部内容，原有文件未更改');
@@ -199,8 +260,8 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
 }
 
 /** What is left under the name that was meant must not be taken for the whole file. */
-const partOf = (path: string, { message }: CutUpload) =>
-  new Refusal(`远程文件 ${path} 只写入了一部分: ${message}`);
+const partOf = (path: string, { message }: CutUpload, wayOn = '') =>
+  new Refusal(`远程文件 ${path} 只写入了一部分${wayOn}: ${message}`);
 
 /** False where something stays on the server: the line is gone, or nothing may be deleted there. */
 async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> {

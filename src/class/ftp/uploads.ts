@@ -17,7 +17,15 @@ import type { TransferOptions } from './commands';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import { type FtpSession, ftpSessions } from './sessions';
-import { isStored, type Source, type StoreOptions, storeFile, streamOf } from './store_file';
+import {
+  COPIED_BYTES,
+  type Content,
+  inMemory,
+  isStored,
+  type Source,
+  type StoreOptions,
+  storeFile,
+} from './store_file';
 
 /** What is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
@@ -103,7 +111,7 @@ function toItem(
       if (found.isFile()) {
         const standing = await taken();
         const move = async (options: TransferOptions) => {
-          await storeLocal(session, path, target, standing, options);
+          await storeLocal(session, await contentOf(path), target, standing, options);
         };
         return { totalBytes: found.size, move };
       }
@@ -139,20 +147,12 @@ async function storeFolder(
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
   if (link) throw new Refusal(`远程目录 ${posix.join(target, basename(link.path))} 是链接，未写入`);
   const sent = new Map<string, number>();
-  for await (const { path, content } of readAhead(files)) {
+  for await (const { path, bytes } of readAhead(files)) {
     const name = basename(path);
+    const content = bytes ? inMemory(bytes) : await contentOf(path);
+    const isComparedLater = bytes !== undefined;
     const file = posix.join(target, name);
-    sent.set(
-      name,
-      await storeLocal(
-        session,
-        path,
-        file,
-        taken,
-        { ...options, isComparedLater: content !== undefined },
-        content,
-      ),
-    );
+    sent.set(name, await storeLocal(session, content, file, taken, { ...options, isComparedLater }));
   }
   if (files.length > 0) await requireAllStored(session, target, sent);
   for (const folder of folders) {
@@ -180,7 +180,9 @@ async function requireStored(session: FtpSession, path: string, sent: number): P
 }
 
 /** Small files come with their content, read while those before are on their way: a disk takes longer than a line. */
-async function* readAhead(files: FolderTree['files']): AsyncGenerator<{ path: string; content?: Buffer }> {
+async function* readAhead(
+  files: FolderTree['files'],
+): AsyncGenerator<{ path: string; bytes?: Buffer | undefined }> {
   const readFrom = (start: number) => Promise.all(files.slice(start, start + FILES_AHEAD).map(readSmall));
   let ahead = readFrom(0);
   for (let start = 0; start < files.length; start += FILES_AHEAD) {
@@ -193,42 +195,37 @@ async function* readAhead(files: FolderTree['files']): AsyncGenerator<{ path: st
 async function readSmall({ path, size }: { path: string; size: number }) {
   if (size > SMALL_BYTES) return { path };
   // Its turn tells why it can't be read.
-  return { path, content: await readFile(systemPath(path)).catch(() => undefined) };
+  return { path, bytes: await readFile(systemPath(path)).catch(() => undefined) };
 }
 
-/**
- * `standing` is what the directory holds, undefined where it is new. `content` is that of the file where it has been
- * read already. Gives how many bytes were sent.
- */
+/** `standing` is what the directory holds, undefined where it is new. Gives how many bytes were sent. */
 async function storeLocal(
   session: FtpSession,
-  path: string,
+  content: Content,
   target: string,
   standing: Map<string, FileInfo> | undefined,
   options: StoreOptions,
-  content?: Buffer,
 ): Promise<number> {
-  let source: Source | undefined;
-  const read = async () => {
-    source = content ? streamOf(content) : await openLocal(path);
-    return source;
-  };
   if (options.progress) options.progress.fileName = target;
   await session.inTurn(async (commands) => {
     const existing =
       standing && (standing.get(posix.basename(target)) ?? (await commands.findUnlisted(target)));
-    await storeFile(commands, target, read, existing, options);
+    await storeFile(commands, target, content, existing, options);
   });
-  return source?.bytesRead ?? 0;
+  return content.size;
+}
+
+async function contentOf(path: string): Promise<Content> {
+  const { size } = await stat(systemPath(path));
+  if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)));
+  return { size, read: () => openLocal(path, size) };
 }
 
 /** What is added to it from now on, as to a log, is no part of what is sent. */
-async function openLocal(path: string): Promise<Source> {
+async function openLocal(path: string, size: number): Promise<Source> {
   const look = async () => localMetadata(await stat(systemPath(path)));
-  const { size } = await stat(systemPath(path));
   const watching = await watchSource(look, localPieces(path), size);
-  const end = size > 0 ? { end: size - 1 } : {};
-  const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, ...end });
+  const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, end: size - 1 });
   await once(stream, 'open');
   const requireUnchanged = () =>
     watching().catch(() => {

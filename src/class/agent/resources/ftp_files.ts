@@ -6,7 +6,7 @@ import { FtpConnection } from '../../../entity/ftp';
 import { FtpLogin, FtpRoute, FtpSecurity } from '../../../types/saved_ftp';
 import { findRow } from '../../database/rows';
 import type { FtpCommands } from '../../ftp/commands';
-import { storeFile, streamOf } from '../../ftp/store_file';
+import { inMemory, storeFile } from '../../ftp/store_file';
 import { FTP_ADAPTER } from './adapters';
 import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
 import type { OperationTarget, RoutedAdapter } from './router';
@@ -130,7 +130,7 @@ function put(target: OperationTarget, path: string, content: NewContent, overwri
       ? ((await commands.find(path)) ?? new FileInfo(posix.basename(path)))
       : undefined;
     if (existing?.isDirectory) throw new Refusal(isNoFile);
-    await storeFile(commands, path, () => streamOf(bytes), existing);
+    await storeFile(commands, path, inMemory(bytes), existing);
     return { path, bytesWritten: bytes.length, overwritten };
   });
 }
