@@ -34,6 +34,7 @@ import { Proxy as Proxies } from '../../services/proxy';
 import { TEXT_CHANGED } from '../../types/remote_text';
 import type { ServiceResult } from '../../types/service_result';
 import { localIpcAuthority } from '../local/caller';
+import { noteBeside } from '../storage/files_beside';
 
 let data: Handles;
 const ends: (() => unknown)[] = [];
@@ -318,6 +319,17 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     if (theirs) await until(() => expect(data.events('kept_files').flat()).toMatchObject([{ name: file }]));
     else await until(() => expect(readdirSync(server.home)).toEqual(['config.php']));
     expect(readFileSync(file, 'utf8')).toBe(result);
+  });
+
+  test('new content that has never got as far as its file is no reason to ask anybody', async () => {
+    const server = await start();
+    const place = await given(FtpOperator.serverOf(await open(accessToFtp(server))));
+    const [into, path] = [server.write('file', 'old'), server.write('.kv-new', 'new text')];
+    utimesSync(into, 0, 0);
+    noteBeside(place, { kind: 'content', path, into, size: 8 })[Symbol.dispose]();
+    await open(accessToFtp(server));
+    await until(() => expect(readdirSync(server.home)).toEqual(['file']));
+    expect(readFileSync(into, 'utf8')).toBe('old');
   });
 
   test('a text is saved only over what was loaded, and each login on each server is told apart', async () => {

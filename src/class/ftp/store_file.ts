@@ -161,15 +161,19 @@ async function writeOver(
 /** Finishes what `writeOver` has begun. False when somebody else has changed the file since. */
 export async function finishContent(
   commands: FtpCommands,
-  { path, into, size }: { path: string; into: string; size: number },
+  { path, into }: { path: string; into: string },
 ): Promise<boolean> {
-  const refusal = '文件已被修改';
-  const whole = await commands.read(path, COPIED_BYTES, refusal);
-  if (whole.length !== size || !(await commands.exists(into)) || (await commands.size(into)) > size)
-    return false;
-  const part = await commands.read(into, size, refusal);
-  if (!whole.subarray(0, part.length).equals(part)) return false;
-  if (part.length < size) await send(commands, streamOf(whole), into, {});
+  if (!(await commands.exists(into))) return false;
+  const content = await commands.read(path, COPIED_BYTES, '');
+  const isLonger = (await commands.size(into)) > content.length;
+  const part = isLonger ? undefined : await commands.read(into, COPIED_BYTES, '');
+  if (part && content.subarray(0, part.length).equals(part)) {
+    if (part.length < content.length) await send(commands, streamOf(content), into, {});
+  } else {
+    // It may as well be the old text, of which the new one has never got as far as here.
+    const [arrived, changed] = [await commands.modifiedAt(path), await commands.modifiedAt(into)];
+    if (!arrived || !changed || changed > arrived) return false;
+  }
   await removeFile(commands, path);
   return true;
 }
