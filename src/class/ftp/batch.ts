@@ -1,6 +1,6 @@
 import { sendToPage } from '../../common/common';
 import { type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
-import { type TransferOptions, TransferProgress } from './commands';
+import { type TransferOptions, TransferProgress } from './data_transfer';
 import type { Direction, FtpSession } from './sessions';
 
 /** Folders of small files would fill the line to the page. */

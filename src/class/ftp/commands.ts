@@ -3,12 +3,11 @@ import { type Readable, Writable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
 import type { ConnectionOptions } from 'node:tls';
 import { Client, FileInfo, FileType, FTPError, type FTPResponse } from 'basic-ftp';
-import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
 import { downloadTo, uploadFrom } from 'basic-ftp/dist/transfer.js';
 import { textOfPath } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
-import { openDataConnection } from './connect';
 import type { ControlConnection } from './control_connection';
+import { type TransferOptions, transfer } from './data_transfer';
 
 /** A server that lists without end must not fill the memory. */
 const MAX_LISTING_BYTES = 40 * 1024 * 1024;
@@ -21,20 +20,6 @@ const NOT_AVAILABLE = 550;
 const INVALID_NAME = 501;
 const MISSING = /no such file|not exist|cannot find|not found/i;
 const DENIED = /denied|permi|not allowed|prohibited|forbidden/i;
-/** The errors of a data connection that the other side has left. */
-const HUNG_UP = ['ECONNRESET', 'EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'];
-/** The one reply that nothing but a question for the working directory gets. */
-const WORKING_DIRECTORY = 257;
-
-export class TransferProgress extends ProgressTracker {
-  /** What is being moved, as the person knows it: on its way it may have another name. */
-  fileName = '';
-}
-
-export interface TransferOptions {
-  signal?: AbortSignal | undefined;
-  progress?: TransferProgress | undefined;
-}
 
 interface DownloadOptions extends TransferOptions {
   /** Where in the file to begin. */
@@ -180,7 +165,7 @@ export class FtpCommands {
   async download(path: string, destination: Writable, options: DownloadOptions = {}): Promise<void> {
     // The library asks for the file once the server knows where to begin.
     const command = options.offset ? `REST ${options.offset}` : `RETR ${path}`;
-    await this.transfer(options, (way) =>
+    await transfer(this.control, options, (way) =>
       downloadTo(destination, { ...way, command, remotePath: path, type: 'download' }),
     );
   }
@@ -198,7 +183,7 @@ export class FtpCommands {
   async upload(source: Readable, path: string, options: TransferOptions = {}): Promise<void> {
     let isAsked = false;
     try {
-      await this.transfer(options, (way) => {
+      await transfer(this.control, options, (way) => {
         isAsked = true;
         return uploadFrom(source, { ...way, command: 'STOR', remotePath: path, type: 'upload' });
       });
@@ -300,7 +285,7 @@ export class FtpCommands {
       const memory = new Memory(MAX_LISTING_BYTES, '目录内容过多，无法显示');
       const way = { command: path ? `${command} ${path}` : command, remotePath: '', type: 'list' } as const;
       try {
-        const reply = await this.transfer({}, (line) => downloadTo(memory, { ...line, ...way }));
+        const reply = await transfer(this.control, {}, (line) => downloadTo(memory, { ...line, ...way }));
         this.client.availableListCommands = [command];
         // In place of a refusal some send an empty list, and say so only here.
         if (/failed to open directory/i.test(reply.message)) throw new Refusal(reply.message);
@@ -311,56 +296,6 @@ export class FtpCommands {
       }
     }
     throw refusal;
-  }
-
-  /** A cancel, or a file of this machine that fails, leaves the session ready for the next command. */
-  private async transfer(
-    { signal, progress: tracker = new TransferProgress() }: TransferOptions,
-    start: (way: { ftp: ControlConnection; tracker: ProgressTracker }) => Promise<FTPResponse>,
-  ): Promise<FTPResponse> {
-    const { control: ftp } = this;
-    signal?.throwIfAborted();
-    await openDataConnection(ftp);
-    const stop = () => ftp.dataSocket?.destroy();
-    signal?.addEventListener('abort', stop);
-    try {
-      signal?.throwIfAborted();
-      const reply = await start({ ftp, tracker }).catch(async (error) => {
-        // After a refusal the server has nothing more to say.
-        if (error instanceof FTPError) throw error;
-        const refusal = await this.endTransfer();
-        throw HUNG_UP.includes(error.code) && refusal ? refusal : error;
-      });
-      // The server takes a cut upload for a complete one.
-      signal?.throwIfAborted();
-      return reply;
-    } catch (error) {
-      throw signal?.aborted ? signal.reason : error;
-    } finally {
-      signal?.removeEventListener('abort', stop);
-      if (!ftp.hasEnded) ftp.dataSocket = undefined;
-    }
-  }
-
-  /**
-   * One or two replies are still to come, that of the transfer and that of its end. They are read up to a reply
-   * that can only be the last one, or the next command would take them for its own. Gives the first one, if it
-   * tells why the server has ended the transfer.
-   */
-  private async endTransfer(): Promise<FTPError | undefined> {
-    if (this.control.hasEnded) return undefined;
-    let hasAsked = false;
-    let refusal: FTPError | undefined;
-    await this.control.handle('ABOR', (reply, task) => {
-      if (reply instanceof Error && !(reply instanceof FTPError)) task.reject(reply);
-      else if (reply.code === WORKING_DIRECTORY) task.resolve(reply);
-      else if (!hasAsked) {
-        hasAsked = true;
-        if (reply instanceof FTPError) refusal = reply;
-        this.control.send('PWD');
-      }
-    });
-    return refusal;
   }
 }
 

@@ -4,7 +4,8 @@ import { FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { noteBeside, withCopyBeside } from '../storage/files_beside';
-import { CutUpload, type FtpCommands, isAccepted, type TransferOptions } from './commands';
+import { CutUpload, type FtpCommands, isAccepted } from './commands';
+import type { TransferOptions } from './data_transfer';
 
 export type Source = Readable & {
   /** How much of it has been read. */

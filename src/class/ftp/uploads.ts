@@ -13,7 +13,7 @@ import { localMetadata } from '../transfer/tree_stamp';
 import { localPieces, watchSource } from '../transfer/watch_source';
 import { type BatchItem, runBatch } from './batch';
 import { FtpRefusal } from './client';
-import type { TransferOptions } from './commands';
+import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import { type FtpSession, ftpSessions } from './sessions';

@@ -1,0 +1,163 @@
+/** What real servers elsewhere say, or don't say on demand. */
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { useFtp } from '../../../test/peers/ftp_calls';
+import type { Handles } from '../../../test/peers/handles';
+import { type FtpScript, startScriptedFtp } from '../../../test/peers/scripted_ftp';
+import { until } from '../../../test/peers/until';
+import { accessToFtp } from '../../../test/peers/vsftpd';
+import { FtpOperator } from '../../services/ftp';
+
+const { ends, told, given, open, names, handles } = useFtp();
+let data: Handles;
+beforeEach(() => {
+  data = handles();
+});
+
+const play = async (script: FtpScript) => {
+  const server = await startScriptedFtp(script);
+  ends.push(() => server.close());
+  return { ...server, id: await open(accessToFtp(server)) };
+};
+
+test('listings of other systems and places are read, and names in them lead nowhere else', async () => {
+  const { id, commands } = await play({
+    replies: { EPSV: '500 What?', MDTM: '213 20250303060500' },
+    listings: {
+      '/': ['12-05-96  05:03PM       <DIR>          My files', '03-03-25  02:05PM  17 a b.txt'],
+      '/unix': [
+        'total 3',
+        'drwxr-xr-x 2 ftp ftp 4096 Mar 3 2019 .',
+        '-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 old.txt',
+        '-rw-r--r-- 1 ftp ftp 5 Mar 3 14:05 new.txt',
+        'lrwxrwxrwx 1 ftp ftp 5 Mar 3 14:05 link -> /a b',
+      ],
+      '/bad': ['-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 ../escaped'],
+    },
+  });
+  expect(await given(FtpOperator.list(id, '/'))).toMatchObject([
+    { name: 'My files', type: 2 },
+    { name: 'a b.txt', type: 1, size: 17, updateTime: '2025-03-03 06:05:00' },
+  ]);
+  expect(await given(FtpOperator.list(id, '/unix'))).toMatchObject([
+    { name: 'link', type: 3, link: '/a b' },
+    { name: 'new.txt', updateTime: expect.stringMatching(/-03-03 06:05:00$/) },
+    { name: 'old.txt', permissions: { user: 6, group: 4, world: 4 } },
+  ]);
+  expect(commands).toContain('MDTM /a b.txt');
+  const local = join(data.userData, 'local');
+  mkdirSync(local);
+  const download = told(FtpOperator.download(id, local, [{ path: '/bad', type: 2 }]));
+  expect(await download).toContain('../escaped');
+  expect(readdirSync(data.userData)).not.toContain('escaped');
+});
+
+test('a reply that arrives in pieces is one reply', async () => {
+  const { id } = await play({ inPieces: true, replies: { SITE: '550 Not yours' }, listings: {} });
+  expect(await told(FtpOperator.chmod(id, '/a', '644'))).toBe('修改权限失败: 550 Not yours');
+});
+
+test.each([
+  ['226 Done', '服务器的应答与命令不符，连接已断开'],
+  // This could be the answer. What comes after it can't.
+  ['250 Done', null],
+])('a late reply %s is the end of the session', async (late, result) => {
+  const { id, commands } = await play({
+    late: { MKD: late },
+    replies: { DELE: '550 No' },
+    listings: {},
+  });
+  await given(FtpOperator.createDir(id, '/a'));
+  expect(await told(FtpOperator.delete(id, '/b', false))).toBe(result && `文件删除失败: ${result}`);
+  await until(() => expect(data.events('ftp')).toHaveLength(1));
+  expect(await told(FtpOperator.delete(id, '/c', false))).toMatch('未找到FTP连接');
+  expect(commands).not.toContain('DELE /c');
+});
+
+test('a name may change its case where the server takes both for one', async () => {
+  const { id, commands } = await play({
+    listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 web.config'] },
+  });
+  expect(await told(FtpOperator.rename(id, '/web.config', '/Web.Config'))).toBe(null);
+  expect(commands.at(-1)).toBe('RNTO /Web.Config');
+  expect(await told(FtpOperator.rename(id, '/other', '/Web.Config'))).toBe('重命名失败: Web.Config 已存在');
+});
+
+test('where a server tells exact times, it is asked for no other', async () => {
+  const { id, commands } = await play({
+    replies: { FEAT: '211-Features\r\n MLST type*;\r\n211 End', SIZE: '550 Not a file' },
+    listings: {
+      '/': [
+        'type=file;size=5;modify=20250303060500;UNIX.mode=0640; a b',
+        'type=dir;modify=20250303060500; dir',
+      ],
+    },
+  });
+  expect(await given(FtpOperator.list(id, '/'))).toMatchObject([
+    { name: 'dir', type: 2 },
+    {
+      ...{ name: 'a b', size: 5, modifiedAt: '2025-03-03T06:05:00.000Z' },
+      ...{
+        permissions: { user: 6, group: 4, world: 0 },
+        updateTime: expect.stringMatching(/^2025-03-0\d /),
+      },
+    },
+  ]);
+  expect(commands.join()).not.toContain('MDTM');
+  // After a question by RNFR some of these servers take nothing but a new name.
+  expect(await told(FtpOperator.createFile(id, '/dir'))).toBe('dir 已存在');
+  expect(commands.join()).not.toContain('RNFR');
+});
+
+test('a part of a file is never taken for the whole, though the server calls it complete', async () => {
+  const { id, commands } = await play({
+    replies: { SIZE: '213 3', FEAT: '211-Features\r\n MLST type*;\r\n211 End' },
+    listings: { '/': ['type=file;size=3; a'], '/folder': ['type=file;size=3; a'] },
+    files: { '/a': 'pa' },
+  });
+  const part = '远程文件 /a 只收到了一部分';
+  expect(await told(FtpOperator.readFileText(id, '/a'))).toBe(part);
+  const local = join(data.userData, 'local');
+  mkdirSync(local);
+  expect(await told(FtpOperator.download(id, local, [{ path: '/a', type: 1 }]))).toBe(part);
+  expect(readdirSync(local)).toEqual([]);
+  for (const name of ['new', 'folder/a']) {
+    mkdirSync(join(local, 'folder'), { recursive: true });
+    writeFileSync(join(local, name), 'whole');
+    const sent = join(local, name.split('/')[0] ?? '');
+    expect(await told(FtpOperator.upload(id, '/', [sent], 2))).toMatch(
+      /^(服务器没有收到全部内容|远程文件 \/folder\/a 只写入了一部分)/,
+    );
+  }
+  expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原有文件未更改');
+  expect(commands.join()).not.toContain('RNTO');
+  expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);
+  expect(commands.at(-1)).toBe('RNTO /a');
+});
+
+test('where nothing can take the place of a file, it keeps its text until the new one is there', async () => {
+  const { id, commands } = await play({
+    replies: { SIZE: '213 3', SITE: '550 No' },
+    listings: { '/': ['-rw-r--r-- 1 ftp ftp 3 Mar 3 2019 a'] },
+  });
+  expect(await told(FtpOperator.writeFileText(id, '/a', 'whole'))).toContain('原有文件未更改');
+  expect(commands).not.toContain('STOR /a');
+  expect(await told(FtpOperator.writeFileText(id, '/a', 'new'))).toBe(null);
+});
+
+test.each<[string, FtpScript['cut']]>([
+  ['two replies', { transfer: '426 Cut', abort: '226 Ended', delayMs: 0 }],
+  ['two late replies', { transfer: '226 Complete', abort: '225 Nothing to end', delayMs: 200 }],
+  ['one reply', { abort: '226 Ended', delayMs: 0 }],
+  ['a refusal', { transfer: '426 Cut', abort: '502 What?', delayMs: 0 }],
+])('after a cancel that gets %s, the next answer belongs to the next question', async (_, cut) => {
+  const { id } = await play({ listings: { '/': ['-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 a'] }, cut });
+  const begun = until(() => expect(data.events('ftp_download').at(-1)).toMatchObject({ status: 1 }));
+  const download = told(FtpOperator.download(id, data.userData, [{ path: '/a', type: 1 }]));
+  await begun;
+  await FtpOperator.cancelDownload(id);
+  expect(await names(id, '/')).toEqual(['a']);
+  expect(await download).toBe('cancel');
+  expect(await told(FtpOperator.chmod(id, '/a', '644'))).toBe(null);
+});

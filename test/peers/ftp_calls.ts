@@ -1,0 +1,42 @@
+/** The calls of the FTP screen as a test makes them, and the end of all that they have opened. */
+import { afterEach, beforeEach } from 'vitest';
+import { FtpOperator } from '../../src/services/ftp';
+import type { ServiceResult } from '../../src/types/service_result';
+import { type Handles, openHandles } from './handles';
+
+export function useFtp() {
+  let data: Handles;
+  const ends: (() => unknown)[] = [];
+  beforeEach(() => {
+    data = openHandles();
+  });
+  afterEach(async () => {
+    for (const end of ends.splice(0)) await end();
+    data.close();
+  });
+
+  async function given<T>(result: Promise<ServiceResult<T>>): Promise<T> {
+    const answer = await result;
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.data;
+  }
+
+  return {
+    handles: () => data,
+    /** What runs after each test, in this order. */
+    ends,
+    given,
+    /** What a call gives, or its error. */
+    async told<T>(result: Promise<ServiceResult<T>>): Promise<T | string> {
+      const answer = await result;
+      return answer.ok ? answer.data : answer.error;
+    },
+    async open(access: Parameters<typeof FtpOperator.connect>[0]): Promise<string> {
+      const id = await given(FtpOperator.connect(access));
+      ends.unshift(() => FtpOperator.disconnect(id));
+      return id;
+    },
+    names: async (id: string, path: string) =>
+      (await given(FtpOperator.list(id, path))).map(({ name }) => name),
+  };
+}
