@@ -178,11 +178,20 @@ export class Sftp extends ServiceBase {
   }
 
   static prepareTransferRetry(request: TransferSessionChoice) {
-    return answerTransfer(() => transfers().control.prepareRetry(request));
+    return answerTransfer(() => transfers().retries.prepareOne(request));
   }
 
   static retryTransfer(request: TransferSessionChoice & TransferConfirmation) {
-    return answerTransfer(() => transfers().control.retry(request));
+    return answerTransfer(() => transfers().retries.retryOne(request));
+  }
+
+  /** Looks at several transfers of one server, which are connected to once more where that is needed. */
+  static prepareTransferRetries(request: { tasks: TransferIdentity[] }) {
+    return answerTransfer(() => transfers().retries.prepareSeveral(request));
+  }
+
+  static retryTransfers(request: TransferConfirmation & { taskIds: string[] }) {
+    return answerTransfer(() => transfers().retries.retrySeveral(request));
   }
 
   /** Asks for the files (0) or the folders (1) to upload. */

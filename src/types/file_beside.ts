@@ -1,4 +1,4 @@
-/** What lies for a time beside somebody's files, here or on a server. */
+/** What lies for a time beside somebody's files, here or on a server, and what may still be at work on them there. */
 export type FileBeside = { path: string } & (
   | {
       /** Not whole, or needed no more: it is deleted, with all that is in it. */
@@ -14,5 +14,11 @@ export type FileBeside = { path: string } & (
       kind: 'content';
       into: string;
       size: number;
+    }
+  | {
+      /** The server's own process for a connection, by its folder in `/proc`. After that is lost, it is ended. */
+      kind: 'connection';
+      /** Tells it from a later process of the same number. */
+      started: string;
     }
 );

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TransferTaskDto } from '../../src/class/transfer/types';
+import { startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { type Program, removeHome, startProgram } from './program';
@@ -92,6 +93,47 @@ test('a program that is killed, or quits, knows at the next start what it left u
   await upload(termId);
   await until(async () => expect(await task()).toMatchObject({ state: 'completed' }));
   execFileSync('cmp', [local, remote]);
+});
+
+test('of many files that a cut and a kill have left behind, one click sends the rest', async () => {
+  const line = await startSlowLine(server.port, 300_000);
+  const names = Array.from({ length: 60 }, (_, index) => `part ${index}`);
+  const files = names.map((name) => join(home, name));
+  for (const file of files) writeFileSync(file, randomBytes(20_000));
+  const arrived = () => readdirSync(server.home).filter((name) => name.startsWith('part')).length;
+  const access = { ...accessByKey(server), port: line.port, name: 'far', osType: 0, homeDir: server.home };
+  await program.page.evaluate((fields) => window.terminal.add(fields, '2'), access);
+
+  const openFiles = async () => {
+    await program.page.getByRole('treeitem', { name: 'far' }).click({ button: 'right' });
+    await program.page.getByRole('menuitem', { name: '文件' }).click();
+  };
+  await openFiles();
+  await program.page.getByRole('button', { name: '信任并连接' }).click();
+  await program.page.getByText('.hushlogin').waitFor();
+  const devTools = await program.page.context().newCDPSession(program.page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devTools.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data });
+  }
+  const retry = () => program.page.getByRole('button', { name: '全部重试' }).click();
+  await until(() => expect(arrived()).toBeGreaterThan(10));
+  line.cut();
+  await retry();
+  await until(() => expect(arrived()).toBeGreaterThan(30));
+
+  program.process.kill('SIGKILL');
+  await program.ended;
+  await program.stop();
+  program = await startProgram({ home });
+  expect(arrived()).toBeLessThan(60);
+  await openFiles();
+  await program.page.getByRole('button', { name: '传输任务（未完成' }).click();
+  await retry();
+  await until(() => expect(arrived()).toBe(60));
+  for (const name of names)
+    expect(readFileSync(join(server.home, name))).toEqual(readFileSync(join(home, name)));
+  line.close();
 });
 
 test('a file that was set aside stays where its name is taken, and is shown until somebody has read of it', async () => {

@@ -5,6 +5,8 @@ export interface SlowLine {
   port: number;
   /** Cuts all connections, without a word to either side. */
   cut(): void;
+  /** The same, but the server never hears of it, as when a laptop leaves its network. */
+  vanish(): void;
   close(): void;
 }
 
@@ -13,6 +15,7 @@ const TICK_MS = 20;
 /** A way to a port of this machine that carries so many bytes a second in each direction. */
 export async function startSlowLine(port: number, bytesPerSecond: number): Promise<SlowLine> {
   const sockets = new Set<Socket>();
+  const ways: (() => void)[] = [];
   const carry = (from: Socket, to: Socket) => {
     sockets.add(from);
     from.on('error', () => to.destroy()).on('close', () => to.destroy());
@@ -25,14 +28,19 @@ export async function startSlowLine(port: number, bytesPerSecond: number): Promi
       allowed -= block.length;
       to.write(block);
     }, TICK_MS);
-    from.on('close', () => clearInterval(timer));
+    const leave = () => clearInterval(timer);
+    from.on('close', leave);
     // What isn't read yet stays in the system's buffers, as in those of a modem.
     from.on('readable', () => {});
+    return leave;
   };
   const server = createServer((near) => {
     const far = connect(port, '127.0.0.1');
-    carry(near, far);
-    carry(far, near);
+    const leaves = [carry(near, far), carry(far, near)];
+    ways.push(() => {
+      for (const leave of leaves) leave();
+      near.removeAllListeners('close').destroy();
+    });
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const cut = () => {
@@ -41,6 +49,9 @@ export async function startSlowLine(port: number, bytesPerSecond: number): Promi
   return {
     port: (server.address() as AddressInfo).port,
     cut,
+    vanish() {
+      for (const vanish of ways.splice(0)) vanish();
+    },
     close() {
       cut();
       server.close();

@@ -7,6 +7,8 @@ import { type FileClient, FileConnection } from '../file_thread/connection';
 import { type CommandLimits, outputOf, runCommand, runToEnd } from '../ssh/command';
 import type { SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
+import { isTidy } from '../storage/files_beside';
+import { noteConnection } from './lost_connection';
 import { endpointOf, type OpenServer, placeOf } from './open_server';
 import { RemoteFiles } from './remote_files';
 import { tidyServer } from './tidy_server';
@@ -28,6 +30,13 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
   endpoint = '';
   place = '';
   private remoteFiles: RemoteFiles | undefined;
+  private noted: Promise<void> | undefined;
+  private reach = () => {};
+  /** Done as soon as files can be reached; fails when the session ends before that. */
+  readonly reachable = new Promise<void>((reach, fail) => {
+    this.reach = reach;
+    this.ended.addEventListener('abort', () => fail(this.ended.reason));
+  });
   private closing: Promise<void> | undefined;
   private readonly inTurn = pLimit(COMMANDS_AT_ONCE);
   private readonly work = new Set<{ stop: StopWork | undefined }>();
@@ -39,6 +48,7 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
     this.connectionKey = connectionKey;
     // Every command and transfer waits for the session's end.
     setMaxListeners(0, this.ended);
+    this.reachable.catch(() => {});
     this.ended.addEventListener('abort', () => {
       if (!this.closing) void this.stopWork('lost');
     });
@@ -90,6 +100,13 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
     }
   }
 
+  /** Belongs before anything is written: done once nothing that a lost connection has left writes there any more. */
+  async settle(): Promise<void> {
+    await this.noted;
+    const { files, place } = this;
+    if (files && !isTidy(place)) await tidyServer(files, this);
+  }
+
   /** For work that goes on without the page. Gives back the way to say that it is done. */
   startWork(stop?: StopWork): () => void {
     const work = { stop };
@@ -119,8 +136,22 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
       return this.finish(sshStatus.ERROR, messageOf(error));
     }
     this.remoteFiles = new RemoteFiles(client);
+    this.noted = this.note();
     void tidyServer(this.remoteFiles, this);
     if (!this.closing) this.opened();
+  }
+
+  protected override opened(): void {
+    super.opened();
+    this.reach();
+  }
+
+  /** What this connection leaves at work, should it be lost, is known to the next one. */
+  private async note(): Promise<void> {
+    const noted = await noteConnection(this);
+    const letGo = () => noted?.[Symbol.dispose]();
+    if (this.ended.aborted) letGo();
+    else this.ended.addEventListener('abort', letGo);
   }
 
   protected override finish(status: SshStatus, message: string, level?: string): void {

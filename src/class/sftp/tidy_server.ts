@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type PlaceAccess, tidyUp } from '../storage/files_beside';
+import { endConnection } from './lost_connection';
 import type { OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
 import { copyScript } from './take_place';
@@ -17,6 +18,7 @@ export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void
     remove: (path) => removeTree(files, server, path),
     rename: (path, newPath) => files.rename(path, newPath),
     finish: (content) => finishCopy(files, server, content),
+    end: (connection) => endConnection(server, connection),
   };
   return tidyUp(server.place, access);
 }

@@ -71,7 +71,8 @@ export class LastingShell {
       const isRefused = typeof exitCode === 'number' && !hasBegun;
       this.end(new CommandError(isRefused ? 'COMMAND_NOT_RUN' : 'COMMAND_UNKNOWN'));
     });
-    channel.write(`printf '%s\\n' ${mark}\n`);
+    // The next connection hangs up whatever this one leaves.
+    channel.write(`trap '' HUP\nprintf '%s\\n' ${mark}\n`);
   }
 
   private end(why: CommandError): void {

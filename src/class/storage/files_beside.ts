@@ -1,6 +1,6 @@
 /**
  * The one list of what lies for a time beside somebody's files: copies that aren't whole yet, archives, and originals
- * that were set aside, on this machine and on servers. Each is written down before it is made, so that no kill, no cut
+ * that were set aside, on this machine and on servers, with the connections that are at work there. Each is written down before it is made, so that no kill, no cut
  * and no crash leaves one that nobody knows:
  *
  *     using copy = noteBeside(THIS_MACHINE, { kind: 'copy', path });
@@ -36,6 +36,8 @@ export interface PlaceAccess {
   rename(path: string, newPath: string): Promise<unknown>;
   /** Copies content to its end that was being copied, and removes it. False when it has to stay. */
   finish?(content: Extract<FileBeside, { kind: 'content' }>): Promise<boolean>;
+  /** Ends a lost connection there, with what runs for it. */
+  end?(connection: Extract<FileBeside, { kind: 'connection' }>): Promise<unknown>;
 }
 
 /** Somebody has it in hand, or has just left it. */
@@ -71,11 +73,23 @@ class FilesBeside {
     return left.map(([id, entry]) => ({ id, file: entry.file, noted: this.hold(id, entry) }));
   }
 
+  /** Something that was left in a place may still write there. */
+  isAtWork(place: string): boolean {
+    this.read();
+    return [...this.entries].some(
+      ([id, { place: itsOwn, file, isHeld }]) =>
+        itsOwn === place &&
+        !isHeld &&
+        (file.kind === 'connection' || (file.kind === 'content' && !this.shown.has(id))),
+    );
+  }
+
   kept(): KeptFile[] {
     return [...this.shown].flatMap((id) => {
       const entry = this.entries.get(id);
-      if (!entry || entry.file.kind === 'copy') return [];
+      if (!entry) return [];
       const { place, file } = entry;
+      if (file.kind !== 'original' && file.kind !== 'content') return [];
       const name = file.kind === 'original' ? file.name : file.into;
       return { id, path: file.path, name, server: hostOf(place) };
     });
@@ -208,23 +222,43 @@ export async function withCopyBeside<T>(
   }
 }
 
+/** By place. Who comes meanwhile waits for the same, and looks again. */
+const tidying = new Map<string, Promise<void>>();
+
 /** Takes care of what was left in a place. What can't be done now is tried again the next time. */
-export async function tidyUp(place: string, access: PlaceAccess): Promise<void> {
+export function tidyUp(place: string, access: PlaceAccess): Promise<void> {
+  const earlier = tidying.get(place) ?? Promise.resolve();
+  const turn = earlier
+    .then(() => tidyLeft(place, access))
+    .finally(() => tidying.get(place) === turn && tidying.delete(place));
+  tidying.set(place, turn);
+  return turn;
+}
+
+/** Nothing that was left in a place is being tidied up there, or may still write. */
+export const isTidy = (place: string): boolean => !tidying.has(place) && !filesBeside().isAtWork(place);
+
+async function tidyLeft(place: string, access: PlaceAccess): Promise<void> {
   const left = filesBeside().takeLeft(place);
-  await Promise.all(
-    left.map(async ({ id, file, noted }) => {
-      using _held = noted;
-      const end = await tidy(file, access).catch(() => 'later');
-      if (end === 'done') noted.forget();
-      if (end === 'kept') filesBeside().showKept(id);
-    }),
-  );
+  const isConnection = ({ file }: (typeof left)[number]) => file.kind === 'connection';
+  // Whatever still writes ends first.
+  for (const some of [left.filter(isConnection), left.filter((one) => !isConnection(one))]) {
+    await Promise.all(
+      some.map(async ({ id, file, noted }) => {
+        using _held = noted;
+        const end = await tidy(file, access).catch(() => 'later');
+        if (end === 'done') noted.forget();
+        if (end === 'kept') filesBeside().showKept(id);
+      }),
+    );
+  }
 }
 
 async function tidy(file: FileBeside, access: PlaceAccess): Promise<'done' | 'kept'> {
   const { kind, path } = file;
   if (!(await access.exists(path))) return 'done';
-  if (kind === 'copy') await access.remove(path);
+  if (kind === 'connection') await access.end?.(file);
+  else if (kind === 'copy') await access.remove(path);
   else if (kind === 'content') return (await access.finish?.(file)) ? 'done' : 'kept';
   else if (await access.exists(file.name)) return 'kept';
   else await access.rename(path, file.name);

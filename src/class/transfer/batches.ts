@@ -5,7 +5,6 @@ import type { OpenDialog } from '../../shell/types';
 import type { SftpSession } from '../sftp/session';
 import { SftpTransferError } from './errors';
 import type { PreparedTransferBatch } from './execution';
-import type { SftpTransferHistory } from './history';
 import { assertLive, requireLiveSession } from './live_session';
 import { newTask } from './new_task';
 import {
@@ -18,13 +17,13 @@ import { Preparations } from './preparations';
 import type { TransferQueue } from './queue';
 import { transferRecord, transferText } from './requests';
 import type { TransferSources } from './sources';
+import { agreementOn } from './state';
 import { isRewritten } from './tree_stamp';
 import type {
   DownloadConflictCheck,
   TransferConfirmation,
   TransferConflict,
   TransferDirection,
-  TransferTask,
   UploadConflictCheck,
 } from './types';
 
@@ -58,7 +57,6 @@ export class TransferBatches {
   private readonly preparations = new Preparations<Preparation>();
 
   constructor(
-    private readonly history: () => SftpTransferHistory,
     private readonly sources: TransferSources,
     private readonly queue: TransferQueue,
   ) {}
@@ -206,27 +204,17 @@ export class TransferBatches {
     assertLive(session);
 
     const source = this.sources.ensure(session);
-    const targets = items.map(({ targetPath }) => targetPath);
-    const claims = this.queue.claim(direction, source, targets);
-    if (!claims) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
     const now = Date.now();
-    const tasks = items.map((item) => newTask(item, direction, source, session.id, now));
-    try {
-      this.history().enqueue(tasks);
-    } catch (error) {
-      this.queue.release(claims);
-      throw error;
-    }
-    for (const [index, item] of items.entries()) {
-      this.queue.add({
-        task: tasks[index] as TransferTask,
-        claim: claims[index] as string,
+    this.queue.admit(
+      source,
+      items.map((item) => ({
+        task: { ...newTask(item, direction, source, session.id, now), ...agreementOn(item) },
         session,
         allowOverwrite: item.conflict,
         mayRiskOld: false,
         checkTarget: (signal) => check(item, signal),
-      });
-    }
+      })),
+    );
   }
 }
 

@@ -37,22 +37,19 @@ export interface TransferOrder {
    * target is opened, and again before a folder is unpacked.
    */
   checkTarget(signal: AbortSignal): Promise<void>;
-  /** Called once, when the run is over, also when its end couldn't be stored. */
-  settled(): void;
+  /**
+   * Called once, when the run is over, also when its end couldn't be stored. `isLate` when its end had to be reported
+   * before that.
+   */
+  settled(isLate: boolean): void;
 }
-
-/**
- * What an attempt may still have open or write to. Whatever the server has left of it ends with the
- * connection at the latest.
- */
-export type TransferHold = 'both sides' | 'server' | 'nothing';
 
 /** One attempt at one task. */
 export interface TransferExecution {
   /** Its own copy of the record, in step with what it has reported. */
   readonly task: Readonly<TransferTask>;
-  /** Known before the last report, since whatever holds nothing can be tried again. */
-  readonly holds: TransferHold;
+  /** It has let go of all that it had open, and can be tried again. Known before the last report. */
+  readonly isOver: boolean;
   /** Begins at the first call; every call waits for the same end. Fails only when the end can't be stored. */
   start(): Promise<void>;
   /** Done once nothing moves any more. */

@@ -61,24 +61,30 @@ const waiting = (changes: Partial<TransferTask> = {}): TransferTask => ({
 const ended = (endedAt: number, changes: Partial<TransferTask> = {}) =>
   waiting({ termId: null, state: 'failed', phase: 'finished', endedAt, updatedAt: endedAt, ...changes });
 
+const completed = (endedAt: number) => ended(endedAt, { state: 'completed', totalBytes: 0 });
+
 const queue = (history: SftpTransferHistory) => history.enqueue([waiting()])[0] as TransferTask;
 
 const refusal = (code: string) => expect.objectContaining({ code });
 
 test('what was under way at the end of the program is unknown, and stays until it is given up', () => {
-  const task = queue(openWith([SOURCE], []));
+  const before = openWith([SOURCE], []);
+  const [task, waits] = before.enqueue([waiting(), waiting()]) as [TransferTaskDto, TransferTaskDto];
+  before.update(task, { state: 'running', startedAt: 1 });
   const history = open();
-  const [found] = history.list(SOURCE.sourceId).tasks;
-  expect(found).toMatchObject({ state: 'unknown', termId: null, tracking: true, phase: 'queued' });
-  expect(found?.errorCode).toBe('SFTP_TRANSFER_UNKNOWN');
-  expect(found?.sequence).toBeGreaterThan(task.sequence);
+  const { tasks } = history.list(SOURCE.sourceId);
+  expect(tasks).toMatchObject([
+    { state: 'unknown', errorCode: 'SFTP_TRANSFER_UNKNOWN', termId: null, tracking: true },
+    { state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN', termId: null },
+  ]);
+  expect(tasks[1]?.sequence).toBeGreaterThan(waits.sequence);
   expect(events).toEqual([]);
 
   expect(() => history.remove(task)).toThrow(refusal('SFTP_TRANSFER_UNSUPPORTED'));
   history.update(task, { tracking: false });
   const { revision } = history.remove(task);
   expect(events.at(-1)).toMatchObject({ type: 'removed', taskId: task.taskId, revision });
-  expect(open().list(SOURCE.sourceId)).toMatchObject({ revision, tasks: [] });
+  expect(open().list(SOURCE.sourceId)).toMatchObject({ revision, tasks: [{ taskId: waits.taskId }] });
 });
 
 test('a task answers only to its own source and its present attempt', () => {
@@ -106,26 +112,27 @@ test('a batch keeps its order, and each change of a task is newer than all befor
   });
 });
 
-test('only the newest 500 ended transfers are kept, for 30 days; one that nobody could confirm always', () => {
+test('the newest 500 completed transfers and all that failed are kept, for 30 days; one that nobody could confirm always', () => {
   const now = Date.now();
-  const failed = Array.from({ length: 502 }, (_, index) => ended(now - index));
+  const failed = Array.from({ length: 502 }, (_, index) => ended(now - DAY_MS - index));
+  const done = Array.from({ length: 502 }, (_, index) => completed(now - index));
   const lost = ended(now - 40 * DAY_MS, { state: 'unknown' });
   const stale = ended(now - 31 * DAY_MS);
-  const { tasks } = openWith([SOURCE], [lost, stale, ...failed]).list(SOURCE.sourceId);
+  const { tasks } = openWith([SOURCE], [lost, stale, ...failed, ...done]).list(SOURCE.sourceId);
   const ids = new Set(tasks.map(({ taskId }) => taskId));
-  expect(ids).toEqual(new Set([lost, ...failed.slice(0, 500)].map(({ taskId }) => taskId)));
+  expect(ids).toEqual(new Set([lost, ...failed, ...done.slice(0, 500)].map(({ taskId }) => taskId)));
 });
 
 test('what a change pushes out is told first, and the task that pushes may be the one that goes', () => {
   const now = Date.now();
-  const failed = Array.from({ length: 500 }, (_, index) => ended(now - 1000 - index));
-  const history = openWith([SOURCE], failed);
+  const done = Array.from({ length: 500 }, (_, index) => completed(now - 1000 - index));
+  const history = openWith([SOURCE], done);
   const first = queue(history);
   const second = queue(history);
   events = [];
   history.update(first, { state: 'canceled', endedAt: now });
   expect(events).toMatchObject([
-    { type: 'removed', taskId: failed.at(-1)?.taskId },
+    { type: 'removed', taskId: done.at(-1)?.taskId },
     { type: 'upsert', task: { taskId: first.taskId } },
   ]);
   expect(events[0]?.revision).toBe(events[1]?.revision);
@@ -180,7 +187,7 @@ test('a full history refuses new work, and always has room for the end of the ol
   expect(JSON.stringify(open().list(SOURCE.sourceId).tasks).length).toBeLessThan(QUEUE_BYTES);
 });
 
-test('after a write that failed nothing is done any more, and the last good state stands', () => {
+test('after a write that failed all stops, and the next one works as soon as there is room again', () => {
   const history = openWith([SOURCE], []);
   const task = queue(history);
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -188,9 +195,13 @@ test('after a write that failed nothing is done any more, and the last good stat
   expect(() => history.enqueue([waiting()])).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
   const errorCode = 'SFTP_TRANSFER_WRITE_FAILED';
   expect(events.at(-1)).toEqual({ type: 'storage-error', sourceId: '', revision: 2, errorCode });
-  transferDatabase().$client.pragma('query_only = 0');
   expect(() => history.list(SOURCE.sourceId)).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
-  expect(open().list(SOURCE.sourceId).tasks).toMatchObject([{ taskId: task.taskId }]);
+  expect(events.filter(({ type }) => type === 'storage-error')).toHaveLength(1);
+  transferDatabase().$client.pragma('query_only = 0');
+  const left = { taskId: task.taskId, state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' };
+  expect(history.enqueue([waiting()])).toHaveLength(1);
+  expect(events.at(-2)).toMatchObject({ type: 'upsert', task: left });
+  expect(open().list(SOURCE.sourceId).tasks[0]).toMatchObject(left);
 });
 
 test('a change that makes no sense is never stored', () => {

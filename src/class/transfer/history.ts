@@ -9,7 +9,7 @@ import {
   type TaskRows,
 } from '../storage/task_rows';
 import { SftpTransferError } from './errors';
-import { roomToGrow, sortOutEnded, sortOutSources } from './retention';
+import { byWorth, outlivedOf, roomToGrow, sortOutSources } from './retention';
 import {
   checkedSource,
   checkedTask,
@@ -71,7 +71,7 @@ interface Commit {
 
 /**
  * All transfers of this device, waiting, running and ended. A change is on the disk before anybody hears of
- * it. After a write that failed nothing is done any more until the next start.
+ * it. After a write that failed everything stops, and whoever asks next tries again.
  */
 export class SftpTransferHistory {
   private readonly rows: TaskRows<TransferTask>;
@@ -91,8 +91,13 @@ export class SftpTransferHistory {
     this.letGo();
   }
 
+  /** A disk that was full may have room again. What was under way then has been stopped. */
   assertHealthy(): void {
-    if (this.fault) throw new SftpTransferError(this.fault);
+    if (!this.fault) return;
+    if (this.fault !== 'SFTP_TRANSFER_WRITE_FAILED') throw new SftpTransferError(this.fault);
+    const stopped = this.letGo();
+    this.fault = undefined;
+    this.tell(stopped);
   }
 
   source(sourceId: string): TransferSource {
@@ -174,6 +179,12 @@ export class SftpTransferHistory {
     }
   }
 
+  /** The same for one task, if it is still there. */
+  tellAgain({ taskId, attempt }: TransferIdentity): void {
+    const task = this.tasks.get(taskId);
+    if (task?.attempt === attempt) this.save({ tasks: [{ ...task, updatedAt: Date.now() }] });
+  }
+
   /** Forgets what has ended; touches no file. */
   remove(identity: TransferIdentity): RemovedTransfer {
     const task = this.get(identity);
@@ -182,25 +193,27 @@ export class SftpTransferHistory {
     return this.tellRemoved(task);
   }
 
-  /** What was under way when the program ended has come to an end that nobody saw. */
-  private letGo(): void {
+  /**
+   * What was under way when the program ended, or could store nothing, has come to an end that nobody saw. What waited
+   * for its turn never began. Gives those that it changed.
+   */
+  private letGo(): Stored[] {
     const now = Date.now();
     const changed: TransferTask[] = [];
+    let { revision } = this;
     for (const task of this.tasks.values()) {
       const idle = { ...task, termId: null, bytesPerSecond: 0 };
       if (isActive(task)) {
-        this.revision += 1;
-        changed.push({
-          ...idle,
-          state: 'unknown',
-          errorCode: 'SFTP_TRANSFER_UNKNOWN',
-          endedAt: now,
-          updatedAt: now,
-          sequence: this.revision,
-        });
+        const end =
+          task.state === 'queued'
+            ? ({ state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' } as const)
+            : ({ state: 'unknown', errorCode: 'SFTP_TRANSFER_UNKNOWN' } as const);
+        revision += 1;
+        changed.push({ ...idle, ...end, endedAt: now, updatedAt: now, sequence: revision });
       } else if (task.termId !== null || task.bytesPerSecond !== 0) changed.push(idle);
     }
-    this.write({ tasks: changed }, this.revision);
+    this.write({ tasks: changed }, revision);
+    return changed;
   }
 
   /** Gives each task its place in the order of changes, stores them, and tells. Gives back those that are kept. */
@@ -211,6 +224,10 @@ export class SftpTransferHistory {
     }));
     const revision = this.revision + tasks.length + (change.sources ? 1 : 0);
     for (const task of this.write({ ...change, tasks }, revision)) this.tellRemoved(task);
+    return this.tell(tasks);
+  }
+
+  private tell(tasks: Stored[]): TransferTaskDto[] {
     const views: TransferTaskDto[] = [];
     for (const { taskId, sourceId } of tasks) {
       const stored = this.tasks.get(taskId);
@@ -224,13 +241,15 @@ export class SftpTransferHistory {
 
   /** Stores a change without what has served its time by then; gives back the latter. */
   private write({ tasks = [], sources = this.sources, admits = false }: Change, revision: number): Stored[] {
-    const { kept, outlived } = sortOutEnded(this.endedAfter(tasks));
+    const ended = this.endedAfter(tasks);
+    const outlived = outlivedOf(ended);
     const removed = new Map(outlived.map((task) => [task.taskId, task]));
     const stays = ({ taskId }: Stored) => !removed.has(taskId);
 
     const change = { revision: revision + 1, sources, changed: tasks.filter(stays), removed: outlived };
     let size = this.rows.bytesAfter(toRows(change, this.sources));
     if (admits) size += roomToGrow([...this.tasks.values(), ...tasks]);
+    const kept = size > QUEUE_BYTES ? byWorth(ended.filter(stays)) : [];
     while (size > QUEUE_BYTES) {
       const oldest = kept.pop();
       if (!oldest) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
@@ -277,7 +296,7 @@ export class SftpTransferHistory {
       this.rows.save(toRows({ ...change, changed }, this.sources));
     } catch (error) {
       if (error instanceof QueueLimitError) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
-      console.error(error);
+      if (!this.fault) console.error(error);
       throw this.fail('SFTP_TRANSFER_WRITE_FAILED');
     }
     this.revision = change.revision;
@@ -295,8 +314,10 @@ export class SftpTransferHistory {
   }
 
   private fail(errorCode: TransferErrorCode): SftpTransferError {
+    const isNews = this.fault !== errorCode;
     this.fault = errorCode;
-    this.owner.publish({ type: 'storage-error', sourceId: '', revision: this.revision, errorCode });
+    if (isNews)
+      this.owner.publish({ type: 'storage-error', sourceId: '', revision: this.revision, errorCode });
     return new SftpTransferError(errorCode);
   }
 

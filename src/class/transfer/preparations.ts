@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { SftpTransferError } from './errors';
 
-const VALID_MS = 300_000;
+export const PREPARED_MS = 300_000;
 const MOST = 128;
 const MOST_BYTES = 8 * 1024 * 1024;
 
@@ -18,7 +18,7 @@ export class Preparations<T> {
     for (const other of this.waiting.values()) total += other.bytes;
     if (this.waiting.size >= MOST || total > MOST_BYTES) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
     const token = randomUUID();
-    this.waiting.set(token, { prepared, expires: now + VALID_MS, bytes });
+    this.waiting.set(token, { prepared, expires: now + PREPARED_MS, bytes });
     return token;
   }
 

@@ -3,11 +3,11 @@ import pLimit from 'p-limit';
 import type { SessionEnd, SftpSession } from '../sftp/session';
 import { SftpChunkDownloader } from './chunk_downloader';
 import { SftpChunkUploader } from './chunk_uploader';
-import { isToldByHistory } from './errors';
+import { isToldByHistory, SftpTransferError } from './errors';
 import type { TransferExecution, TransferOrder } from './execution';
 import type { SftpTransferHistory } from './history';
 import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
-import type { TransferDirection, TransferErrorCode, TransferSource, TransferTask } from './types';
+import type { TransferErrorCode, TransferSource, TransferTask, TransferTaskDto } from './types';
 
 /** Of all sessions together. It bounds what is open and in memory, however much is queued. */
 const AT_ONCE = 5;
@@ -21,28 +21,21 @@ const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
 /** Of this machine; each server has one of its own. */
 const LOCAL_SCOPE = 'local';
 
-export interface QueuedTransfer
-  extends Pick<TransferOrder, 'session' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'> {
-  task: TransferTask;
-  /** That the target is claimed with. */
-  claim: string;
-}
+export type QueuedTransfer = Pick<
+  TransferOrder,
+  'task' | 'session' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'
+>;
 
 interface Entry {
   execution: TransferExecution;
   session: SftpSession;
-  claim: string;
   isStopping: boolean;
-  isOver: boolean;
-  /** The person no longer waits for an end that nobody could confirm. */
-  isGivenUp: boolean;
 }
 
 /** Runs the transfers in their turn, and keeps every target to one of them. */
 export class TransferQueue {
   private readonly entries = new Map<string, Entry>();
   private readonly claims = new SftpTransferClaims();
-  private readonly watched = new WeakSet<SftpSession>();
   private readonly inTurn = pLimit(AT_ONCE);
   private readonly oneByOne = pLimit(1);
 
@@ -53,20 +46,25 @@ export class TransferQueue {
     return this.entries.get(taskId);
   }
 
-  /** Null when one of them is written to already. */
-  claim(direction: TransferDirection, source: TransferSource, targets: string[]): string[] | null {
-    if (direction === 'upload') return this.claims.claimMany(source.fingerprint, targets);
-    return this.claims.claimMany(
-      LOCAL_SCOPE,
-      targets.map((target) => normalizeLocalTransferClaimTarget(target)),
-    );
+  /** Stores the tasks and takes them in, all of them or none. Each has its target to itself until it is over. */
+  admit(source: TransferSource, transfers: QueuedTransfer[]): TransferTaskDto[] {
+    const claims = this.claims.claim(...transfers.map(({ task }) => scopeAndTarget(source, task)));
+    if (!claims) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
+    let views: TransferTaskDto[];
+    try {
+      views = this.history().enqueue(transfers.map(({ task }) => task));
+    } catch (error) {
+      this.claims.release(claims);
+      throw error;
+    }
+    for (const [index, transfer] of transfers.entries()) this.add(transfer, claims[index] as string);
+    return views;
   }
 
-  release(claims: string[]): void {
-    for (const claim of claims) this.claims.release(claim);
-  }
-
-  add({ task, claim, session, allowOverwrite, mayRiskOld, checkTarget }: QueuedTransfer): void {
+  private add(
+    { task, session, allowOverwrite, mayRiskOld, checkTarget }: QueuedTransfer,
+    claim: string,
+  ): void {
     const { sourceId, taskId, attempt } = task;
     const Execution = task.direction === 'upload' ? SftpChunkUploader : SftpChunkDownloader;
     const execution: TransferExecution = new Execution({
@@ -75,30 +73,31 @@ export class TransferQueue {
       allowOverwrite,
       mayRiskOld,
       checkTarget,
-      report: (change) => void this.history().update({ sourceId, taskId, attempt }, change),
-      settled: () => {
-        entry.isOver = true;
-        this.letGo(entry);
+      report: (change) => {
+        this.history().update({ sourceId, taskId, attempt }, change);
+        if (change.state === 'paused') rest();
+      },
+      settled: (isLate) => {
+        this.entries.delete(taskId);
+        this.claims.release([claim]);
         sayDone();
+        if (isLate) this.history().tellAgain({ sourceId, taskId, attempt });
       },
     });
-    const entry: Entry = { execution, session, claim, isStopping: false, isOver: false, isGivenUp: false };
+    let rest = () => {};
+    const resting = new Promise<void>((begin) => {
+      rest = begin;
+    });
+    const entry: Entry = { execution, session, isStopping: false };
     this.entries.set(taskId, entry);
     const sayDone = session.startWork((why) => this.stop(entry, CODE_OF_END[why]));
-    this.watch(session);
-    this.inTurn(() => (entry.isStopping ? undefined : execution.start())).catch((error) => {
+    // One that rests gives its place to others, and goes on beside them when it is wanted again.
+    const takeTurn = () => (entry.isStopping ? undefined : Promise.race([execution.start(), resting]));
+    this.inTurn(takeTurn).catch((error) => {
       if (!isToldByHistory(error)) {
         console.error('SFTP transfer execution could not persist its result.');
       }
     });
-  }
-
-  /** Frees the target of an end that nobody could confirm, as soon as nothing can write to it any more. */
-  giveUp(taskId: string): void {
-    const entry = this.entries.get(taskId);
-    if (!entry) return;
-    entry.isGivenUp = true;
-    this.letGo(entry);
   }
 
   /** Nothing that they do could be recorded any more. */
@@ -116,23 +115,13 @@ export class TransferQueue {
       await nextTurn();
     });
   }
+}
 
-  /** Whatever the server still has open ends with the session. */
-  private watch(session: SftpSession): void {
-    if (this.watched.has(session)) return;
-    this.watched.add(session);
-    session.ended.addEventListener('abort', () => {
-      for (const entry of this.entries.values()) this.letGo(entry);
-    });
-  }
-
-  private letGo(entry: Entry): void {
-    const { execution, session, claim, isOver, isGivenUp } = entry;
-    const { taskId } = execution.task;
-    const isGone = execution.holds === 'server' && session.ended.aborted;
-    const isFree = isOver && (execution.holds === 'nothing' || (isGone && isGivenUp));
-    if (!isFree || this.entries.get(taskId) !== entry) return;
-    this.entries.delete(taskId);
-    this.claims.release(claim);
-  }
+function scopeAndTarget(
+  { fingerprint }: TransferSource,
+  { direction, targetPath }: TransferTask,
+): [scope: string, target: string] {
+  return direction === 'upload'
+    ? [fingerprint, targetPath]
+    : [LOCAL_SCOPE, normalizeLocalTransferClaimTarget(targetPath)];
 }

@@ -2,7 +2,8 @@
 import { isActive } from './state';
 import type { TransferSource, TransferTask } from './types';
 
-const MAX_ENDED = 500;
+/** Of those that need nobody any more. What ended badly stays, so that it can be sent again. */
+const MAX_SETTLED = 500;
 const KEPT_MS = 30 * 86_400_000;
 /**
  * A record grows while its transfer runs. New work leaves room for that, or the end of a transfer could find
@@ -13,20 +14,22 @@ const GROWTH_BYTES = 200;
 const FILE_BYTES = 800;
 const SPARE_BYTES = 64 * 1024;
 
-/** The oldest go first: `kept` begins with the newest, `outlived` is in the order given. */
-export function sortOutEnded(ended: readonly TransferTask[]): {
-  kept: TransferTask[];
-  outlived: TransferTask[];
-} {
+const isSettled = ({ state }: TransferTask) => state === 'completed' || state === 'canceled';
+const newestFirst = (a: TransferTask, b: TransferTask) => (b.endedAt ?? 0) - (a.endedAt ?? 0);
+
+/** Those that have served their time, in the order given. */
+export function outlivedOf(ended: readonly TransferTask[]): TransferTask[] {
   const since = Date.now() - KEPT_MS;
-  const kept = ended
-    .toSorted((a, b) => (b.endedAt ?? 0) - (a.endedAt ?? 0))
-    .slice(0, MAX_ENDED)
-    .filter((task) => lastMattered(task) >= since);
-  if (kept.length === ended.length) return { kept, outlived: [] };
-  const isKept = new Set(kept);
-  return { kept, outlived: ended.filter((task) => !isKept.has(task)) };
+  const settled = ended.filter(isSettled);
+  const surplus = new Set(
+    settled.length > MAX_SETTLED ? settled.sort(newestFirst).slice(MAX_SETTLED) : undefined,
+  );
+  return ended.filter((task) => lastMattered(task) < since || surplus.has(task));
 }
+
+/** What goes last stands first: whatever ended badly, then the others, each from the newest on. */
+export const byWorth = (ended: readonly TransferTask[]): TransferTask[] =>
+  ended.toSorted((a, b) => Number(isSettled(a)) - Number(isSettled(b)) || newestFirst(a, b));
 
 /** What nobody could confirm counts from when it was given up. */
 const lastMattered = (task: TransferTask) =>

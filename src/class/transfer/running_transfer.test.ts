@@ -90,9 +90,9 @@ async function transfer(...request: Parameters<typeof order>) {
   return endOf(run);
 }
 
-const endOf = ({ task: { state, errorCode }, holds }: TransferExecution) => ({ state, errorCode, holds });
+const endOf = ({ task: { state, errorCode } }: TransferExecution) => ({ state, errorCode });
 
-const DONE = { state: 'completed', errorCode: null, holds: 'nothing' };
+const DONE = { state: 'completed', errorCode: null };
 
 /** Names, kinds, rights, link texts and contents. */
 const contentOf = (folder: string) =>
@@ -422,7 +422,6 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
   expect(endOf(back.run)).toEqual({
     state: 'unknown',
     errorCode: 'SFTP_TRANSFER_DISCONNECTED',
-    holds: 'server',
   });
   line.close();
 });

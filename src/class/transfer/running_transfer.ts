@@ -6,7 +6,7 @@ import type { RemoteFiles } from '../sftp/remote_files';
 import { type CommandResult, isNotRun, runCommand } from '../ssh/command';
 import { filesInTime } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
-import type { TransferExecution, TransferHold, TransferOrder, TransferReport } from './execution';
+import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { lineOf } from './line';
 import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
@@ -25,12 +25,6 @@ const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
   SFTP_TRANSFER_DISCONNECTED: 'unknown',
   SFTP_TRANSFER_WRITE_FAILED: 'unknown',
 };
-/** After these the server may still be at work, though it has let go of everything else. */
-const UNCONFIRMED = new Set<TransferErrorCode | null>([
-  'SFTP_TRANSFER_TIMEOUT',
-  'SFTP_TRANSFER_UNKNOWN',
-  'SFTP_TRANSFER_DISCONNECTED',
-]);
 
 type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
 
@@ -39,7 +33,7 @@ type Found = Parameters<typeof kindOf>[0] & { size: number };
 /** What uploads and downloads share: how they begin, rest and end, what they report, and how bytes move. */
 export abstract class SftpTransferExecution implements TransferExecution {
   readonly task: TransferTask;
-  holds: TransferHold = 'both sides';
+  isOver = false;
   protected readonly files: RemoteFiles;
   protected readonly client: FileClient;
 
@@ -122,6 +116,15 @@ export abstract class SftpTransferExecution implements TransferExecution {
       await new Promise<void>((go) => this.atGate.push(go));
       this.checkCanceled();
     }
+  }
+
+  private async unlessStopped(work: Promise<unknown>): Promise<void> {
+    const waiting = new AbortController();
+    const stopped = new Promise<void>((stop) => {
+      this.signal.addEventListener('abort', () => stop(), { signal: waiting.signal });
+    });
+    await Promise.race([work, stopped]).finally(() => waiting.abort());
+    this.checkCanceled();
   }
 
   protected checkCanceled(): void {
@@ -250,6 +253,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
       this.checkCanceled();
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
       this.lastReport.at = performance.now();
+      await this.unlessStopped(this.order.session.settle());
       // A cancel that came too late changes nothing about what is done.
       await this.transfer();
     } catch (error) {
@@ -258,16 +262,20 @@ export abstract class SftpTransferExecution implements TransferExecution {
         failedFile = error.file?.slice(-MAX_FAILED_FILE_LENGTH);
       }
     }
-    this.holds = UNCONFIRMED.has(code) ? 'server' : 'nothing';
+    this.isOver = true;
+    const isLate = this.isFinal;
     try {
-      if (!this.isFinal) this.finish(code, 'finished', failedFile);
+      if (!isLate) this.finish(code, 'finished', failedFile);
     } finally {
-      this.order.settled();
+      this.order.settled(isLate);
     }
   }
 
   private codeOf(error: unknown): TransferErrorCode {
     const code = transferErrorCode(error);
+    if (this.task.startedAt === null && this.stopCode !== 'SFTP_TRANSFER_CANCELED') {
+      return 'SFTP_TRANSFER_NOT_BEGUN';
+    }
     // Whatever has stopped it, this is what the person has to know.
     if (code === 'SFTP_TRANSFER_INCOMPLETE') return code;
     if (this.order.session.ended.aborted)

@@ -9,6 +9,7 @@ import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
 import { isToldByHistory, SftpTransferError, transferErrorCode } from './errors';
 import type { SftpTransferHistory } from './history';
+import { requireLiveSession } from './live_session';
 import { transferRecord, transferText } from './requests';
 import { MAX_LABEL_LENGTH } from './state';
 import type { TransferSource, TransferSourceList, TransferSourceView, TransferTaskList } from './types';
@@ -49,6 +50,47 @@ export class TransferSources {
     const source = this.link(session, true);
     if (!source) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     return source;
+  }
+
+  /** An open session with a task's own server: the one that is named, or any. */
+  requireSession(sourceId: string, termId?: unknown): SftpSession {
+    if (termId === undefined || termId === null) {
+      const session = this.sessionOf(sourceId);
+      if (!session) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+      return session;
+    }
+    const session = requireLiveSession(termId);
+    if (this.find(session)?.sourceId !== sourceId)
+      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+    return session;
+  }
+
+  sessionOf(sourceId: string): SftpSession | undefined {
+    return sftpSessions()
+      .all()
+      .find((session) => {
+        try {
+          return this.find(session)?.sourceId === sourceId;
+        } catch (error) {
+          if (isNoMatch(error)) return false;
+          throw error;
+        }
+      });
+  }
+
+  /** Connects once more by the saved host, if that still leads to the same server. */
+  async openFor(sourceId: string): Promise<SftpSession> {
+    const { serverId, fingerprint } = this.history().source(sourceId);
+    if (serverId === null) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    const saved = savedEndpoint(serverId);
+    if (!saved || fingerprintOf(saved.endpoint) !== fingerprint) {
+      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+    }
+    const session = await sftpSessions().openSaved(serverId);
+    await session.reachable.catch(() => {
+      throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    });
+    return this.requireSession(sourceId, session.id);
   }
 
   /** Takes a host that was deleted or changed out of the connected ones. */
@@ -94,7 +136,7 @@ export class TransferSources {
   private link(session: SftpSession, create: boolean): TransferSource | undefined {
     if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     const { connectionKey, endpoint } = session;
-    const fingerprint = createHash('sha256').update(endpoint).digest('hex');
+    const fingerprint = fingerprintOf(endpoint);
     const serverId = savedHostOf(connectionKey) ?? null;
     const saved = serverId === null ? undefined : savedEndpoint(transferText(serverId, 256));
     if (serverId !== null && saved?.endpoint !== endpoint) {
@@ -168,6 +210,8 @@ function parseQuery(query: unknown): { termId?: string; connectionKey?: string; 
   }
   return { termId, connectionKey, serverId };
 }
+
+const fingerprintOf = (endpoint: string) => createHash('sha256').update(endpoint).digest('hex');
 
 const savedHostOf = (connectionKey: string) =>
   connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;

@@ -62,6 +62,14 @@ test.each<[string, object]>([
   ['a server that was saved', withSource({ serverId: 'host-1', kind: 'server' })],
   ['a label of 256 characters', withSource({ label: 'x'.repeat(256) })],
   ['a ninth attempt', withTask({ attempt: 9, previousAttempts: attempts(1, 2, 3, 4, 5, 6, 7, 8) })],
+  [
+    'a twelfth attempt, which knows of eight before it',
+    withTask({ attempt: 12, previousAttempts: attempts(4, 5, 6, 7, 8, 9, 10, 11) }),
+  ],
+  [
+    'an earlier end that nobody could confirm',
+    withTask({ attempt: 2, previousAttempts: [{ ...attempts(1)[0], state: 'unknown' }] }),
+  ],
   ['an unknown end that was given up', withTask({ tracking: false })],
   ['an empty file', withTask({ state: 'completed', completedBytes: 0, totalBytes: 0, errorCode: null })],
 ])('accepted as it stands: %s', (_, changes) => {
@@ -80,7 +88,7 @@ test.each<[string, object]>([
   ['a fingerprint in capitals', withSource({ fingerprint: 'A'.repeat(64) })],
   ['a label of 257 characters', withSource({ label: 'x'.repeat(257) })],
   ['a label with a tab', withSource({ label: 'a\tb' })],
-  ['a tenth attempt', withTask({ attempt: 10, previousAttempts: attempts(1, 2, 3, 4, 5, 6, 7, 8, 9) })],
+  ['nine earlier attempts', withTask({ attempt: 10, previousAttempts: attempts(1, 2, 3, 4, 5, 6, 7, 8, 9) })],
   ['a second attempt without a first', withTask({ attempt: 2 })],
   ['attempts out of order', withTask({ attempt: 3, previousAttempts: attempts(2, 1) })],
   [

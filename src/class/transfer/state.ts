@@ -1,8 +1,10 @@
 /** What the history of file transfers looks like on the disk, and the rules without which nothing gets there. */
+import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import { hasExactKeys, isPlainRecord } from '../../rules/records';
 import { QUEUE_BYTES } from '../storage/task_rows';
 import { SftpTransferError } from './errors';
+import type { TransferInspection } from './execution';
 import { transferCount, transferText, transferUuid } from './requests';
 import { localPaths } from './targets';
 import {
@@ -25,16 +27,27 @@ export interface SftpTransferState {
 }
 
 export const MAX_SOURCES = 1000;
-const MAX_ATTEMPTS = 9;
+/** Earlier attempts are forgotten. */
+export const MAX_PREVIOUS_ATTEMPTS = 8;
 export const MAX_LABEL_LENGTH = 256;
 /** Of a longer path the end says more. */
 export const MAX_FAILED_FILE_LENGTH = 128;
+const MAX_AGREEMENT_LENGTH = 22;
 const FINGERPRINT = /^[\da-f]{64}$/;
 
 const ACTIVE: readonly TransferTaskState[] = ['queued', 'running', 'paused'];
 
 /** It waits, runs or rests; whatever else it is, it has ended. */
 export const isActive = ({ state }: TransferTask): boolean => ACTIVE.includes(state);
+
+/** Differs as soon as the target does; undefined where there is none. */
+export function agreementOn({ conflict, stamp }: TransferInspection): { agreement?: string } {
+  if (!conflict) return {};
+  return { agreement: createHash('sha256').update(stamp).digest('base64url').slice(0, MAX_AGREEMENT_LENGTH) };
+}
+
+/** It has ended, and didn't do what it was meant to. */
+export const mayBeRetried = (task: TransferTask): boolean => !isActive(task) && task.state !== 'completed';
 
 /** Nobody waits for it any more, so it may be forgotten. */
 export function isTransferHistory(task: TransferTask): boolean {
@@ -114,7 +127,7 @@ const TASK_KEYS = [
 
 function parseTask(task: unknown): TransferTask {
   ensure(isPlainRecord(task));
-  const { failedFile, ...input } = task;
+  const { failedFile, agreement, ...input } = task;
   ensure(hasExactKeys(input, TASK_KEYS));
   const { isDirectory, tracking, previousAttempts } = input;
   ensure(isDirectory === null || typeof isDirectory === 'boolean');
@@ -144,17 +157,17 @@ function parseTask(task: unknown): TransferTask {
     tracking,
     previousAttempts: previousAttempts.map(parsePreviousAttempt),
     ...(failedFile !== undefined && { failedFile: transferText(failedFile, MAX_FAILED_FILE_LENGTH) }),
+    ...(agreement !== undefined && { agreement: transferText(agreement, MAX_AGREEMENT_LENGTH) }),
   };
   requireSense(checked);
   return checked;
 }
 
-function parsePreviousAttempt(input: unknown, index: number): PreviousAttempt {
+function parsePreviousAttempt(input: unknown): PreviousAttempt {
   ensure(hasExactKeys(input, ['attempt', 'state', 'endedAt', 'completedBytes', 'errorCode']));
-  ensure(input.attempt === index + 1);
   return {
-    attempt: input.attempt,
-    state: oneOf(['failed', 'canceled'], input.state),
+    attempt: transferCount(input.attempt, 1),
+    state: oneOf(['failed', 'canceled', 'unknown'], input.state),
     endedAt: transferCount(input.endedAt),
     completedBytes: transferCount(input.completedBytes),
     errorCode: orNull(input.errorCode, (code) => oneOf(TRANSFER_ERROR_CODES, code)),
@@ -163,8 +176,9 @@ function parsePreviousAttempt(input: unknown, index: number): PreviousAttempt {
 
 /** What its members say of each other. */
 function requireSense(task: TransferTask): void {
-  const { attempt, state, completedBytes, totalBytes } = task;
-  ensure(attempt <= MAX_ATTEMPTS && task.previousAttempts.length === attempt - 1);
+  const { attempt, state, completedBytes, totalBytes, previousAttempts } = task;
+  ensure(previousAttempts.length === Math.min(attempt - 1, MAX_PREVIOUS_ATTEMPTS));
+  ensure(previousAttempts.every((one, at) => one.attempt === attempt - previousAttempts.length + at));
   const isUpload = task.direction === 'upload';
   const [local, remote] = isUpload ? [task.sourcePath, task.targetPath] : [task.targetPath, task.sourcePath];
   ensure(localPaths(process.platform).isAbsolute(local) && posix.isAbsolute(remote));

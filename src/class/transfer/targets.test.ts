@@ -55,11 +55,11 @@ test('spellings of one local file have one claim, and other files have others', 
 
 test('targets are claimed together or not at all, each in its scope', () => {
   const claims = new SftpTransferClaims();
-  const held = claims.claim('server', '/a');
-  expect(claims.claimMany('server', ['/b', '/a'])).toBeNull();
-  expect(claims.claimMany('server', ['/b', '/b'])).toBeNull();
-  expect(claims.claimMany('server', ['/b', '/c'])).toHaveLength(2);
-  expect(claims.claim('other', '/a')).not.toBeNull();
-  claims.release(held as string);
-  expect(claims.claim('server', '/a')).not.toBeNull();
+  const held = claims.claim(['server', '/a']);
+  expect(claims.claim(['server', '/b'], ['server', '/a'])).toBeNull();
+  expect(claims.claim(['server', '/b'], ['server', '/b'])).toBeNull();
+  expect(claims.claim(['server', '/b'], ['server', '/c'])).toHaveLength(2);
+  expect(claims.claim(['other', '/a'])).not.toBeNull();
+  claims.release(held ?? []);
+  expect(claims.claim(['server', '/a'])).not.toBeNull();
 });

@@ -59,19 +59,15 @@ export class SftpTransferClaims {
   private readonly claims = new Set<string>();
 
   /** All or, when one of them is taken or named twice, none. The same target in another scope is another one. */
-  claimMany(scope: string, targets: string[]): string[] | null {
-    const keys = targets.map((target) => JSON.stringify([scope, target]));
+  claim(...targets: [scope: string, target: string][]): string[] | null {
+    const keys = targets.map((target) => JSON.stringify(target));
     if (new Set(keys).size < keys.length || keys.some((key) => this.claims.has(key))) return null;
     for (const key of keys) this.claims.add(key);
     return keys;
   }
 
-  claim(scope: string, target: string): string | null {
-    return this.claimMany(scope, [target])?.[0] ?? null;
-  }
-
-  release(key: string): void {
-    this.claims.delete(key);
+  release(keys: string[]): void {
+    for (const key of keys) this.claims.delete(key);
   }
 }
 

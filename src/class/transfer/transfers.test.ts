@@ -24,7 +24,6 @@ import { Terminal } from '../../entity/terminal';
 import { insertRow, updateRow } from '../database/rows';
 import { transferDatabase } from '../database/transfers';
 import { knownHosts } from '../host_key/known_hosts';
-import type { RemoteFiles } from '../sftp/remote_files';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
 import { transferErrorCode } from './errors';
@@ -189,8 +188,8 @@ test('a paused download keeps its target to itself; canceled, it can be tried ag
   truncateSync(theirs, 0);
   write(remote, { file: 'theirs' });
   write(local, { file: 'mine' });
-  const { token, conflict } = await transfers().control.prepareRetry(task);
-  const retry = (allowOverwrite: boolean) => transfers().control.retry({ ...task, token, allowOverwrite });
+  const { token, conflict } = await transfers().retries.prepareOne(task);
+  const retry = (allowOverwrite: boolean) => transfers().retries.retryOne({ ...task, token, allowOverwrite });
   expect(conflict).toBe(true);
   expect(await outcome(retry(false))).toBe('SFTP_TRANSFER_CONFLICT');
   expect(await retry(true)).toMatchObject({ attempt: 2, previousAttempts: [{ state: 'canceled' }] });
@@ -229,32 +228,62 @@ test('five run at a time; whoever still waits can be canceled at once, also whil
   expect(states.filter((state) => state === 'completed')).toHaveLength(11);
 });
 
-test('a lost line leaves an end that nobody can confirm; giving it up frees its target', async () => {
-  const [theirs = ''] = write(remote, { file: '' });
-  truncateSync(theirs, 2 ** 32);
-  const line = await open(session.connectionKey);
-  await transfers().batches.download(line.id, local, [theirs]);
-  await until(() => expect(tasks()).toMatchObject([{ phase: 'transferring' }]));
+test('one that rests gives its place to whoever waits', async () => {
+  const large = write(remote, { 1: '', 2: '', 3: '', 4: '', 5: '' });
+  for (const path of large) truncateSync(path, 2 ** 32);
+  await transfers().batches.download(session.id, local, [...large, ...write(remote, { last: 'theirs' })]);
+  await until(() => expect(tasks().filter(({ capabilities }) => capabilities.pause)).toHaveLength(5));
+  const [first] = tasks() as [TransferTaskDto];
+  await transfers().control.control({ ...first, action: 'pause' });
+  await until(() => expect(readFileSync(join(local, 'last'), 'utf8')).toBe('theirs'));
+  expect(await transfers().control.control({ ...first, action: 'resume' })).toMatchObject({
+    state: 'running',
+  });
+  for (const task of tasks().filter(({ state }) => state === 'running')) {
+    await transfers().control.control({ ...task, action: 'cancel' });
+  }
+});
+
+test('after a lost line, what had begun is unknown and the rest is free; all is sent again at once, over a new connection', async () => {
+  const id = '78';
+  insertRow(requireHandle('dataSource'), Terminal, { ...accessByKey(server), id, name: 'far' });
+  const line = await open(`terminal:${id}`);
+  const names = Array.from({ length: 12 }, (_, index) => `${index}`);
+  const files = write(local, Object.fromEntries(names.map((name) => [name, 'mine'])));
   server.freeze();
-  const look = vi.spyOn(line.files as RemoteFiles, 'lstat');
-  const question = outcome(transfers().batches.checkDownload(line.id, local, [theirs]));
-  await until(() => expect(look).toHaveBeenCalled());
+  const queued = transfers().batches.upload(line.id, remote, files, 2);
+  server.thaw();
+  await queued;
+  server.freeze();
   line.disconnect();
   server.thaw();
-  expect(await question).toBe('SFTP_TRANSFER_DISCONNECTED');
-  const [task] = (await ended()) as [TransferTaskDto];
-  expect(task).toMatchObject({ state: 'unknown', errorCode: 'SFTP_TRANSFER_DISCONNECTED', termId: null });
+  const left = (await ended()).filter(({ state }) => state !== 'completed');
+  const begun = left.filter(({ startedAt }) => startedAt !== null);
+  expect(new Set(begun.map(({ state }) => state))).toEqual(new Set(['unknown']));
+  expect(left.length).toBeGreaterThan(begun.length);
+  for (const task of left) {
+    if (task.startedAt === null) {
+      expect(task).toMatchObject({ state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' });
+    }
+    expect(task.capabilities.retry).toBe(true);
+  }
 
-  truncateSync(theirs, 3);
-  const download = async () => {
-    const { token } = await transfers().batches.checkDownload(session.id, local, [theirs]);
-    const answer = { token, allowOverwrite: true };
-    return outcome(transfers().batches.download(session.id, local, [theirs], answer));
-  };
-  expect(await download()).toBe('SFTP_TRANSFER_BUSY');
-  await transfers().control.control({ ...task, action: 'stop-tracking' });
-  expect(await download()).toBe('ok');
-  await until(() => expect(tasks()).toMatchObject([{ state: 'unknown' }, { state: 'completed' }]));
+  rmSync(files.at(-1) ?? '');
+  const { token, conflicts, refused } = await transfers().retries.prepareSeveral({ tasks: left });
+  expect(refused).toEqual([{ taskId: left.at(-1)?.taskId, errorCode: 'SFTP_TRANSFER_PATH_MISSING' }]);
+  const taskIds = conflicts.map(({ taskId }) => taskId);
+  const again = { token, allowOverwrite: true, taskIds };
+  await Promise.all([transfers().retries.retrySeveral(again), transfers().retries.retrySeveral(again)]);
+  await until(() => expect(tasks().filter(({ state }) => state === 'completed')).toHaveLength(11));
+  expect(readdirSync(remote).sort()).toEqual(names.slice(0, -1).sort());
+  // Nobody else needs it.
+  await until(() =>
+    expect(
+      sftpSessions()
+        .all()
+        .map(({ id: other }) => other),
+    ).toEqual([session.id]),
+  );
 });
 
 test.runIf(canMount())(
@@ -273,9 +302,9 @@ test.runIf(canMount())(
     const [task] = (await ended()) as [TransferTaskDto];
     expect(task).toMatchObject({ state: 'failed', errorCode: 'SFTP_TRANSFER_NO_ROOM_BESIDE' });
     expect(readFileSync(theirs, 'utf8')).toMatch(/^old/);
-    const question = await transfers().control.prepareRetry(task);
+    const question = await transfers().retries.prepareOne(task);
     expect(question).toMatchObject({ conflict: true, risksOld: true });
-    await transfers().control.retry({ ...task, token: question.token, allowOverwrite: true });
+    await transfers().retries.retryOne({ ...task, token: question.token, allowOverwrite: true });
     expect(await ended()).toMatchObject([{ state: 'completed' }]);
     expect(readFileSync(theirs).equals(readFileSync(mine))).toBe(true);
     await sftpSessions().close(id);

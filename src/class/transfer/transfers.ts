@@ -4,6 +4,7 @@ import { TransferBatches } from './batches';
 import { TransferControl } from './control';
 import { SftpTransferHistory } from './history';
 import { TransferQueue } from './queue';
+import { TransferRetries } from './retries';
 import { TransferSources } from './sources';
 import type { TransferEvent } from './types';
 
@@ -23,8 +24,9 @@ export const transfers = lazy(() => {
   });
   const sources = new TransferSources(history);
   const queue = new TransferQueue(history);
-  const batches = new TransferBatches(history, sources, queue);
+  const batches = new TransferBatches(sources, queue);
   const control = new TransferControl(history, sources, queue);
+  const retries = new TransferRetries(history, sources, queue, (task) => control.view(task));
 
-  return { sources, batches, control };
+  return { sources, batches, control, retries };
 });

@@ -29,6 +29,8 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_NO_ROOM_BESIDE',
   /** A part of the new content stands at the target. */
   'SFTP_TRANSFER_INCOMPLETE',
+  /** The connection or the program ended before its turn had come. */
+  'SFTP_TRANSFER_NOT_BEGUN',
 ] as const;
 
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];
@@ -83,7 +85,7 @@ export interface TransferSource {
 
 export interface PreviousAttempt {
   attempt: number;
-  state: 'failed' | 'canceled';
+  state: 'failed' | 'canceled' | 'unknown';
   endedAt: number;
   completedBytes: number;
   errorCode: TransferErrorCode | null;
@@ -115,9 +117,11 @@ export interface TransferTask extends TransferIdentity {
   errorCode: TransferErrorCode | null;
   /** The file in a folder that was the reason, where one was; its path begins with the folder's name. */
   failedFile?: string | undefined;
+  /** Something stood at the target, and the person has agreed to replace it as it was then. See `agreementOn`. */
+  agreement?: string;
   /** False once the person has given up an "unknown" task. */
   tracking: boolean;
-  /** The oldest comes first. */
+  /** The last ones; the oldest comes first. */
   previousAttempts: PreviousAttempt[];
 }
 
@@ -197,6 +201,14 @@ export interface TransferRetryPreparation {
   sourcePath: string;
   targetPath: string;
   isDirectory: boolean;
+}
+
+/** What a retry of several would replace. */
+export interface TransferRetryCheck {
+  token: string;
+  conflicts: { taskId: string; path: string; conflict: boolean }[];
+  /** Those that can't be tried again now, and why. */
+  refused: { taskId: string; errorCode: TransferErrorCode }[];
 }
 
 /** A person's answer to a conflict check. */

@@ -13,7 +13,7 @@ export interface Conflict {
 }
 
 /** One that was chosen, and whether it may replace what is there. */
-interface Chosen {
+export interface Chosen {
   path: string;
   replace: boolean;
 }

@@ -5,6 +5,7 @@ import type {
   TransferTaskDto,
 } from '../../../class/transfer/types';
 import type { ServiceResult } from '../../../types/service_result';
+import type { Chosen, Conflict } from '../use_conflict_question';
 import { type TransferActionKey, TransferClient } from './transfer_client';
 
 /** The server that a page has open, or one that this device once moved files to or from. */
@@ -27,6 +28,8 @@ interface ActionOutcome {
 
 const isLocalSide = ({ direction }: TransferTaskDto, action: RemoteTransferAction) =>
   (direction === 'upload') === (action === 'revealSource');
+
+type Settle = (targets: Conflict[]) => Promise<Chosen[] | undefined>;
 
 /** The uploads and downloads of one server. */
 export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTransferAction> {
@@ -51,6 +54,8 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
   private receive(event: TransferEvent): void {
     const { ownerId } = this.state;
     if (event.type === 'storage-error') this.state.error = event.errorCode;
+    // There is room again.
+    else if (this.state.error !== null && !this.state.loading) void this.refresh();
     // The server's first transfer has just made its history.
     else if (ownerId === null) void this.refresh();
     else if (event.sourceId !== ownerId || this.isOld(event.revision)) return;
@@ -86,7 +91,7 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
       case 'cancel':
         return ['queued', 'running', 'paused'].includes(state) && may.cancel;
       case 'retry':
-        return ['failed', 'canceled'].includes(state) && may.retry;
+        return ['failed', 'canceled', 'unknown'].includes(state) && may.retry;
       case 'stopTracking':
         return state === 'unknown' && tracking && may.stopTracking;
       case 'clear':
@@ -106,6 +111,49 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
       return this.isStill(task, action, signal) ? this.run(task, action, questions, signal) : undefined;
     });
     return { ok: done !== undefined, location: done?.data ?? null };
+  }
+
+  /** What ended badly and could be sent again, unless something newer has had the same target. */
+  unfinished(): TransferTaskDto[] {
+    const newest = new Map<string, TransferTaskDto>();
+    for (const task of this.state.tasks) {
+      const target = JSON.stringify([task.direction, task.targetPath]);
+      const other = newest.get(target);
+      if (!other || other.createdAt <= task.createdAt) newest.set(target, task);
+    }
+    return [...newest.values()].filter(
+      (task) =>
+        (task.state === 'failed' || (task.state === 'unknown' && task.tracking)) && this.can(task, 'retry'),
+    );
+  }
+
+  /** Sends all of that again; `settle` asks which of them may replace something. */
+  async retryAll(settle: Settle): Promise<ServiceResult<null>> {
+    const tried = new Set<string>();
+    for (;;) {
+      // Of a line that has just been lost they end one after the other.
+      const tasks = this.unfinished().filter(({ taskId }) => !tried.has(taskId));
+      if (tasks.length === 0) return { ok: true, data: null };
+      for (const { taskId } of tasks) tried.add(taskId);
+      const result = await this.retrySeveral(tasks, settle);
+      if (!result.ok) return result;
+    }
+  }
+
+  private async retrySeveral(tasks: TransferTaskDto[], settle: Settle): Promise<ServiceResult<null>> {
+    const done: ServiceResult<null> = { ok: true, data: null };
+    const identities = tasks.map(({ sourceId, taskId, attempt }) => ({ sourceId, taskId, attempt }));
+    const check = await window.sftp.prepareTransferRetries({ tasks: identities });
+    if (!check.ok) return check;
+    const { token, conflicts, refused } = check.data;
+    for (const { taskId, errorCode } of refused) this.state.taskErrors.set(taskId, errorCode);
+    const chosen = await settle(conflicts);
+    if (!chosen?.length) return done;
+    const paths = new Set(chosen.map(({ path }) => path));
+    const taskIds = conflicts.filter(({ path }) => paths.has(path)).map(({ taskId }) => taskId);
+    const allowOverwrite = chosen.some(({ replace }) => replace);
+    const begun = await window.sftp.retryTransfers({ token, taskIds, allowOverwrite });
+    return begun.ok ? done : begun;
   }
 
   /** A question takes its time, and the task goes on meanwhile. */

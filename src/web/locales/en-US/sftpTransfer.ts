@@ -5,8 +5,10 @@ export default {
   noSources: 'No upload or download history yet',
   chooseSource: 'Choose a history source',
   sourceUnavailable: 'This history source is unavailable. Refresh the source list.',
-  unknownNote:
-    'The transfer result is unconfirmed. Check the source and destination. You can end tracking; to retry, start a new transfer.',
+  unknownNote: 'Nobody could confirm how this ended. Retry it: what had begun is sent anew.',
+  unfinished: '{count} transfers are unfinished',
+  unfinishedTitle: 'Transfers (unfinished: {count})',
+  retryAll: 'Retry all',
   stoppedTrackingNote:
     'Tracking has ended and the result remains unknown. Clearing the record does not delete transferred or incomplete files.',
   sizePending: 'Calculating',
@@ -78,5 +80,6 @@ export default {
     SFTP_TRANSFER_NO_ROOM_BESIDE:
       'The server has no room for both the old file and the new one. Free some space, or try again and agree to overwrite it directly.',
     SFTP_TRANSFER_INCOMPLETE: 'The file on the server is incomplete.',
+    SFTP_TRANSFER_NOT_BEGUN: 'The connection or the program ended before this had begun. Retry it.',
   },
 };

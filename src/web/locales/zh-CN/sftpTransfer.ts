@@ -5,7 +5,10 @@ export default {
   noSources: '暂无上传下载历史来源',
   chooseSource: '选择历史来源',
   sourceUnavailable: '当前历史来源不可用，请刷新来源列表。',
-  unknownNote: '实际传输结果尚未确认，请核查来源与目标。可以结束跟踪，重试需重新发起传输。',
+  unknownNote: '实际传输结果尚未确认，可以直接重试；已开始的文件会重新传输。',
+  unfinished: '{count} 个传输未完成',
+  unfinishedTitle: '传输任务（未完成 {count}）',
+  retryAll: '全部重试',
   stoppedTrackingNote: '已结束跟踪，实际结果仍未知；记录清除不会删除已传输或未完成的文件。',
   sizePending: '待计算',
   directoryBytes: '目录大小为压缩传输字节',
@@ -60,5 +63,6 @@ export default {
     SFTP_TRANSFER_SOURCE_CHANGED: '来源文件在等待或传输期间被改写，目标未更改，请重新传输。',
     SFTP_TRANSFER_NO_ROOM_BESIDE: '服务器空间不足以同时保存新旧两份文件。请释放空间，或重试并同意直接覆盖。',
     SFTP_TRANSFER_INCOMPLETE: '服务器上的文件不完整。',
+    SFTP_TRANSFER_NOT_BEGUN: '连接或程序先结束了，此传输尚未开始，可直接重试。',
   },
 } as const;

@@ -5,7 +5,10 @@ export default {
   noSources: '暫無上傳下載歷史來源',
   chooseSource: '選擇歷史來源',
   sourceUnavailable: '目前歷史來源不可用，請重新整理來源列表。',
-  unknownNote: '實際傳輸結果尚未確認，請核查來源與目標。可以結束追蹤，重試需重新發起傳輸。',
+  unknownNote: '實際傳輸結果尚未確認，可以直接重試；已開始的檔案會重新傳輸。',
+  unfinished: '{count} 個傳輸未完成',
+  unfinishedTitle: '傳輸任務（未完成 {count}）',
+  retryAll: '全部重試',
   stoppedTrackingNote: '已結束追蹤，實際結果仍未知；記錄清除不會刪除已傳輸或未完成的檔案。',
   sizePending: '待計算',
   directoryBytes: '目錄大小為壓縮傳輸位元組',
@@ -60,5 +63,6 @@ export default {
     SFTP_TRANSFER_SOURCE_CHANGED: '來源檔案在等待或傳輸期間被改寫，目標未更改，請重新傳輸。',
     SFTP_TRANSFER_NO_ROOM_BESIDE: '伺服器空間不足以同時儲存新舊兩份檔案。請釋放空間，或重試並同意直接覆蓋。',
     SFTP_TRANSFER_INCOMPLETE: '伺服器上的檔案不完整。',
+    SFTP_TRANSFER_NOT_BEGUN: '連線或程式先結束了，此傳輸尚未開始，可直接重試。',
   },
 };

@@ -1,0 +1,43 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openFileSession } from '../../../test/peers/file_session';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSlowLine } from '../../../test/peers/slow_line';
+import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+
+let handles: Handles;
+let server: SshServer;
+beforeAll(async () => {
+  handles = openHandles();
+  server = await startSshServer();
+});
+afterAll(async () => {
+  await server.stop();
+  handles.close();
+});
+
+test('what a lost connection has left at work has ended before the next one writes, but for what may not stop', async () => {
+  const line = await startSlowLine(server.port, 10_000_000);
+  const lost = await openFileSession(server, line.port);
+  await lost.settle();
+  const work = (name: string) =>
+    `cd; echo $$ >${name}; until [ -e over ]; do sleep 0.1; done; touch ${name}-done`;
+  const ends = [lost.run(work('command')), lost.runToEnd(work('lasting'))].map((end) => end.catch(() => {}));
+  const isThere = (name: string) => existsSync(join(server.home, name));
+  await until(() => expect(['command', 'lasting'].map(isThere)).toEqual([true, true]));
+  const command = `/proc/${readFileSync(join(server.home, 'command'), 'utf8').trim()}/exe`;
+  line.vanish();
+  lost.disconnect();
+  await Promise.all(ends);
+  expect(existsSync(command)).toBe(true);
+
+  const next = await openFileSession(server, line.port);
+  await next.settle();
+  expect(existsSync(command)).toBe(false);
+  writeFileSync(join(server.home, 'over'), '');
+  await until(() => expect(isThere('lasting-done')).toBe(true));
+  next.disconnect();
+  line.close();
+});

@@ -1,0 +1,47 @@
+/**
+ * A server notices late that a line was cut, and until then works on for it. So each connection has its process there
+ * noted down, and the next one ends that with all that runs below it.
+ */
+import { type NotedFile, noteBeside } from '../storage/files_beside';
+import type { OpenServer } from './open_server';
+
+/** Gives when the process $1 started: in ticks since the start of the system, and which start that was. */
+const STARTED = `started() {
+read -r line <"/proc/$1/stat" && read -r boot </proc/sys/kernel/random/boot_id && set -- \${line##*) } && echo "\${20} $boot"
+}`;
+
+/** Scripts that may not stop in the middle take no notice of this signal. */
+const HANG_UP = `family=" $process " known=
+until [ "$family" = "$known" ]; do
+known=$family
+for stat in /proc/[0-9]*/stat; do
+read -r line <"$stat" || continue
+set -- \${line%% *} \${line##*) }
+case $family in *" $1 "*) ;; *" $3 "*) family="$family$1 " ;; esac
+done
+done 2>/dev/null
+kill -HUP $family 2>/dev/null
+for seconds in 0 0 0 0 0 0 0 0 0 0 1 1 1 1 1; do
+read -r line <"/proc/$process/stat" || break
+case \${line##*) } in Z*) break ;; esac
+sleep $seconds
+done 2>/dev/null`;
+
+/** Undefined where commands don't run, or processes can't be looked at. */
+export async function noteConnection(server: OpenServer): Promise<NotedFile | undefined> {
+  const said = await server.run(`${STARTED}\necho "$PPID $(started $PPID)"`).catch(() => '');
+  const [, process, started] = /^(\d+) (\d+ \S+)$/.exec(said) ?? [];
+  if (!process || !started) return undefined;
+  return noteBeside(server.place, { kind: 'connection', path: `/proc/${process}`, started });
+}
+
+/** Another process may have its number by now. */
+export async function endConnection(
+  server: OpenServer,
+  { path, started }: { path: string; started: string },
+): Promise<void> {
+  const process = path.slice('/proc/'.length);
+  await server.run(
+    `${STARTED}\nprocess=${process}\n[ "$(started $process)" = "${started}" ] || exit 0\n${HANG_UP}`,
+  );
+}
