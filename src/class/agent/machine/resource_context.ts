@@ -3,6 +3,7 @@ import { requireOwnTarget } from './call_checks';
 import type { LocalNativeCallContext } from './call_context';
 import { prepareCallDirectory } from './call_directory';
 import { failedResult } from './failed_result';
+import { UnfinishedNativeRun } from './native_run';
 import type { PreparedNativeOperation } from './prepared_operation';
 import { invalidInput, readFields } from './request';
 
@@ -34,6 +35,7 @@ export async function prepareNativeResourceContext(
         assertCurrent();
         if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
       } catch (error) {
+        if (error instanceof UnfinishedNativeRun) throw error;
         return failedResult(localAgentContextErrorCode(error));
       }
       return { ok: true, data: { target, environment, cwd, initialCwd, permissionMode, sessionId } };

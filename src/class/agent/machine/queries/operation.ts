@@ -2,6 +2,7 @@ import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes'
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { requireOwnTarget, withCode } from '../call_checks';
 import type { LocalNativeCallContext } from '../call_context';
+import { prepareCallDirectory } from '../call_directory';
 import { failedResult } from '../failed_result';
 import { type HostPlatform, hostPlatform } from '../host';
 import { type NativeRunner, UnfinishedNativeRun } from '../native_run';
@@ -10,9 +11,10 @@ import { buildNativeProcessEnvironment } from '../process_environment';
 import { ProcessPlaces } from '../process_places';
 import { type ProgramLookup, resolveNativeExecutable } from '../program_lookup';
 import { invalidInput, readFields } from '../request';
-import { type NativeDirectory, prepareNativeDirectory } from '../working_folder';
+import type { NativeDirectory } from '../working_folder';
 import { NATIVE_QUERIES, type NativeQuery, type NativeSystemToolName } from './queries';
-import { QueryRun } from './query_run';
+import { QueryRun, type QuerySurroundings } from './query_run';
+import { ThisSystem } from './this_system';
 
 /** More would make the machine slow that they are to tell about. */
 const MAX_ACTIVE_QUERIES = 4;
@@ -33,12 +35,52 @@ export interface NativeQueryHost {
   buildEnvironment?: typeof buildNativeProcessEnvironment;
 }
 
-/** Starts nothing, so that it can be repeated and dropped. */
 export async function prepareNativeSystemOperation(
   context: LocalNativeCallContext,
   toolName: NativeSystemToolName,
   request: unknown,
   host: NativeQueryHost,
+): Promise<PreparedNativeOperation> {
+  const platform = requireOwnPlatform(context, host.platform ?? hostPlatform());
+  const {
+    run,
+    budget = sharedBudget,
+    resolveExecutable = resolveNativeExecutable,
+    buildEnvironment = buildNativeProcessEnvironment,
+  } = host;
+  return prepareSystemQuery(context, toolName, request, {
+    budget,
+    async read(query, folder, caller) {
+      const queryRun = new QueryRun({
+        ...{ platform, cwd: folder.cwd, resolveExecutable, run, ...caller },
+        buildEnvironment: () => buildEnvironment(context),
+      });
+      const data = await query.read(new ThisSystem(queryRun));
+      await caller.check();
+      return data;
+    },
+  });
+}
+
+type QueryCaller = Pick<QuerySurroundings, 'signal' | 'assertSession' | 'check' | 'follow'>;
+
+/** A system that answers queries. */
+export interface QueriedSystem {
+  budget: NativeSystemQueryBudget;
+  /** In a folder that has just been looked at. */
+  read(
+    query: NativeQuery,
+    folder: Pick<NativeDirectory, 'cwd' | 'cwdIdentity'>,
+    caller: QueryCaller,
+  ): Promise<unknown>;
+}
+
+/** Starts nothing, so that it can be repeated and dropped. */
+export async function prepareSystemQuery(
+  context: LocalNativeCallContext,
+  toolName: NativeSystemToolName,
+  request: unknown,
+  system: QueriedSystem,
 ): Promise<PreparedNativeOperation> {
   const { snapshot, signal } = context;
   const assertPreparing = () => {
@@ -46,7 +88,6 @@ export async function prepareNativeSystemOperation(
     if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
   };
   assertPreparing();
-  const platform = requireOwnPlatform(context, host.platform ?? hostPlatform());
   if (!Object.hasOwn(NATIVE_QUERIES, toolName)) throw invalidInput();
   const kind = NATIVE_QUERIES[toolName];
   const given = readFields(request, ['cwd', 'cwdIdentity', 'targetRef', ...kind.fields]);
@@ -54,7 +95,7 @@ export async function prepareNativeSystemOperation(
   if (cwd !== undefined && typeof cwd !== 'string') throw invalidInput();
   const query = kind.prepare(given);
   requireOwnTarget(targetRef, snapshot);
-  const directory = await prepareNativeDirectory(context, { cwd, cwdIdentity });
+  const directory = await prepareCallDirectory(context, { cwd, cwdIdentity });
   assertPreparing();
   return {
     arguments: {
@@ -65,21 +106,15 @@ export async function prepareNativeSystemOperation(
     },
     assertCurrent: directory.assertCurrent,
     reach: directory.reach,
-    execute: executeOnce(context, platform, query, directory, host),
+    execute: executeOnce(context, query, directory, system),
   };
 }
 
 function executeOnce(
   context: LocalNativeCallContext,
-  platform: HostPlatform,
   query: NativeQuery,
   directory: NativeDirectory,
-  {
-    run,
-    budget = sharedBudget,
-    resolveExecutable = resolveNativeExecutable,
-    buildEnvironment = buildNativeProcessEnvironment,
-  }: NativeQueryHost,
+  system: QueriedSystem,
 ): PreparedNativeOperation['execute'] {
   let isUsed = false;
   return async (signal) => {
@@ -92,31 +127,25 @@ function executeOnce(
       await directory.reach(signal);
       withCode(directory.assertCurrent);
     };
-    const queryRun = new QueryRun({
-      platform,
-      cwd: directory.cwd,
-      signal,
-      buildEnvironment: () => buildEnvironment(context),
-      resolveExecutable,
-      run,
-      assertSession,
-      check,
-    });
+    let isOutcomeUnknown = false;
+    const follow = <T>(run: Promise<T>) =>
+      run.catch((error: unknown) => {
+        isOutcomeUnknown =
+          !(error instanceof LocalAgentContextError) || error.code === 'LOCAL_AGENT_RESULT_UNKNOWN';
+        throw error;
+      });
     let release = () => {};
     try {
       await check();
       if (isUsed) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
-      release = budget.claim();
+      release = system.budget.claim();
       isUsed = true;
-      const data = await query.read(queryRun);
-      await check();
+      const data = await system.read(query, directory, { signal, assertSession, check, follow });
       release();
       return { ok: true, data };
     } catch (error) {
-      if (queryRun.isOutcomeUnknown) {
-        if (error instanceof UnfinishedNativeRun) void error.gone.then(release);
-        throw error;
-      }
+      if (error instanceof UnfinishedNativeRun) void error.gone.then(release);
+      if (error instanceof UnfinishedNativeRun || isOutcomeUnknown) throw error;
       release();
       return failedResult(localAgentContextErrorCode(error));
     }

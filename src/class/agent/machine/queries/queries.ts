@@ -1,24 +1,11 @@
-/** What the agent can ask about this machine. Each asks the same of the system every time, and picks from that. */
-import { arch, availableParallelism, freemem, release, totalmem, uptime } from 'node:os';
+/** What the agent can ask about a system. Each asks the same of the system every time, and picks from that. */
 import { CONTROL } from '../../../local/checks';
 import { type Fields, invalidInput, requireInteger } from '../request';
 import { PAGE_FIELDS, pageOf, requirePage } from './page';
-import {
-  type NativePortRow,
-  type PortProtocol,
-  parseNativeLinuxPorts,
-  parseNativeMacPorts,
-  parseNativeWindowsPorts,
-} from './port_rows';
-import {
-  type NativeProcessRow,
-  parseNativePosixProcesses,
-  parseNativeWindowsProcesses,
-} from './process_rows';
-import { PORT_PROGRAMS, PROCESS_PROGRAM } from './programs';
-import type { QueryRun } from './query_run';
-import { readToolVersions, VERSIONED_TOOLS, type VersionedTool } from './tool_versions';
-import { PORT_SCRIPT, PROCESS_SCRIPT } from './windows_scripts';
+import type { NativePortRow } from './port_rows';
+import type { NativeProcessRow } from './process_rows';
+import type { SystemSource } from './system_source';
+import { describeVersions, VERSIONED_TOOLS, type VersionedTool } from './tool_versions';
 
 export const NATIVE_SYSTEM_TOOL_NAMES = [
   'native_system_info',
@@ -31,7 +18,7 @@ export type NativeSystemToolName = (typeof NATIVE_SYSTEM_TOOL_NAMES)[number];
 export interface NativeQuery {
   /** With all defaults. Taken as a request, they give the same query again. */
   arguments: Record<string, unknown>;
-  read(run: QueryRun): Promise<unknown>;
+  read(system: SystemSource): Promise<unknown>;
 }
 
 interface QueryKind {
@@ -46,13 +33,16 @@ const MAX_PORT = 65_535;
 export const NATIVE_QUERIES: Record<NativeSystemToolName, QueryKind> = {
   native_system_info: {
     fields: [],
-    prepare: () => ({ arguments: {}, read: async ({ platform }) => ({ platform, ...readSystemFacts() }) }),
+    prepare: () => ({ arguments: {}, read: (system) => system.readFacts() }),
   },
   native_tool_versions: {
     fields: ['tools'],
     prepare(given) {
       const tools = requireTools(given.tools);
-      return { arguments: { tools }, read: (run) => readToolVersions(run, tools) };
+      return {
+        arguments: { tools },
+        read: async (system) => describeVersions(tools, await system.readVersions(tools)),
+      };
     },
   },
   native_process_list: {
@@ -66,7 +56,7 @@ export const NATIVE_QUERIES: Record<NativeSystemToolName, QueryKind> = {
         (name === undefined || row.name.toLowerCase().includes(name.toLowerCase()));
       return {
         arguments: { ...page, ...(name !== undefined && { name }), ...(pid !== undefined && { pid }) },
-        read: async (run) => pageOf((await readProcesses(run)).filter(isAsked), page),
+        read: async (system) => pageOf((await system.readProcesses()).filter(isAsked), page),
       };
     },
   },
@@ -82,7 +72,7 @@ export const NATIVE_QUERIES: Record<NativeSystemToolName, QueryKind> = {
         protocols.includes(row.protocol) && (port === undefined || row.port === port);
       return {
         arguments: { ...page, protocol, ...(port !== undefined && { port }) },
-        read: async (run) => pageOf((await readPorts(run, protocols)).filter(isAsked), page),
+        read: async (system) => pageOf((await system.readPorts(protocols)).filter(isAsked), page),
       };
     },
   },
@@ -100,39 +90,4 @@ function requireName(value: unknown): string {
   if (typeof value !== 'string' || value === '' || value.length > MAX_NAME_LENGTH || CONTROL.test(value))
     throw invalidInput();
   return value;
-}
-
-function readSystemFacts() {
-  return {
-    architecture: arch(),
-    release: release(),
-    cpuCount: availableParallelism(),
-    totalMemoryBytes: totalmem(),
-    freeMemoryBytes: freemem(),
-    uptimeSeconds: Math.floor(uptime()),
-  };
-}
-
-async function readProcesses(run: QueryRun): Promise<NativeProcessRow[]> {
-  if (run.platform === 'windows') return parseNativeWindowsProcesses(await run.listByScript(PROCESS_SCRIPT));
-  return parseNativePosixProcesses(
-    await run.list(PROCESS_PROGRAM, ['-A', '-ww', '-o', 'pid=,ppid=,rss=,comm=']),
-  );
-}
-
-async function readPorts(run: QueryRun, protocols: readonly PortProtocol[]): Promise<NativePortRow[]> {
-  if (run.platform === 'windows') return parseNativeWindowsPorts(await run.listByScript(PORT_SCRIPT));
-  if (run.platform === 'linux')
-    return parseNativeLinuxPorts(await run.list(PORT_PROGRAMS.linux, ['-H', '-lntu']));
-  const rows: NativePortRow[] = [];
-  for (const protocol of protocols) {
-    const sockets = protocol === 'tcp' ? ['-iTCP', '-sTCP:LISTEN'] : ['-iUDP'];
-    const output = await run.list(
-      PORT_PROGRAMS.macos,
-      ['-nP', ...sockets, '-F0pfPn'],
-      ({ exitCode, stdout, stderr }) => exitCode === 1 && stdout === '' && stderr === '',
-    );
-    rows.push(...parseNativeMacPorts(output, protocol));
-  }
-  return rows;
 }

@@ -21,13 +21,13 @@ export interface QuerySurroundings {
   assertSession: () => void;
   /** Of the session and its folder. What came before it fails isn't told. */
   check: () => Promise<void>;
+  /** Notes when nobody knows whether a program is still there. */
+  follow: <T>(run: Promise<T>) => Promise<T>;
 }
 
 /** The programs that one query starts. */
 export class QueryRun {
   readonly platform: HostPlatform;
-  /** Nobody knows whether a program that it has started is still there. */
-  isOutcomeUnknown = false;
   private built: ProcessEnvironment | undefined;
 
   constructor(private readonly around: QuerySurroundings) {
@@ -70,24 +70,22 @@ export class QueryRun {
     args: readonly string[],
     { timeoutMs, maxBytes }: { timeoutMs: number; maxBytes: number },
   ): Promise<NativeProcessResult> {
-    const { cwd, signal, assertSession, check, run } = this.around;
+    const { cwd, signal, assertSession, check, run, follow } = this.around;
     const environment = this.environment;
-    const result = await run({
-      executable,
-      args,
-      cwd,
-      environment,
-      signal,
-      assertCurrent: assertSession,
-      timeoutMs,
-      maxOutputChars: maxBytes,
-      maxOutputBytes: maxBytes,
-      strictUtf8: true,
-    }).catch((error: unknown) => {
-      this.isOutcomeUnknown =
-        !(error instanceof LocalAgentContextError) || error.code === 'LOCAL_AGENT_RESULT_UNKNOWN';
-      throw error;
-    });
+    const result = await follow(
+      run({
+        executable,
+        args,
+        cwd,
+        environment,
+        signal,
+        assertCurrent: assertSession,
+        timeoutMs,
+        maxOutputChars: maxBytes,
+        maxOutputBytes: maxBytes,
+        strictUtf8: true,
+      }),
+    );
     await check();
     if (result.status === 'cancelled') throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
     if (result.status === 'timed_out') throw new LocalAgentContextError('LOCAL_AGENT_TIMED_OUT');

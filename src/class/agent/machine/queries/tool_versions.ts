@@ -1,6 +1,3 @@
-import type { QueryRun } from './query_run';
-
-const LIMITS = { timeoutMs: 2000, maxBytes: 8192 };
 const MAX_LINE_LENGTH = 128;
 
 /** How each of them is called, and all that it may print: anything more is no version. */
@@ -14,29 +11,21 @@ const TOOLS = {
 export type VersionedTool = keyof typeof TOOLS;
 export const VERSIONED_TOOLS = Object.keys(TOOLS) as VersionedTool[];
 
-export async function readToolVersions(run: QueryRun, tools: readonly VersionedTool[]) {
-  const items = [];
-  for (const tool of tools) {
-    const version = await readVersion(run, tool);
-    items.push({
+export const programsOf = (tool: VersionedTool) => TOOLS[tool].names;
+
+/** Of what each tool has printed. */
+export function describeVersions(tools: readonly VersionedTool[], texts: readonly (string | null)[]) {
+  const items = tools.map((tool, index) => {
+    const version = versionIn(texts[index]?.trim() ?? '', tool);
+    return {
       tool,
       availability: version === null ? 'unavailable' : 'available',
       version,
       code: version === null ? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE' : null,
-    });
-  }
+    };
+  });
   return { items };
 }
 
-async function readVersion(run: QueryRun, tool: VersionedTool): Promise<string | null> {
-  const { names, line } = TOOLS[tool];
-  const program = await run.find(names);
-  if (program === null) return null;
-  const { status, exitCode, stdout, stderr } = await run.run(program, ['--version'], LIMITS);
-  if (status !== 'completed' || exitCode !== 0) return null;
-  const text = [stdout, stderr]
-    .filter((output) => output.trim() !== '')
-    .join('\n')
-    .trim();
-  return (text.length <= MAX_LINE_LENGTH && line.exec(text)?.[1]) || null;
-}
+const versionIn = (text: string, tool: VersionedTool): string | null =>
+  (text.length <= MAX_LINE_LENGTH && TOOLS[tool].line.exec(text)?.[1]) || null;

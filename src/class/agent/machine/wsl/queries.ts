@@ -1,0 +1,166 @@
+import type { AgentCapability } from '../../../../rules/agent_capabilities';
+import { isPlainRecord } from '../../../../rules/records';
+import { CONTROL } from '../../../local/checks';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import type { LocalNativeCallContext, WslCallTarget } from '../call_context';
+import { hostPlatform } from '../host';
+import type { PreparedNativeOperation } from '../prepared_operation';
+import { NativeSystemQueryBudget, prepareSystemQuery } from '../queries/operation';
+import { MAX_OUTPUT_BYTES, malformed, requireCount } from '../queries/output';
+import { parseNativeLinuxPorts } from '../queries/port_rows';
+import { parseNativePosixProcesses } from '../queries/process_rows';
+import type { NativeSystemToolName } from '../queries/queries';
+import type { SystemFacts, SystemSource } from '../queries/system_source';
+import type { VersionedTool } from '../queries/tool_versions';
+import { WSL_DIRECTORY_PYTHON } from './directory';
+import systemProgram from './guest/system.py?raw';
+import type { WslPythonOptions } from './python_request';
+import { runWslPython } from './run_python';
+
+const SYSTEM_PYTHON = `${WSL_DIRECTORY_PYTHON}\n${systemProgram}`;
+const PROBE = { timeoutMs: 5000, maxOutputBytes: 4096 };
+/** With room for what surrounds the output of a program. */
+const QUERY = { timeoutMs: 10_000, maxOutputBytes: MAX_OUTPUT_BYTES + 64 * 1024 };
+const MAX_TEXT_LENGTH = 256;
+
+/** Apart from the queries of this machine. */
+const budget = new NativeSystemQueryBudget();
+
+/** Starts nothing that would change the distribution, so that it can be repeated and dropped. */
+export async function prepareWslSystemOperation(
+  context: LocalNativeCallContext,
+  toolName: NativeSystemToolName,
+  request: unknown,
+  host = hostPlatform(),
+): Promise<PreparedNativeOperation> {
+  const { executable } = context;
+  const { distribution, guestIdentity: expectedIdentity } = requireGuest(context, host);
+  return prepareSystemQuery(context, toolName, request, {
+    budget,
+    async read(query, { cwd, cwdIdentity }, { signal, assertSession, follow }) {
+      const guest = { executable, distribution, expectedIdentity, signal, assertCurrent: assertSession };
+      const ask: AskGuest = async (operation, fields) =>
+        dataOf(await follow(askSystem(guest, { operation, cwd, cwdIdentity, ...fields }, QUERY)));
+      const data = await query.read(new GuestSystem(ask));
+      assertSession();
+      return data;
+    },
+  });
+}
+
+/** What can be asked of a running distribution. */
+export async function probeWslSystemCapabilities(
+  executable: string,
+  distribution: string,
+  expectedIdentity: string,
+  assertCurrent: () => void,
+  signal: AbortSignal,
+  host = hostPlatform(),
+): Promise<AgentCapability[]> {
+  const check = () => {
+    assertCurrent();
+    if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
+  };
+  check();
+  if (host !== 'windows') return [];
+  const guest = { executable, distribution, expectedIdentity, signal, assertCurrent };
+  const { process, ports } = dataOf(await askSystem(guest, { operation: 'probe' }, PROBE));
+  check();
+  if (typeof process !== 'boolean' || typeof ports !== 'boolean') throw malformed();
+  return [
+    ...(['system.snapshot', 'command.lookup'] as const),
+    ...(process ? (['process.list'] as const) : []),
+    ...(ports ? (['network.ports'] as const) : []),
+  ];
+}
+
+type Guest = Omit<WslPythonOptions, 'script' | 'input'>;
+type AskGuest = (operation: NativeSystemToolName, fields?: object) => Promise<Record<string, unknown>>;
+
+const askSystem = (guest: Guest, input: object, limits: typeof QUERY) =>
+  runWslPython({ ...guest, ...limits, script: SYSTEM_PYTHON, input });
+
+/** A distribution, by what a program of ours finds out there. */
+class GuestSystem implements SystemSource {
+  constructor(private readonly ask: AskGuest) {}
+
+  async readFacts(): Promise<SystemFacts> {
+    const facts = await this.ask('native_system_info');
+    const { cpuCount, totalMemoryBytes, freeMemoryBytes, uptimeSeconds } = facts;
+    if (facts.platform !== 'linux') throw malformed();
+    const read = {
+      platform: facts.platform,
+      architecture: requireText(facts.architecture),
+      release: requireText(facts.release),
+      cpuCount: requireCount(cpuCount),
+      totalMemoryBytes: requireCount(totalMemoryBytes),
+      freeMemoryBytes: requireCount(freeMemoryBytes),
+      uptimeSeconds: requireCount(uptimeSeconds),
+    };
+    if (read.cpuCount === 0 || read.freeMemoryBytes > read.totalMemoryBytes) throw malformed();
+    return read;
+  }
+
+  async readVersions(tools: readonly VersionedTool[]): Promise<(string | null)[]> {
+    const { items } = await this.ask('native_tool_versions', { tools });
+    if (!Array.isArray(items) || items.length !== tools.length) throw malformed();
+    return tools.map((tool, index) => {
+      const item: unknown = items[index];
+      if (!isPlainRecord(item) || item.tool !== tool) throw malformed();
+      const { output } = item;
+      if (typeof output !== 'string' && output !== null) throw malformed();
+      return output;
+    });
+  }
+
+  async readProcesses() {
+    return parseNativePosixProcesses(await this.list('native_process_list'));
+  }
+
+  async readPorts() {
+    return parseNativeLinuxPorts(await this.list('native_port_list'));
+  }
+
+  private async list(operation: NativeSystemToolName): Promise<string> {
+    const { output } = await this.ask(operation);
+    if (typeof output !== 'string') throw malformed();
+    return output;
+  }
+}
+
+/** The distribution of a call on a Windows host, where everything names the same one. */
+function requireGuest(context: LocalNativeCallContext, host = hostPlatform()): WslCallTarget {
+  const { wsl, environment, snapshot } = context;
+  const isGuest = [environment, snapshot].every(
+    ({ environmentKind, platform, pathStyle, distribution }) =>
+      environmentKind === 'wsl' &&
+      platform === 'linux' &&
+      pathStyle === 'posix' &&
+      distribution === wsl?.distribution,
+  );
+  if (!wsl || !isGuest || host !== 'windows' || environment.hostPlatform !== host) throw malformed();
+  return wsl;
+}
+
+/** What the program may tell of a failure. */
+const CODES: readonly unknown[] = [
+  'LOCAL_AGENT_INVALID_INPUT',
+  'LOCAL_AGENT_PERMISSION_DENIED',
+  'LOCAL_AGENT_TIMED_OUT',
+  'LOCAL_AGENT_LIMIT_EXCEEDED',
+];
+
+function dataOf(answer: unknown): Record<string, unknown> {
+  if (!isPlainRecord(answer)) throw malformed();
+  const { ok, data, code } = answer;
+  if (ok === false && CODES.includes(code))
+    throw new LocalAgentContextError(localAgentContextErrorCode(code));
+  if (ok !== true || !isPlainRecord(data)) throw malformed();
+  return data;
+}
+
+function requireText(value: unknown): string {
+  if (typeof value !== 'string' || value === '' || value.length > MAX_TEXT_LENGTH || CONTROL.test(value))
+    throw malformed();
+  return value;
+}
