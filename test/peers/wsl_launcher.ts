@@ -2,7 +2,7 @@
  * Stands in for the launcher of Linux within Windows: it lists what a test says, and runs the programs for a
  * distribution on this machine.
  */
-import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isRoot } from './ordinary_user';
@@ -21,12 +21,30 @@ export class WslLauncher {
   /** For both sides to write in. */
   readonly folder = mkdtempSync(join(tmpdir(), 'wsl-'));
   readonly executable = join(this.folder, 'wsl.exe');
+  private readonly table = join(this.folder, 'table');
+  private readonly log = join(this.folder, 'log');
 
   constructor(user: GuestUser = 'an ordinary user') {
     chmodSync(this.folder, 0o777);
     const become = isRoot && user !== 'root' ? asOrdinaryUser : '';
-    // A distribution's programs have no group with those of its host.
-    this.answer(`shift 3; exec /usr/bin/setsid ${become} "$@"`);
+    this.list('');
+    this.answer(
+      `if [ "$1" = --list ]; then exec /bin/cat ${this.table}; fi
+      echo "$2" >> ${this.log}
+      shift 3
+      # A distribution's programs have no group with those of its host.
+      exec /usr/bin/setsid ${become} "$@"`,
+    );
+  }
+
+  /** What it says about the distributions that run. */
+  list(table: string | Uint8Array): void {
+    writeFileSync(this.table, table);
+  }
+
+  /** The distributions in which something was run. */
+  get entered(): string[] {
+    return existsSync(this.log) ? readFileSync(this.log, 'utf8').trim().split('\n') : [];
   }
 
   /** Does something else than what it is there for. It has no variables, so all programs are named by their path. */

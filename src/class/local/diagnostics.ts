@@ -50,6 +50,7 @@ export class LocalTerminalProcessDiagnostics {
   constructor(
     private readonly stage: string,
     private readonly timeoutMs: number,
+    private readonly shell = 'wsl',
   ) {}
 
   receive(stream: 'stdout' | 'stderr', data: Uint8Array): void {
@@ -62,7 +63,7 @@ export class LocalTerminalProcessDiagnostics {
     const markers = new Set([...stdout.markers(), ...stderr.markers()]);
     return {
       stage: this.stage,
-      shell: 'wsl',
+      shell: this.shell,
       elapsedMs: Math.round(performance.now() - this.startedAt),
       timeoutMs: this.timeoutMs,
       exitCode,

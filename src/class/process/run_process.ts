@@ -12,6 +12,8 @@ import { retireProcess } from './retire_process';
 export interface ProcessLimits {
   /** What the error log calls this run. */
   stage: string;
+  /** As the error log names it; the launcher of WSL when absent. */
+  shell?: string;
   timeoutMs: number;
   /** For both outputs together. */
   maxBytes: number;
@@ -37,8 +39,8 @@ export async function runProcess(
   caller: AbortSignal,
   limits: ProcessLimits,
 ): Promise<ProcessOutput> {
-  const { stage, timeoutMs, codes } = limits;
-  const diagnostics = new LocalTerminalProcessDiagnostics(stage, timeoutMs);
+  const { stage, shell, timeoutMs, codes } = limits;
+  const diagnostics = new LocalTerminalProcessDiagnostics(stage, timeoutMs, shell);
   const run = async (signal: AbortSignal) => read(launch(start, diagnostics), diagnostics, signal, limits);
   return withDeadline(caller, timeoutMs, run, codes.timeout);
 }

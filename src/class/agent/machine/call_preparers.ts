@@ -9,6 +9,7 @@ import { NATIVE_SYSTEM_TOOL_NAMES } from './queries/queries';
 import { prepareNativeResourceContext } from './resource_context';
 import { prepareWslCommand } from './wsl/command';
 import { prepareWslFileOperation } from './wsl/files/operation';
+import { prepareWslSystemOperation } from './wsl/queries';
 
 export type PrepareCall = (
   context: LocalNativeCallContext,
@@ -33,9 +34,21 @@ const NATIVE: Preparers = new Map<string, PrepareCall>([
   ]),
 ]);
 
+/**
+ * Whatever is about to be done in a distribution proves that and its folder by itself, right before. Ahead of that,
+ * nothing there is looked at that could hold the program up.
+ */
+const inGuest =
+  (prepare: PrepareCall): PrepareCall =>
+  async (...call) => ({ ...(await prepare(...call)), reach: async () => undefined });
+
 const WSL: Preparers = new Map<string, PrepareCall>([
-  ['native_resource_context', prepareNativeResourceContext],
-  ['local_command_exec', prepareWslCommand],
+  ['native_resource_context', inGuest(prepareNativeResourceContext)],
+  ['local_command_exec', inGuest(prepareWslCommand)],
+  ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    inGuest((context, request) => prepareWslSystemOperation(context, name, request)),
+  ]),
   ...NATIVE_FILE_TOOL_NAMES.map((name): [string, PrepareCall] => [
     name,
     (context, request, store) => prepareWslFileOperation(context, name, request, { store }),

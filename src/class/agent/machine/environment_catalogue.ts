@@ -12,10 +12,18 @@ import {
 } from './environment_records';
 
 /** What was tried with success in an environment as it was then. */
-export interface EnvironmentProof {
+export interface ShellProof {
   fingerprint: string;
   capabilities: readonly AgentCapability[];
 }
+
+export interface WslProof extends ShellProof {
+  /** Another one after a restart of the distribution. */
+  guestIdentity: string;
+  launcherFingerprint: string;
+}
+
+export type EnvironmentProof = ShellProof | WslProof;
 
 /** By the identity of the environment. */
 export type EnvironmentProofs = ReadonlyMap<string, EnvironmentProof>;

@@ -9,9 +9,13 @@ export interface LocalAgentEnvironmentStage {
     | 'agent-shell-candidates'
     | 'agent-shell-check'
     | 'agent-native-capabilities'
+    | 'agent-wsl-list'
+    | 'agent-wsl-registry'
+    | 'agent-wsl-registry-match'
+    | 'agent-wsl-capabilities'
     | 'agent-environment-state-write'
     | 'agent-environment-setup';
-  shell?: 'powershell' | 'cmd' | 'posix';
+  shell?: 'powershell' | 'cmd' | 'posix' | 'wsl';
 }
 
 type ElapsedTimes = Pick<

@@ -11,10 +11,11 @@ import {
 /** A new label alone is the same environment to whoever works in it. */
 const CHANGES = ['fingerprint', 'shellFamily', 'distribution', 'executable'] as const;
 
-/** What is remembered, brought up to date with all that was found. */
+/** What is remembered, brought up to date with all that was found. `replaced` are identities with another guest. */
 export function mergeObservations(
   records: readonly LocalAgentEnvironmentRecord[],
   observations: readonly LocalAgentEnvironmentObservation[],
+  replaced: readonly string[] = [],
 ): LocalAgentEnvironmentRecord[] {
   const found = observations.map(({ identity }) => identity);
   if (!isDistinct(found)) throw new LocalAgentEnvironmentError('LOCAL_AGENT_INTERNAL_ERROR');
@@ -25,7 +26,7 @@ export function mergeObservations(
       records.find(({ identity }) => identity === observation.identity) ??
       // Installed anew under the same name, it takes the place of the old one, but never its ids.
       records.find((record) => !found.includes(record.identity) && hasSameName(record, observation));
-    if (known) successors.set(known, renew(known, observation));
+    if (known) successors.set(known, renew(known, observation, replaced.includes(observation.identity)));
     else added.push(register(observation));
   }
   const merged = [...records.map((record) => successors.get(record) ?? retire(record)), ...added];
@@ -49,9 +50,10 @@ const register = (observation: LocalAgentEnvironmentObservation): LocalAgentEnvi
 function renew(
   known: LocalAgentEnvironmentRecord,
   observation: LocalAgentEnvironmentObservation,
+  isReplaced: boolean,
 ): LocalAgentEnvironmentRecord {
   if (!known.present || known.identity !== observation.identity) return register(observation);
-  const isChanged = CHANGES.some((field) => known[field] !== observation[field]);
+  const isChanged = isReplaced || CHANGES.some((field) => known[field] !== observation[field]);
   return { ...known, ...observation, revision: known.revision + (isChanged ? 1 : 0) };
 }
 

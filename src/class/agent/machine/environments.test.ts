@@ -5,9 +5,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import { JsonStore } from '../../storage/json_store';
+import { discoverLocalAgentEnvironments } from './discovery';
+import type { WslProof } from './environment_catalogue';
+import { LocalAgentEnvironmentError } from './environment_errors';
 import type { LocalAgentEnvironmentObservation } from './environment_records';
 import { type EnvironmentRegistryDependencies, LocalAgentEnvironmentRegistry } from './environments';
-import { discoverLocalAgentEnvironments, type ShellMachine } from './native_shells';
+import { type ShellMachine, systemFiles } from './native_shells';
+import { launcherFingerprintOf } from './wsl/environment';
 
 const KEY = 'localAgentExecution';
 const deviceId = '11111111-1111-4111-8111-111111111111';
@@ -326,5 +330,101 @@ describe('one environment', () => {
     expect(order).toEqual(['released', 'answered']);
     await Promise.all(next);
     expect(probe).toHaveBeenCalledTimes(4);
+  });
+});
+
+describe('a distribution', () => {
+  const launcher = 'C:\\Windows\\System32\\wsl.exe';
+  const hash = (digit: string) => digit.repeat(64);
+  const ubuntu: LocalAgentEnvironmentObservation = {
+    ...{ environmentKind: 'wsl', distribution: 'Ubuntu', shellFamily: 'sh', shellLabel: 'sh (WSL)' },
+    ...{ executable: launcher, identity: hash('1'), fingerprint: hash('2') },
+  };
+  /** The launcher is a file of the test's. */
+  const fileSystem = {
+    ...systemFiles,
+    realpathNow: () => join(folder, 'bin/sh'),
+  };
+  let guestIdentity = hash('3');
+  const wslSupport = vi.fn(async (): Promise<WslProof | null> => {
+    const launcherFingerprint = launcherFingerprintOf(launcher, { fileSystem }) ?? '';
+    return {
+      fingerprint: ubuntu.fingerprint,
+      guestIdentity,
+      launcherFingerprint,
+      capabilities: CAPABILITIES,
+    };
+  });
+  const wslVerify = vi.fn(async (_: unknown, expected: string) => {
+    if (expected !== guestIdentity) throw new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+  });
+  const openWindows = (changes: Partial<EnvironmentRegistryDependencies> = {}) =>
+    open({
+      ...{ platform: 'win32', discover: async () => [ubuntu], fileSystem, wslSupport, wslVerify },
+      verifyWslRegistration: async () => undefined,
+      ...changes,
+    });
+  beforeEach(() => {
+    guestIdentity = hash('3');
+    vi.clearAllMocks();
+  });
+
+  test('is ready once it was looked into, and only with the same launcher and guest', async () => {
+    const registry = openWindows();
+    const { ref } = await findOne(registry);
+    const identity = { executable: launcher, shellFamily: 'sh', distribution: 'Ubuntu', guestIdentity };
+    expect(registry.assertWslExecutionIdentity(ref, caller)).toEqual(identity);
+    expect(registry.getExecutionIdentity(ref, caller)).toEqual(identity);
+    expect(() => registry.assertNativeExecutionIdentity(ref, caller)).toThrow('CAPABILITY_UNAVAILABLE');
+    await registry.verifyWslExecutionIdentity(ref, guestIdentity, caller);
+    await expect(registry.verifyWslExecutionIdentity(ref, hash('4'), caller)).rejects.toThrow('CHANGED');
+
+    // It was restarted, which the next search finds to be a change.
+    guestIdentity = hash('4');
+    await expect(registry.verifyWslExecutionIdentity(ref, hash('3'), caller)).rejects.toThrow('CHANGED');
+    expect(await findOne(registry)).toMatchObject({ ref, revision: 2, availability: 'ready' });
+    await registry.verifyWslExecutionIdentity(ref, guestIdentity, caller);
+    put('sh', 'changed');
+    expect(() => registry.assertWslExecutionIdentity(ref, caller)).toThrow('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+  });
+
+  test('that was stopped must come back with the same guest', async () => {
+    const registry = openWindows();
+    const { ref } = await findOne(registry);
+    wslSupport.mockResolvedValueOnce(null);
+    expect(await findOne(registry)).toMatchObject({ availability: 'unavailable', revision: 1 });
+    guestIdentity = hash('4');
+    wslSupport.mockClear();
+    await expect(registry.refreshEnvironment(ref, caller)).rejects.toThrow('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+    expect(wslSupport).not.toHaveBeenCalled();
+    guestIdentity = hash('3');
+    expect(await registry.refreshEnvironment(ref, caller)).toMatchObject({ availability: 'ready' });
+    expect(await registry.revalidateEnvironment(ref, caller)).toMatchObject({ availability: 'ready' });
+  });
+
+  test('is not looked into after a restart of the program until Windows has confirmed it', async () => {
+    const { ref } = await findOne(openWindows());
+    wslSupport.mockClear();
+    const changed = async () => {
+      throw new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+    };
+    const registry = openWindows({ verifyWslRegistration: changed });
+    await expect(registry.refreshEnvironment(ref, caller)).rejects.toThrow('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+    expect(wslSupport).not.toHaveBeenCalled();
+    expect(await openWindows().refreshEnvironment(ref, caller)).toMatchObject({ availability: 'ready' });
+  });
+
+  test('about which a foreign proof is given fails the search', async () => {
+    const proof = await wslSupport();
+    if (!proof) throw new Error('no proof');
+    for (const foreign of [
+      { fingerprint: hash('9') },
+      { guestIdentity: 'guest' },
+      { capabilities: [] },
+      { capabilities: ['terminal.exec' as AgentCapability] },
+    ]) {
+      wslSupport.mockResolvedValueOnce({ ...proof, ...foreign });
+      await expect(list(openWindows())).rejects.toThrow('LOCAL_AGENT_INTERNAL_ERROR');
+    }
   });
 });

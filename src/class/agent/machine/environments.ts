@@ -4,12 +4,14 @@ import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalAgentEnvironmentCatalog } from '../../../types/local_agent_environment';
 import type { DeviceStore } from '../../local_terminal/profiles/profiles';
 import { LOCAL_NATIVE_ADAPTER } from '../resources/adapters';
+import { discoverLocalAgentEnvironments } from './discovery';
 import {
   describeCatalogue,
   describeEnvironment,
   type EnvironmentProof,
   findProof,
   type LocalAgentEnvironmentDto,
+  type WslProof,
 } from './environment_catalogue';
 import { type LocalAgentEnvironmentCode, LocalAgentEnvironmentError } from './environment_errors';
 import { EnvironmentJobs } from './environment_jobs';
@@ -22,15 +24,10 @@ import {
   type LocalAgentEnvironmentState,
 } from './environment_records';
 import { EnvironmentStore } from './environment_store';
-import {
-  assertNativeShell,
-  discoverLocalAgentEnvironments,
-  type ShellMachine,
-  shellKind,
-  verifyLocalAgentNativeEnvironment,
-} from './native_shells';
+import { assertNativeShell, shellKind, verifyLocalAgentNativeEnvironment } from './native_shells';
+import { type WslGuestDependencies, WslGuests } from './wsl/guests';
 
-export interface EnvironmentRegistryDependencies extends ShellMachine {
+export interface EnvironmentRegistryDependencies extends WslGuestDependencies {
   store: DeviceStore;
   deviceId: string;
   /** All environments that there are now; the shells of the machine when absent. */
@@ -44,10 +41,11 @@ export interface EnvironmentRegistryDependencies extends ShellMachine {
 }
 
 /** What is started to work in an environment. */
-export type LocalExecutionIdentity = Pick<
-  LocalAgentEnvironmentRecord,
-  'executable' | 'shellFamily' | 'distribution'
->;
+export interface LocalExecutionIdentity
+  extends Pick<LocalAgentEnvironmentRecord, 'executable' | 'shellFamily' | 'distribution'> {
+  /** Of a distribution that was tried. */
+  guestIdentity?: string;
+}
 
 const TIMEOUT_MS = 15_000;
 
@@ -58,12 +56,14 @@ const TIMEOUT_MS = 15_000;
 export class LocalAgentEnvironmentRegistry {
   private readonly jobs: EnvironmentJobs<LocalAgentEnvironmentCatalog>;
   private readonly store: EnvironmentStore;
+  private readonly guests: WslGuests;
   private proofs = new Map<string, EnvironmentProof>();
 
   constructor(private readonly dependencies: EnvironmentRegistryDependencies) {
     const { store, deviceId, platform, timeoutMs = TIMEOUT_MS } = dependencies;
     this.jobs = new EnvironmentJobs(timeoutMs);
     this.store = new EnvironmentStore(store, deviceId, platform);
+    this.guests = new WslGuests(dependencies);
   }
 
   /** Looks for all of them and tries each. */
@@ -106,6 +106,8 @@ export class LocalAgentEnvironmentRegistry {
     caller: AbortSignal,
   ): Promise<LocalAgentEnvironmentDto> {
     const signal = AbortSignal.any([caller, this.jobs.end]);
+    if (findRecord(this.read(signal), target).environmentKind === 'wsl')
+      return this.refreshEnvironment(target, caller);
     this.assertNativeExecutionIdentity(target, signal);
     const prepared = this.getEnvironment(target, signal);
     const capabilities = await this.dependencies.nativeSupport?.(
@@ -124,7 +126,8 @@ export class LocalAgentEnvironmentRegistry {
 
   /** For a look at its folders; before anything is run there, ask `assertNativeExecutionIdentity`. */
   getExecutionIdentity(target: AgentLocalResourceRef, signal: AbortSignal): LocalExecutionIdentity {
-    return executionIdentity(findPresent(this.read(signal), target));
+    const record = findPresent(this.read(signal), target);
+    return executionIdentity(record, findProof(record, this.proofs));
   }
 
   /** Fails unless the shell is the one that was tried, as its file is at this very moment. */
@@ -134,6 +137,36 @@ export class LocalAgentEnvironmentRegistry {
       throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     assertNativeShell(record, this.dependencies);
     return executionIdentity(record);
+  }
+
+  /** Fails unless the distribution was tried, with the launcher as its file is at this very moment. */
+  assertWslExecutionIdentity(
+    target: AgentLocalResourceRef,
+    signal: AbortSignal,
+  ): LocalExecutionIdentity & Pick<WslProof, 'guestIdentity'> {
+    const record = findRecord(this.read(signal), target);
+    const proof = findProof(record, this.proofs);
+    if (record.environmentKind !== 'wsl' || !proof || !('guestIdentity' in proof))
+      throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+    this.guests.assertLauncher(record.executable, proof);
+    return { ...executionIdentity(record), guestIdentity: proof.guestIdentity };
+  }
+
+  /** To be awaited before anything runs in a distribution. Fails unless that is the same, and runs the same guest. */
+  async verifyWslExecutionIdentity(
+    target: AgentLocalResourceRef,
+    guestIdentity: string,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const assertSame = () => {
+      if (this.assertWslExecutionIdentity(target, signal).guestIdentity !== guestIdentity)
+        throw failure('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+    };
+    assertSame();
+    const { wslVerify } = this.dependencies;
+    if (!wslVerify) throw failure('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+    await wslVerify(findRecord(this.read(signal), target), guestIdentity, signal);
+    assertSame();
   }
 
   /** For good. Resolves when nothing looks at the machine any more. */
@@ -180,17 +213,16 @@ export class LocalAgentEnvironmentRegistry {
     signal.throwIfAborted();
     const proofs = new Map<string, EnvironmentProof>();
     for (const observation of observations) {
-      const capabilities = await this.probe(observation, signal);
-      if (!isKnown(capabilities)) throw failure('LOCAL_AGENT_INTERNAL_ERROR');
-      const { identity, fingerprint } = observation;
-      if (capabilities.length > 0) proofs.set(identity, { fingerprint, capabilities });
+      const proof = await this.prove(observation, signal);
+      if (proof) proofs.set(observation.identity, proof);
     }
     setLocalAgentEnvironmentStage(signal, { stage: 'agent-environment-state-write' });
     // Read anew and saved without a wait: the person may have taken the permission back in the meantime.
     const state = this.store.read();
-    const environments = mergeObservations(state.environments, observations);
+    const environments = mergeObservations(state.environments, observations, this.guests.replaced(proofs));
     const saved = this.store.save({ ...state, environments });
-    this.proofs = proofs;
+    this.guests.forgetOthers(observations.map(({ identity }) => identity));
+    this.keep(proofs);
     return describeCatalogue(saved, proofs);
   }
 
@@ -200,15 +232,15 @@ export class LocalAgentEnvironmentRegistry {
   ): Promise<LocalAgentEnvironmentCatalog> {
     const before = this.store.read();
     const record = findPresent(before, target);
-    const { identity, fingerprint } = record;
+    const { identity } = record;
     try {
-      const capabilities = await this.probeSelected(record, signal);
+      const proof = await this.proveAgain(record, signal);
       const state = this.store.read();
       const isSame = isDeepStrictEqual(findRecord(state, target), record);
       // What was tried ahead of a revocation makes nothing ready after it.
       if (!isSame || state.authorizationEpoch !== before.authorizationEpoch)
         throw failure('LOCAL_AGENT_ENVIRONMENT_CHANGED');
-      this.proofs.set(identity, { fingerprint, capabilities });
+      this.keep(new Map([...this.proofs, [identity, proof]]));
       return describeCatalogue(state, this.proofs);
     } catch (error) {
       // A look that was called off has shown nothing, and others may be at work there.
@@ -217,31 +249,46 @@ export class LocalAgentEnvironmentRegistry {
     }
   }
 
-  private async probeSelected(
+  private keep(proofs: Map<string, EnvironmentProof>): void {
+    this.proofs = proofs;
+    for (const [identity, proof] of proofs)
+      if ('guestIdentity' in proof) this.guests.remember(identity, proof);
+  }
+
+  private async proveAgain(
     record: LocalAgentEnvironmentRecord,
     signal: AbortSignal,
-  ): Promise<readonly AgentCapability[]> {
-    if (record.environmentKind === 'native') {
-      const shell = shellKind(record.shellFamily);
-      setLocalAgentEnvironmentStage(signal, { stage: 'agent-shell-check', shell });
-      await verifyLocalAgentNativeEnvironment(record, this.dependencies, signal);
-      signal.throwIfAborted();
-    }
+  ): Promise<EnvironmentProof> {
+    if (record.environmentKind === 'wsl') return this.guests.proveAgain(record, signal);
+    const shell = shellKind(record.shellFamily);
+    setLocalAgentEnvironmentStage(signal, { stage: 'agent-shell-check', shell });
+    await verifyLocalAgentNativeEnvironment(record, this.dependencies, signal);
+    signal.throwIfAborted();
     const capabilities = await this.probe(record, signal);
     if (capabilities.length === 0 || !isKnown(capabilities))
       throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     // It may have been replaced while it was tried.
     assertNativeShell(record, this.dependencies);
-    return capabilities;
+    return { fingerprint: record.fingerprint, capabilities };
   }
 
-  /** Nothing for a WSL distribution: the agent has no tools there. */
+  /** Null when nothing can be done there. */
+  private async prove(
+    observation: LocalAgentEnvironmentObservation,
+    signal: AbortSignal,
+  ): Promise<EnvironmentProof | null> {
+    if (observation.environmentKind === 'wsl') return this.guests.prove(observation, signal);
+    const capabilities = await this.probe(observation, signal);
+    if (!isKnown(capabilities)) throw failure('LOCAL_AGENT_INTERNAL_ERROR');
+    return capabilities.length > 0 ? { fingerprint: observation.fingerprint, capabilities } : null;
+  }
+
   private async probe(
     observation: LocalAgentEnvironmentObservation,
     signal: AbortSignal,
   ): Promise<readonly AgentCapability[]> {
     const { nativeSupport } = this.dependencies;
-    if (observation.environmentKind !== 'native' || !nativeSupport) return [];
+    if (!nativeSupport) return [];
     const shell = shellKind(observation.shellFamily);
     setLocalAgentEnvironmentStage(signal, { stage: 'agent-native-capabilities', shell });
     const capabilities = await nativeSupport(observation, signal);
@@ -272,10 +319,12 @@ function findPresent(
   return record;
 }
 
-const executionIdentity = ({ executable, shellFamily, distribution }: LocalAgentEnvironmentRecord) => ({
-  executable,
-  shellFamily,
-  distribution,
+const executionIdentity = (
+  { executable, shellFamily, distribution }: LocalAgentEnvironmentRecord,
+  proof?: EnvironmentProof,
+): LocalExecutionIdentity => ({
+  ...{ executable, shellFamily, distribution },
+  ...(proof && 'guestIdentity' in proof && { guestIdentity: proof.guestIdentity }),
 });
 
 const failure = (code: LocalAgentEnvironmentCode) => new LocalAgentEnvironmentError(code);

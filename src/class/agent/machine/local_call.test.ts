@@ -13,6 +13,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { nativeCall } from '../../../../test/peers/native_call';
+import { wslCall } from '../../../../test/peers/wsl_call';
+import { canBeGuest, WslLauncher } from '../../../../test/peers/wsl_launcher';
 import { sha256 } from '../../local_file/digest';
 import {
   createLocalAgentPermissionBinding,
@@ -172,7 +174,7 @@ test('a call that is no call of the session is refused', async () => {
   );
   const context = nativeCall(folder);
   const inWsl = { ...context, environment: { ...context.environment, environmentKind: 'wsl' as const } };
-  await expect(prepare('native_file_list', { path: '.' }, { context: inWsl })).rejects.toThrow(refused);
+  await expect(prepare('native_resource_context', {}, { context: inWsl })).rejects.toThrow(refused);
   const without = {
     ...context,
     environment: { ...context.environment, capabilities: ['file.stat' as const] },
@@ -181,6 +183,24 @@ test('a call that is no call of the session is refused', async () => {
   await expect(prepare('native_resource_context', { path: '.' })).rejects.toThrow(
     'LOCAL_AGENT_INVALID_INPUT',
   );
+});
+
+test.skipIf(!canBeGuest)('a call in a distribution takes the same way', async () => {
+  const launcher = new WslLauncher();
+  try {
+    const context = await wslCall(launcher, launcher.folder);
+    const args = { command: 'pwd', cwd: '.', missingCapability: 'nothing else tells it' };
+    const command = await prepare('local_command_exec', args, { context });
+    const { cwdIdentity } = command.call.normalizedArguments;
+    expect(await command.execute(signal)).toMatchObject({
+      ok: true,
+      data: { stdout: `${launcher.folder}\n` },
+    });
+    const place = await prepare('native_resource_context', { cwd: '.', cwdIdentity }, { context });
+    expect(await place.execute(signal)).toMatchObject({ ok: true, data: { cwd: launcher.folder } });
+  } finally {
+    launcher.remove();
+  }
 });
 
 test.each([

@@ -17,7 +17,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { requireLocalPlatform } from '../../local/checks';
 import {
   assertNativeShell,
-  discoverLocalAgentEnvironments,
+  discoverNativeShells,
   localAgentShellFingerprint,
   type ShellFileSystem,
   type ShellMachine,
@@ -54,7 +54,7 @@ const machine: ShellMachine = {
   candidates: () => [candidate('bash'), candidate('sh')],
 };
 const discover = (changes: Partial<ShellMachine> = {}) =>
-  discoverLocalAgentEnvironments({ ...machine, ...changes }, caller);
+  discoverNativeShells({ ...machine, ...changes }, caller);
 
 async function discoverOne(changes: Partial<ShellMachine> = {}) {
   const [shell, ...others] = await discover(changes);
@@ -64,7 +64,7 @@ async function discoverOne(changes: Partial<ShellMachine> = {}) {
 
 test.skipIf(process.platform === 'win32')('finds the shells of this very machine', async () => {
   const here: ShellMachine = { platform: requireLocalPlatform(process.platform), pathTimeoutMs };
-  const found = await discoverLocalAgentEnvironments(here, caller);
+  const found = await discoverNativeShells(here, caller);
   const shell = found.find(({ executable }) => executable === '/bin/sh');
   if (!shell) throw new Error('no sh');
   expect(() => assertNativeShell(shell, here)).not.toThrow();
@@ -155,7 +155,7 @@ test('on Windows, shells are found in the folders of the system, in any letter c
   const windows: ShellMachine = { platform: 'win32', pathTimeoutMs, fileSystem: drive };
   put('program files/powershell/7/pwsh.exe');
   put('windows/system32/cmd.exe');
-  const found = await discoverLocalAgentEnvironments(windows, caller);
+  const found = await discoverNativeShells(windows, caller);
   expect(found.map(({ shellLabel, shellFamily, identity }) => [shellLabel, shellFamily, identity])).toEqual([
     ['PowerShell', 'powershell', 'c:\\program files\\powershell\\7\\pwsh.exe'],
     ['CMD', 'cmd', 'c:\\windows\\system32\\cmd.exe'],
@@ -167,9 +167,9 @@ test('on Windows, shells are found in the folders of the system, in any letter c
 
   renameSync(join(folder, 'windows'), join(folder, 'moved'));
   symlinkSync('moved', join(folder, 'windows'));
-  await expect(discoverLocalAgentEnvironments(windows, caller)).rejects.toThrow('UNAVAILABLE');
+  await expect(discoverNativeShells(windows, caller)).rejects.toThrow('UNAVAILABLE');
   vi.stubEnv('SystemRoot', 'system');
-  await expect(discoverLocalAgentEnvironments(windows, caller)).rejects.toThrow('UNAVAILABLE');
+  await expect(discoverNativeShells(windows, caller)).rejects.toThrow('UNAVAILABLE');
 });
 
 test('the fingerprint keeps every digit of a large file number', () => {

@@ -14,7 +14,7 @@ import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/pat
 import { sharedPathCalls } from '../../local/shared_path_calls';
 import { platformCandidates } from '../../local_terminal/profiles/shell_candidates';
 import { LocalAgentEnvironmentError } from './environment_errors';
-import { logLocalAgentEnvironmentError, setLocalAgentEnvironmentStage } from './environment_log';
+import { setLocalAgentEnvironmentStage } from './environment_log';
 import { type LocalAgentEnvironmentObservation, nativeShellIdentity } from './environment_records';
 
 type ShellFamily = LocalExecutionSnapshot['shellFamily'];
@@ -45,10 +45,10 @@ export interface ShellMachine {
   pathTimeoutMs?: number;
 }
 
-const PATH_TIMEOUT_MS = 1000;
+export const PATH_TIMEOUT_MS = 1000;
 const MAX_CANDIDATES = 32;
 
-const systemFiles: ShellFileSystem = {
+export const systemFiles: ShellFileSystem = {
   ...sharedPathCalls,
   status: (path) => stat(path, { bigint: true }),
   // As the other one: on Windows, in the letter case of the disk.
@@ -57,25 +57,19 @@ const systemFiles: ShellFileSystem = {
 };
 
 /** A shell that isn't there is passed over. One that is there and can't be used fails the whole search. */
-export async function discoverLocalAgentEnvironments(
+export async function discoverNativeShells(
   machine: ShellMachine,
   signal: AbortSignal,
 ): Promise<LocalAgentEnvironmentObservation[]> {
-  const startedAt = performance.now();
   setLocalAgentEnvironmentStage(signal, { stage: 'agent-shell-candidates' });
-  try {
-    const found: LocalAgentEnvironmentObservation[] = [];
-    for (const candidate of candidatesOf(machine)) {
-      const shell = shellKind(candidate.family);
-      setLocalAgentEnvironmentStage(signal, { stage: 'agent-shell-check', shell });
-      const observation = await observe(candidate, machine, signal);
-      if (observation) found.push(observation);
-    }
-    return found;
-  } catch (error) {
-    logLocalAgentEnvironmentError(error, { elapsedMs: performance.now() - startedAt }, signal);
-    throw error;
+  const found: LocalAgentEnvironmentObservation[] = [];
+  for (const candidate of candidatesOf(machine)) {
+    const shell = shellKind(candidate.family);
+    setLocalAgentEnvironmentStage(signal, { stage: 'agent-shell-check', shell });
+    const observation = await observe(candidate, machine, signal);
+    if (observation) found.push(observation);
   }
+  return found;
 }
 
 /** Fails unless the shell is still the same file, in one of the places where shells are looked for. */
@@ -178,7 +172,7 @@ async function observe(
 }
 
 /** The fingerprint. However it ends, none of its calls is left behind, so that they can't pile up on a dead disk. */
-async function inspectShell(
+export async function inspectShell(
   { executable, trustedRoot, family }: NativeShellCandidate,
   { platform, fileSystem = systemFiles, pathTimeoutMs = PATH_TIMEOUT_MS }: ShellMachine,
   signal: AbortSignal,

@@ -11,10 +11,12 @@ import { LocalAgentContextError } from '../policy/local_errors';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
 import { agentStore } from '../runs/agent_store';
 import type { LocalNativeCallContext } from './call_context';
-import { LocalAgentEnvironmentRegistry } from './environments';
+import { LocalAgentEnvironmentRegistry, type LocalExecutionIdentity } from './environments';
 import { LocalAgentContextManager } from './sessions/context_manager';
 import { type LocalAgentOwner, localAgentOwnerKey } from './sessions/owner';
 import { findShellCapabilities } from './shell_capabilities';
+import { wslCallTarget } from './wsl/call_target';
+import { probeLocalWslEnvironment, verifyLocalWslEnvironment } from './wsl/environment';
 
 export interface ThisMachine {
   registry: LocalAgentEnvironmentRegistry;
@@ -44,6 +46,8 @@ async function open(): Promise<ThisMachine> {
     deviceId,
     platform: requireLocalPlatform(process.platform),
     nativeSupport: findShellCapabilities,
+    wslSupport: probeLocalWslEnvironment,
+    wslVerify: verifyLocalWslEnvironment,
   });
   const contexts = new LocalAgentContextManager({
     registry,
@@ -73,16 +77,23 @@ export function nativeCallContext(
   },
 ): LocalNativeCallContext {
   const { snapshot } = contexts.assertSession(owner, runId, target);
-  const { executable } = registry.assertNativeExecutionIdentity(target, owner.signal);
+  const identify = (): LocalExecutionIdentity =>
+    snapshot.environmentKind === 'wsl'
+      ? registry.assertWslExecutionIdentity(target, owner.signal)
+      : registry.assertNativeExecutionIdentity(target, owner.signal);
+  const identity = identify();
+  const wsl = wslCallTarget(registry, target, identity);
   return {
-    ...{ runId, operationId, signal, executable, ownerKey: owner.ownerKey },
+    ...{ runId, operationId, signal, executable: identity.executable, ownerKey: owner.ownerKey },
+    ...(wsl && { wsl }),
     snapshot: structuredClone(snapshot),
     environment: registry.getEnvironment(target, owner.signal),
     assertCurrent() {
       const present = contexts.assertSession(owner, runId, target);
       if (present.snapshot.sessionId !== snapshot.sessionId || present.signal.aborted)
         throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
-      registry.assertNativeExecutionIdentity(target, owner.signal);
+      if (identify().guestIdentity !== identity.guestIdentity)
+        throw new LocalAgentContextError('LOCAL_AGENT_ENVIRONMENT_CHANGED');
     },
   };
 }

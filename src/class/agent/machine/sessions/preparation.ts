@@ -14,6 +14,7 @@ import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { LocalAgentEnvironmentRegistry } from '../environments';
 import type { NativeDirectory } from '../working_folder';
+import { wslCallTarget } from '../wsl/call_target';
 import type { LocalAgentOwner } from './owner';
 import { assertSameEnvironment } from './run_sessions';
 import { findStartingFolder } from './starting_folder';
@@ -21,7 +22,11 @@ import { findStartingFolder } from './starting_folder';
 export interface PreparationDependencies {
   registry: Pick<
     LocalAgentEnvironmentRegistry,
-    'refreshEnvironment' | 'getEnvironment' | 'getAuthorizationEpoch' | 'getExecutionIdentity'
+    | 'refreshEnvironment'
+    | 'getEnvironment'
+    | 'getAuthorizationEpoch'
+    | 'getExecutionIdentity'
+    | 'verifyWslExecutionIdentity'
   >;
   terminals(): Pick<LocalTerminalSessions, 'captureAgentContext'>;
   /** As the person has it set now. */
@@ -135,9 +140,11 @@ export class LocalContextPreparation {
       assertSameEnvironment(present, { environmentRevision, shellId, environmentKind });
     };
     assertCurrent();
+    const identity = registry.getExecutionIdentity(target, signal);
     const folder = await findStartingFolder(directory, {
       environment,
-      identity: registry.getExecutionIdentity(target, signal),
+      identity,
+      wsl: wslCallTarget(registry, target, identity),
       readTerminal: (id) => dependencies.terminals().captureAgentContext(owner.context, id),
       signal,
       assertCurrent,

@@ -4,10 +4,12 @@ import { LocalProfileError } from '../../../local/checks';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import type { LocalTerminalAgentContext } from '../../../local_terminal/session';
 import { LocalAgentContextError } from '../../policy/local_errors';
+import type { WslCallTarget } from '../call_context';
 import type { LocalAgentEnvironmentDto } from '../environment_catalogue';
 import type { LocalExecutionIdentity } from '../environments';
 import { hostPlatform, pathsOf } from '../host';
 import { type NativeDirectory, prepareNativeDirectory } from '../working_folder';
+import { findWslDirectory } from '../wsl/directory';
 
 /** Of a running terminal that belongs to the same document; throws for any other. */
 export type TerminalReader = (terminalSessionId: string) => LocalTerminalAgentContext;
@@ -15,6 +17,8 @@ export type TerminalReader = (terminalSessionId: string) => LocalTerminalAgentCo
 export interface StartingPlace {
   environment: LocalAgentEnvironmentDto;
   identity: LocalExecutionIdentity;
+  /** For a distribution alone. */
+  wsl: WslCallTarget | undefined;
   readTerminal: TerminalReader;
   signal: AbortSignal;
   assertCurrent(): void;
@@ -25,25 +29,32 @@ export async function findStartingFolder(
   intent: LocalDirectoryIntent,
   place: StartingPlace,
 ): Promise<NativeDirectory> {
-  const { environment, signal, assertCurrent } = place;
   const asked = await pathOf(intent, place);
-  if (!pathsOf(hostPlatform()).isAbsolute(asked)) throw invalidFolder();
-  const { environmentKind, pathStyle } = environment;
-  const snapshot = { environmentKind, pathStyle, initialCwd: asked };
-  const folder = await prepareNativeDirectory({ snapshot, environment, signal, assertCurrent }, {});
+  const folder = await findFolder(asked, place);
   // The terminal may have gone elsewhere in the meantime.
   if ((await pathOf(intent, place)) !== asked) throw invalidFolder();
   return folder;
 }
 
-async function pathOf(intent: LocalDirectoryIntent, place: StartingPlace): Promise<string> {
+async function findFolder(path: string | null, place: StartingPlace): Promise<NativeDirectory> {
+  const { environment, identity, wsl, signal, assertCurrent } = place;
+  const { environmentKind, pathStyle } = environment;
+  if (wsl) return findWslDirectory({ executable: identity.executable, wsl, signal, assertCurrent }, { path });
+  const initialCwd = path ?? homedir();
+  if (!pathsOf(hostPlatform()).isAbsolute(initialCwd)) throw invalidFolder();
+  const snapshot = { environmentKind, pathStyle, initialCwd };
+  return prepareNativeDirectory({ snapshot, environment, signal, assertCurrent }, {});
+}
+
+/** Null for the home folder. */
+async function pathOf(intent: LocalDirectoryIntent, place: StartingPlace): Promise<string | null> {
   if (intent.source === 'explicit') return intent.path;
-  if (intent.source === 'default') return homedir();
+  if (intent.source === 'default') return null;
   const { executable, distribution, cwd } = readTerminal(intent.terminalSessionId, place);
   const { identity } = place;
   const [shell, expected] = await Promise.all([realPath(executable), realPath(identity.executable)]);
   if (shell !== expected || distribution !== identity.distribution) throw invalidFolder();
-  return cwd ?? homedir();
+  return cwd;
 }
 
 function readTerminal(id: string, place: StartingPlace): LocalTerminalAgentContext {

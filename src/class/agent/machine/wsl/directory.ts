@@ -1,7 +1,7 @@
 import { isPlainRecord } from '../../../../rules/records';
 import { CONTROL } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { LocalNativeCallContext } from '../call_context';
+import type { LocalNativeCallContext, WslCallTarget } from '../call_context';
 import type { NativeDirectory, NativeDirectoryRequest } from '../working_folder';
 import directoryFunctions from './guest/directory.py?raw';
 import directoryQuery from './guest/directory_query.py?raw';
@@ -29,7 +29,7 @@ export interface WslDirectoryOptions
   /** Null for the home folder. */
   path: string | null;
   /** What a relative path begins at. */
-  basePath?: string;
+  basePath?: string | undefined;
   expectedDirectoryIdentity?: string | undefined;
 }
 
@@ -47,35 +47,56 @@ export async function queryWslDirectory(options: WslDirectoryOptions): Promise<W
   return { cwd, cwdIdentity };
 }
 
-/** A folder in the distribution of a call. Its `reach` also proves that the distribution is still the same. */
+/** A folder in the distribution of a call. */
 export async function prepareWslDirectory(
   context: LocalNativeCallContext,
-  { cwd, cwdIdentity: known }: NativeDirectoryRequest,
+  { cwd, cwdIdentity }: NativeDirectoryRequest,
 ): Promise<NativeDirectory> {
-  const { snapshot, environment, wsl, executable, signal, assertCurrent } = context;
+  const { snapshot, environment, wsl, signal, assertCurrent } = context;
   assertCurrent();
   if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
   const kinds = [environment.environmentKind, snapshot.environmentKind];
   if (!wsl || kinds.some((kind) => kind !== 'wsl') || snapshot.pathStyle !== 'posix')
     throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   const { initialCwd } = snapshot;
-  const path = cwd ?? initialCwd;
-  const isSound = path !== '' && path.length <= MAX_PATH_LENGTH && !REFUSED.test(path) && !CONTROL.test(path);
-  if (!isSound || (known !== undefined && !isGuestIdentity(known))) throw invalidFolder();
+  return findWslDirectory(
+    { ...context, wsl },
+    { path: cwd ?? initialCwd, basePath: initialCwd, cwdIdentity },
+  );
+}
 
+export interface WslFolderPlace
+  extends Pick<LocalNativeCallContext, 'executable' | 'signal' | 'assertCurrent'> {
+  wsl: WslCallTarget;
+}
+
+export interface WslFolderRequest extends Pick<WslDirectoryOptions, 'path' | 'basePath'> {
+  cwdIdentity?: unknown;
+}
+
+/** Its `reach` also proves that the distribution is still the same. */
+export async function findWslDirectory(
+  { executable, wsl, signal, assertCurrent }: WslFolderPlace,
+  { path, basePath, cwdIdentity: known }: WslFolderRequest,
+): Promise<NativeDirectory> {
+  const isSound = path === null || isGuestPath(path);
+  if (!isSound || (known !== undefined && !isGuestIdentity(known))) throw invalidFolder();
   const { distribution, guestIdentity: expectedIdentity } = wsl;
   const guest = { executable, distribution, expectedIdentity, assertCurrent };
   await wsl.verify(signal);
   const folder = await queryWslDirectory({
-    ...{ ...guest, signal, path, basePath: initialCwd, expectedDirectoryIdentity: known },
+    ...{ ...guest, signal, path, basePath, expectedDirectoryIdentity: known },
   });
   const reach = async (caller: AbortSignal) => {
     assertCurrent();
     await wsl.verify(caller);
-    const { cwd: path, cwdIdentity: expectedDirectoryIdentity } = folder;
-    await queryWslDirectory({ ...guest, signal: caller, path, expectedDirectoryIdentity });
+    const expected = { path: folder.cwd, expectedDirectoryIdentity: folder.cwdIdentity };
+    await queryWslDirectory({ ...guest, ...expected, signal: caller });
   };
   return { ...folder, assertCurrent, reach };
 }
+
+const isGuestPath = (path: string) =>
+  path !== '' && path.length <= MAX_PATH_LENGTH && !REFUSED.test(path) && !CONTROL.test(path);
 
 const invalidFolder = () => new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');

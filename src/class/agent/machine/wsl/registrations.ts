@@ -1,0 +1,134 @@
+/** What Windows itself has written down about the distributions of this account. */
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { win32 } from 'node:path';
+import { hasExactKeys } from '../../../../rules/records';
+import { CONTROL, LocalProfileError } from '../../../local/checks';
+import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
+import { runProcess } from '../../../process/run_process';
+import { StartedProcesses } from '../../../process/started_processes';
+import { LocalAgentEnvironmentError } from '../environment_errors';
+import { setLocalAgentEnvironmentStage } from '../environment_log';
+import { isDistinct } from '../environment_records';
+import { powerShellArguments } from '../powershell';
+
+export interface WslRegistration {
+  /** Another one once it is installed anew, under whatever name. */
+  registrationId: string;
+  distribution: string;
+  basePath: string;
+}
+
+export interface RegistrationQuery {
+  /** The system's own PowerShell. */
+  executable: string;
+  systemRoot: string;
+  timeoutMs?: number;
+  spawn?: (program: string, args: string[], options: SpawnOptions) => ChildProcess;
+}
+
+const TIMEOUT_MS = 5000;
+const MAX_OUTPUT_BYTES = 256 * 1024;
+const MAX_REGISTRATIONS = 256;
+const MAX_NAME_LENGTH = 256;
+const MAX_PATH_LENGTH = 32_768;
+const STAGE = { stage: 'agent-wsl-registry', shell: 'powershell' } as const;
+
+/** Reads alone. Other entries of the same key have no such name. */
+export const REGISTRATION_SCRIPT = `$ErrorActionPreference = 'Stop'
+$entries = @()
+$key = [Microsoft.Win32.Registry]::CurrentUser.OpenSubKey('Software\\Microsoft\\Windows\\CurrentVersion\\Lxss', $false)
+if ($key) {
+  $names = $key.GetSubKeyNames()
+  if ($names.Length -gt ${MAX_REGISTRATIONS}) { throw 'Too many entries' }
+  $entries = @(foreach ($name in $names) {
+    $id = [guid]::Empty
+    if ([guid]::TryParse($name, [ref]$id)) {
+      $entry = $key.OpenSubKey($name, $false)
+      @{
+        registrationId = $id.ToString()
+        distribution = $entry.GetValue('DistributionName')
+        basePath = $entry.GetValue('BasePath')
+      }
+      $entry.Close()
+    }
+  })
+  $key.Close()
+}
+[Console]::Out.Write((ConvertTo-Json -Compress -InputObject $entries))`;
+
+/** Settles when its process has ended, so that none can pile up. */
+export async function queryLocalEnvironmentWslRegistrations(
+  { executable, systemRoot, timeoutMs = TIMEOUT_MS, spawn: start = spawn }: RegistrationQuery,
+  signal: AbortSignal,
+): Promise<WslRegistration[]> {
+  signal.throwIfAborted();
+  setLocalAgentEnvironmentStage(signal, STAGE);
+  const processes = new StartedProcesses();
+  const launch = () =>
+    processes.add(
+      start(executable, powerShellArguments(REGISTRATION_SCRIPT), {
+        cwd: systemRoot,
+        env: { SystemRoot: systemRoot, WINDIR: systemRoot, PATH: win32.join(systemRoot, 'System32') },
+        shell: false,
+        windowsHide: true,
+        stdio: ['ignore', 'pipe', 'pipe'],
+      }),
+    );
+  const limits = { ...STAGE, timeoutMs, maxBytes: MAX_OUTPUT_BYTES, codes: CODES };
+  let diagnostics: LocalTerminalDiagnosticContext = {};
+  try {
+    const output = await runProcess(launch, signal, limits);
+    diagnostics = output.diagnostics;
+    if (output.code !== 0 || output.stderr.length > 0) throw unavailable();
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(output.stdout);
+    return parseLocalEnvironmentWslRegistrations(JSON.parse(text));
+  } catch (error) {
+    signal.throwIfAborted();
+    throw annotateLocalTerminalError(queryFailure(error), diagnostics);
+  } finally {
+    await processes.ended();
+  }
+}
+
+const CODES = {
+  timeout: 'LOCAL_WSL_QUERY_TIMEOUT',
+  flood: 'LOCAL_WSL_OUTPUT_LIMIT',
+  broken: 'LOCAL_WSL_QUERY_FAILED',
+} as const;
+
+function queryFailure(error: unknown): LocalAgentEnvironmentError {
+  if (error instanceof LocalAgentEnvironmentError) return error;
+  const code = error instanceof LocalProfileError ? error.code : undefined;
+  if (code === CODES.timeout)
+    return new LocalAgentEnvironmentError('LOCAL_AGENT_TIMED_OUT', { cause: error });
+  if (code === CODES.flood)
+    return new LocalAgentEnvironmentError('LOCAL_AGENT_LIMIT_EXCEEDED', { cause: error });
+  return unavailable(error);
+}
+
+/** All of them, or none: a part would pass for all. */
+export function parseLocalEnvironmentWslRegistrations(value: unknown): WslRegistration[] {
+  if (!Array.isArray(value) || value.length > MAX_REGISTRATIONS) throw unavailable();
+  const registrations = value.map(parseRegistration);
+  const names = registrations.map(({ distribution }) => distribution.toLowerCase());
+  const ids = registrations.map(({ registrationId }) => registrationId);
+  if (!isDistinct(names) || !isDistinct(ids)) throw unavailable();
+  return registrations;
+}
+
+const GUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+
+function parseRegistration(value: unknown): WslRegistration {
+  if (!hasExactKeys(value, ['registrationId', 'distribution', 'basePath'])) throw unavailable();
+  const { registrationId, distribution, basePath } = value;
+  if (typeof registrationId !== 'string' || !GUID.test(registrationId)) throw unavailable();
+  if (!isText(distribution, MAX_NAME_LENGTH) || distribution !== distribution.trim()) throw unavailable();
+  if (!isText(basePath, MAX_PATH_LENGTH) || !win32.isAbsolute(basePath)) throw unavailable();
+  return { registrationId: registrationId.toLowerCase(), distribution, basePath };
+}
+
+const isText = (value: unknown, longest: number): value is string =>
+  typeof value === 'string' && value !== '' && value.length <= longest && !CONTROL.test(value);
+
+const unavailable = (cause?: unknown) =>
+  new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });
