@@ -46,7 +46,7 @@ function start(
   follow?: (output: string, program: ChildProcess) => void,
 ): Promise<{ status: number; output: string }> {
   return new Promise((done) => {
-    const program = spawn(launcher, [`--data-dir=${dataDir}`, 'kv://login?code=other'], {
+    const program = spawn(launcher, [`--data-dir=${dataDir}`, '--brought=along'], {
       env: { ...process.env, HOME: home, DISPLAY: display.name, ...env },
     });
     let output = '';
@@ -205,7 +205,7 @@ test('what a second start brings waits until somebody listens', async () => {
   expect(await shell.takeInstanceLock()).toBe(true);
   expect(await start(dataDir)).toMatchObject({ status: 0 });
   const [argv] = await once(shell, 'second-instance');
-  expect(argv).toContain('kv://login?code=other');
+  expect(argv).toContain('--brought=along');
 });
 
 /** Lets a program see a disk of its own, where the system allows that. */
