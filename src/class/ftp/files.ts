@@ -56,11 +56,13 @@ export async function writeFtpText(
   const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
     const existing = (await findListed(commands, target)) ?? (await commands.findUnlisted(target));
-    if (loaded) {
-      if (!existing || (await commands.size(target)) > MAX_BYTES) throw changedText();
+    if (loaded && !existing) throw changedText();
+    const beforeChange = async () => {
+      if (!loaded) return;
+      if ((await commands.size(target)) > MAX_BYTES) throw changedText();
       requireLoaded(await commands.read(target, MAX_BYTES, '文件过大，请使用下载功能'), loaded);
-    }
-    await storeFile(commands, target, inMemory(content), existing);
+    };
+    await storeFile(commands, target, inMemory(content), existing, { beforeChange });
   });
 }
 

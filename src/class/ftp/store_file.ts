@@ -26,13 +26,14 @@ export const COPIED_BYTES = 4 * 1024 * 1024;
 export interface StoreOptions extends TransferOptions {
   /** It is one of many small files, whose sizes somebody compares together. */
   isComparedLater?: boolean;
+  /** Looks at the old file once more when the new content has arrived. A failure leaves it as it is. */
+  beforeChange?(): Promise<void>;
 }
 
 /**
- * Writes a file whole or not at all. `existing` is what stands under its name, which must be free without it: what
- * has arrived of a new file is deleted when it is cut. Where the server lets nothing be
- * put in its place, it is written over, and a part that remains is called so. What can't be read costs nothing that is
- * there.
+ * Writes a file whole or not at all. `existing` is what stands under its name, which must be free without it: what has
+ * arrived of a new file is deleted when it is cut. Where the server lets nothing be put in its place, it is written
+ * over, and a part that remains is called so. What can't be read costs nothing that is there.
  */
 export async function storeFile(
   commands: FtpCommands,
@@ -44,6 +45,7 @@ export async function storeFile(
   if (!existing) return createFile(commands, path, content, options);
   if (existing.isFile && (await swapFile(commands, path, content, existing, options))) return;
   if (!options.isComparedLater && (await writeOver(commands, path, content, options))) return;
+  await options.beforeChange?.();
   await sendInto(commands, path, content, options);
 }
 
@@ -114,7 +116,7 @@ async function swapFile(
   path: string,
   content: Content,
   existing: FileInfo,
-  options: TransferOptions,
+  options: StoreOptions,
 ): Promise<boolean> {
   const { permissions, hardLinkCount = 1 } = existing;
   // Its other names would keep the old content.
@@ -141,10 +143,10 @@ async function writeOver(
   commands: FtpCommands,
   path: string,
   content: Content,
-  options: TransferOptions,
+  options: StoreOptions,
 ): Promise<boolean> {
   const { size } = content;
-  if (size > COPIED_BYTES) return false;
+  if (size > COPIED_BYTES || !(await commands.mayRename(besidePath(path)))) return false;
   const copyIn = async (arrived: string) => {
     // Under its first name it would be removed.
     const beside = besidePath(path);
@@ -188,7 +190,7 @@ async function putBeside(
   path: string,
   content: Content,
   install: (beside: string) => Promise<boolean>,
-  options: TransferOptions,
+  options: StoreOptions,
 ): Promise<boolean> {
   let isInstalled = false;
   return withCopyBeside(
@@ -202,6 +204,7 @@ async function putBeside(
         const isWhole = await isStored(commands, beside, source.bytesRead);
         if (!isWhole) throw new Refusal('服务器没有收到全部内容，原有文件未更改');
         await source.requireUnchanged?.();
+        await options.beforeChange?.();
         isInstalled = await install(beside);
         return isInstalled;
       } catch (error) {
