@@ -1,5 +1,6 @@
 import { NO_ANSWER, type ServiceFailure } from '../types/service_result';
 import { LastingStream } from './lasting_stream';
+import { sayOnPage } from './say_on_page';
 import { decodeMessages, encodeWhatTravels, type Message } from './wire';
 
 /** What is under way goes on after a break; whoever has waited this long is told that the outcome is unknown. */
@@ -74,7 +75,7 @@ export class Connection {
     const { lastCall } = this;
     this.patience = setTimeout(() => {
       for (const call of this.calls.keys())
-        if (call <= lastCall) this.settle(call, failure('程序没有回应，操作可能已经执行。', NO_ANSWER));
+        if (call <= lastCall) this.settle(call, failure(sayOnPage('NO_ANSWER'), NO_ANSWER));
       this.losePatience();
     }, PATIENCE_MS);
   }

@@ -8,6 +8,7 @@ import { holdCloses } from './closing';
 import { Connection } from './connection';
 import { EVENT_BRIDGES } from './events';
 import { watchPastes } from './paste_watch';
+import { sayOnPage } from './say_on_page';
 import {
   ASK_FOR_CONNECTION,
   BINDING,
@@ -93,7 +94,7 @@ function addPageObjects(setup: BridgeSetup, connection: Connection): void {
 function pageUtils(setup: BridgeSetup, connection: Connection): PageUtils {
   return {
     async readFileText(file) {
-      if (file.size > MAX_TEXT_FILE_BYTES) return { ok: false, error: '文件大小超过 2MB 限制' };
+      if (file.size > MAX_TEXT_FILE_BYTES) return { ok: false, error: sayOnPage('TEXT_FILE_TOO_LARGE') };
       return { ok: true, data: await file.text() };
     },
     async getPathForFile(file) {

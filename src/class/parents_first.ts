@@ -1,4 +1,5 @@
 import { Refusal } from '../common/errors';
+import { say } from '../common/say';
 
 const COUNTING = -1;
 
@@ -17,7 +18,7 @@ export function parentsFirst<T>(
   const depthOf = (record: T): number => {
     const known = depths.get(record);
     if (known === COUNTING) {
-      if (rings === 'fail') throw new Refusal('导入的数据互相引用，无法确定先后顺序');
+      if (rings === 'fail') throw new Refusal(say('IMPORT_CIRCULAR'));
       return COUNTING;
     }
     if (known !== undefined) return known;

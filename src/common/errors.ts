@@ -1,3 +1,5 @@
+import { say } from './say';
+
 /** What to tell somebody of a failure: its message, or whatever was thrown in its place. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
@@ -33,7 +35,7 @@ export class MissingRecord extends Refusal {}
 export function tellFailure(error: unknown): string {
   if (error instanceof Refusal || error instanceof CodedError) return error.message;
   console.error(error);
-  return isSystemError(error) ? error.message : '操作未完成，程序内部出错。';
+  return isSystemError(error) ? error.message : say('PROGRAM_ERROR');
 }
 
 /** Node's own complaints about a call have codes too. */

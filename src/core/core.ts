@@ -7,11 +7,13 @@ import { localFilePreviews } from '../class/local_file/previews/previews';
 import { onSettingChange } from '../class/settings/app_settings';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
+import { readSettings } from '../class/settings/read_settings';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
 import { common, sendToPage } from '../common/common';
 import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
+import { say, speak } from '../common/say';
 import { APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
 import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
@@ -57,7 +59,11 @@ export class Core {
     });
     this.openDatabases();
     common.store = loadStore(userData, version, platform);
-    onSettingChange(() => sendToPage('records', ['settings']));
+    speak(readSettings('app.ui.language'));
+    onSettingChange((key) => {
+      if (key === 'app.ui.language') speak(readSettings(key));
+      sendToPage('records', ['settings']);
+    });
     common.deviceStore = loadDeviceStore(userData, startupPage);
     common.idGen = new IdGenerator(WORKER_ID);
     common.windowControl = this.window;
@@ -94,8 +100,8 @@ export class Core {
       writeFileSync(probe, 'x'.repeat(PROBE_BYTES));
     } catch (error) {
       if (!isDiskFull(error)) return;
-      const text = `数据文件夹所在的磁盘已满：${this.shell.facts.userData}\n程序可以使用，但腾出空间之前的更改可能无法保存。`;
-      void this.shell.showFatalBox({ title: '磁盘已满', text, button: '确定' });
+      const text = say('DATA_DISK_FULL_DETAIL', { folder: this.shell.facts.userData });
+      void this.shell.showFatalBox({ title: say('DATA_DISK_FULL'), text, button: say('BUTTON_OK') });
     } finally {
       rmSync(probe, { force: true });
     }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { say } from '../common/say';
 import type { MenuItem, Shell, ShellTray } from '../shell/types';
 
 export interface MenuActions {
@@ -9,36 +10,38 @@ export interface MenuActions {
 /** No menu offers reload, developer tools or zoom: the window is a program's, not a browser's. */
 export function applicationMenu(platform: string, exit: () => void): MenuItem[] | null {
   if (platform === 'linux') {
-    return [{ label: '文件', submenu: [{ label: '退出', accelerator: 'Ctrl+Q', click: exit }] }];
+    return [
+      { label: say('MENU_FILE'), submenu: [{ label: say('MENU_QUIT'), accelerator: 'Ctrl+Q', click: exit }] },
+    ];
   }
   if (platform !== 'darwin') return null;
   return [
-    { label: 'Kelvo终端', submenu: [{ label: '退出', accelerator: 'Command+Q', click: exit }] },
+    { label: 'Kelvo终端', submenu: [{ label: say('MENU_QUIT'), accelerator: 'Command+Q', click: exit }] },
     {
-      label: '编辑',
+      label: say('MENU_EDIT'),
       submenu: [
-        { role: 'undo', label: '撤销' },
-        { role: 'redo', label: '重做' },
+        { role: 'undo', label: say('MENU_UNDO') },
+        { role: 'redo', label: say('MENU_REDO') },
         { role: 'separator' },
-        { role: 'cut', label: '剪切' },
-        { role: 'copy', label: '复制' },
-        { role: 'paste', label: '粘贴' },
-        { role: 'delete', label: '删除' },
-        { role: 'selectAll', label: '全选' },
+        { role: 'cut', label: say('MENU_CUT') },
+        { role: 'copy', label: say('MENU_COPY') },
+        { role: 'paste', label: say('MENU_PASTE') },
+        { role: 'delete', label: say('MENU_DELETE') },
+        { role: 'selectAll', label: say('MENU_SELECT_ALL') },
       ],
     },
-    { label: '视图', submenu: [{ role: 'toggleFullScreen', label: '切换全屏' }] },
+    { label: say('MENU_VIEW'), submenu: [{ role: 'toggleFullScreen', label: say('MENU_FULL_SCREEN') }] },
     {
-      label: '窗口',
+      label: say('MENU_WINDOW'),
       role: 'windowMenu',
       submenu: [
-        { role: 'minimize', label: '最小化' },
-        { role: 'zoom', label: '缩放' },
-        { role: 'close', label: '关闭窗口' },
+        { role: 'minimize', label: say('MENU_MINIMIZE') },
+        { role: 'zoom', label: say('MENU_ZOOM') },
+        { role: 'close', label: say('MENU_CLOSE_WINDOW') },
         { role: 'separator' },
-        { role: 'front', label: '置于最前' },
+        { role: 'front', label: say('MENU_TO_FRONT') },
         { role: 'separator' },
-        { role: 'about', label: '关于' },
+        { role: 'about', label: say('MENU_ABOUT') },
       ],
     },
   ];
@@ -51,8 +54,8 @@ export async function createTray(shell: Shell, { show, exit }: MenuActions): Pro
     picture: join(resourcesPath, isMac ? 'tray.png' : 'tray_win.png'),
     tooltip: 'Kelvo终端',
     menu: [
-      { label: '显示', click: show },
-      { label: '退出', click: exit },
+      { label: say('MENU_SHOW'), click: show },
+      { label: say('MENU_QUIT'), click: exit },
     ],
   });
   tray.on(isMac ? 'click' : 'double-click', show);

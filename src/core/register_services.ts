@@ -1,5 +1,6 @@
 import { isUnlockedFor } from '../class/lock_screen/documents';
 import { messageOf } from '../common/errors';
+import { say } from '../common/say';
 import { ServiceBase, type ServiceClass } from '../services/base';
 import { serviceFiles } from '../services/list.generated';
 import type { Shell } from '../shell/types';
@@ -35,7 +36,7 @@ export function registerServices(shell: Shell): void {
       const worksLocked = LOCK_SCREEN_CALLS.test(channel);
       shell.handle(channel, (event, ...args) => {
         const context = getLocalIpcContext(event);
-        if (!worksLocked && !isUnlockedFor(context)) return ServiceBase.err('程序已锁定', 'APP_LOCKED');
+        if (!worksLocked && !isUnlockedFor(context)) return ServiceBase.err(say('APP_LOCKED'), 'APP_LOCKED');
         if (service.requiresIpcContext !== true) return operation.apply(service, args);
         if (!context) return ServiceBase.err('Local caller is not authorized.', 'LOCAL_CALLER_FORBIDDEN');
         return operation.apply(service, [context, ...args]);

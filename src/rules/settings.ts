@@ -3,6 +3,7 @@ import { AGENT_HISTORY_LIMITS, AGENT_HISTORY_MODES } from './agent_history';
 import { isSshKeepAliveInterval, readSeconds } from './keepalive';
 import { AGENT_PERMISSION_MODES } from './permission_modes';
 import { isPlainRecord } from './records';
+import type { PlainTextCode } from './texts';
 
 export const THEMES = ['light', 'dark', 'system'] as const;
 export type Theme = (typeof THEMES)[number];
@@ -15,8 +16,8 @@ export interface SettingRule {
   accepts(value: unknown): boolean;
   /** What is stored of an accepted value; without it the value itself. */
   read?(value: unknown): unknown;
-  /** Why another value is refused, in words of its own. */
-  refusal?: string;
+  /** Why another value is refused, where it has words of its own. */
+  refusal?: PlainTextCode;
   code?: string;
 }
 
@@ -29,7 +30,7 @@ const wholeNumberUpTo = (most: number): SettingRule => ({
 
 const SWITCH = oneOf(0, 1);
 const MARK = oneOf(true, false);
-const CLOSE_ACTION = { ...SWITCH, refusal: '关闭行为只支持 0 或 1' };
+const CLOSE_ACTION: SettingRule = { ...SWITCH, refusal: 'CLOSE_ACTION_INVALID' };
 /** Always ask, replace, skip. */
 const CONFLICT_STRATEGY = oneOf(0, 1, 2);
 /** A list, a grid. */
@@ -53,35 +54,38 @@ const RULES: Record<string, SettingRule> = {
   'app.terminal.explorerPositionCustomized': MARK,
   'app.terminal.keepAlive.enabled': {
     ...SWITCH,
-    refusal: 'SSH 心跳开关无效',
+    refusal: 'KEEP_ALIVE_SWITCH_INVALID',
     code: 'SSH_KEEPALIVE_STATUS_INVALID',
   },
   'app.terminal.keepAlive.interval': {
     accepts: (value) => isSshKeepAliveInterval(readSeconds(value)),
     read: readSeconds,
-    refusal: 'SSH 心跳间隔须为 1～3600 秒的整数',
+    refusal: 'KEEP_ALIVE_INTERVAL_INVALID',
     code: 'SSH_KEEPALIVE_INTERVAL_INVALID',
   },
   'app.terminal.rightMenu.autoExpand.enabled': SWITCH,
   'app.terminal.rightMenu.autoExpand.id': oneOf('monitor'),
   'app.terminal.sftp.conflictStrategy': CONFLICT_STRATEGY,
   'app.terminal.sftp.viewMode': VIEW_MODE,
-  'app.terminal.sftp.rememberLastDir': { ...SWITCH, refusal: '记住上次目录只支持 0 或 1' },
+  'app.terminal.sftp.rememberLastDir': { ...SWITCH, refusal: 'REMEMBER_FOLDER_INVALID' },
   'app.ftp.conflictStrategy': CONFLICT_STRATEGY,
   'app.ftp.viewMode': VIEW_MODE,
-  'app.agent.permissionMode': { ...oneOf(...AGENT_PERMISSION_MODES), refusal: 'Agent权限模式错误' },
-  'app.agent.history.retentionMode': { ...oneOf(...AGENT_HISTORY_MODES), refusal: 'Agent历史保存模式错误' },
+  'app.agent.permissionMode': { ...oneOf(...AGENT_PERMISSION_MODES), refusal: 'AGENT_MODE_INVALID' },
+  'app.agent.history.retentionMode': {
+    ...oneOf(...AGENT_HISTORY_MODES),
+    refusal: 'AGENT_HISTORY_MODE_INVALID',
+  },
   'app.agent.history.maxConversations': {
     ...wholeNumberUpTo(AGENT_HISTORY_LIMITS.maxConversations),
-    refusal: 'Agent会话保留数量参数错误',
+    refusal: 'AGENT_CONVERSATIONS_INVALID',
   },
   'app.agent.history.eventRetentionDays': {
     ...wholeNumberUpTo(AGENT_HISTORY_LIMITS.eventRetentionDays),
-    refusal: 'Agent事件保留天数参数错误',
+    refusal: 'AGENT_EVENT_DAYS_INVALID',
   },
   'app.agent.history.artifactTtlDays': {
     ...wholeNumberUpTo(AGENT_HISTORY_LIMITS.artifactTtlDays),
-    refusal: 'Agent Artifact保留天数参数错误',
+    refusal: 'AGENT_ARTIFACT_DAYS_INVALID',
   },
   'app.mainMenu.visible.panel': SWITCH,
   'app.mainMenu.visible.terminal': SWITCH,

@@ -1,6 +1,7 @@
 import { readClipboardFiles } from '../class/clipboard/files';
 import { readSmallText } from '../class/storage/small_text';
 import { requireHandle } from '../common/common';
+import { say } from '../common/say';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
@@ -12,16 +13,16 @@ export class Common extends ServiceBase {
       return Common.ok(await readClipboardFiles(clipboard, facts.platform));
     } catch {
       // Whatever the desktop said is no help to the user.
-      return Common.err('读取本地文件剪贴板失败');
+      return Common.err(say('CLIPBOARD_UNREADABLE'));
     }
   }
 
   /** Not choosing is an answer too, not a failure. */
   static readFile(): Promise<ServiceResult<string>> {
     return answer(async () => {
-      const filters = [{ name: '所有文件', extensions: ['*'] }];
-      const [path] = await requireHandle('shell').chooseFiles({ title: '选择文件', filters });
-      return path === undefined ? '取消选择' : readSmallText(path);
+      const filters = [{ name: say('ALL_FILES'), extensions: ['*'] }];
+      const [path] = await requireHandle('shell').chooseFiles({ title: say('CHOOSE_FILE'), filters });
+      return path === undefined ? say('CHOICE_CANCELED') : readSmallText(path);
     });
   }
 

@@ -7,6 +7,7 @@ import {
 } from '../class/hosts/recent_connections';
 import { requireHandle } from '../common/common';
 import { Refusal } from '../common/errors';
+import { say } from '../common/say';
 import { isRecentTargetId, type RecentScope } from '../rules/recent_connections';
 import { answer, ServiceBase } from './base';
 
@@ -38,7 +39,7 @@ export class RecentConnections extends ServiceBase {
     return answer(() => {
       requireScope(scope);
       if (!Array.isArray(targetIdsNewestFirst) || !targetIdsNewestFirst.every(isRecentTargetId)) {
-        throw new Refusal('最近连接迁移数据错误');
+        throw new Refusal(say('RECENT_MIGRATION_INVALID'));
       }
       return migrateRecentConnections(requireHandle('deviceStore'), scope, targetIdsNewestFirst);
     });
@@ -46,10 +47,10 @@ export class RecentConnections extends ServiceBase {
 }
 
 function requireScope(scope: unknown): void {
-  if (!isRecentScope(scope)) throw new Refusal('最近连接类型错误');
+  if (!isRecentScope(scope)) throw new Refusal(say('RECENT_SCOPE_INVALID'));
 }
 
 function requireTarget(scope: unknown, targetId: unknown): void {
   requireScope(scope);
-  if (!isRecentTargetId(targetId)) throw new Refusal('最近连接 ID 错误');
+  if (!isRecentTargetId(targetId)) throw new Refusal(say('RECENT_ID_INVALID'));
 }

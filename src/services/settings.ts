@@ -17,6 +17,7 @@ import {
 import { readTerminalTheme, writeTerminalTheme } from '../class/settings/terminal_theme_preferences';
 import { common, requireHandle } from '../common/common';
 import { CodedError } from '../common/errors';
+import { say } from '../common/say';
 import type { TerminalThemeSettings } from '../rules/terminal_theme';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
@@ -140,36 +141,36 @@ export class Settings extends ServiceBase {
   }
 
   static getTerminalTheme(...extra: never[]) {
-    if (extra.length > 0) return Settings.err('无效的终端主题请求。', 'TERMINAL_THEME_INVALID');
-    return answerWith('无法读取终端主题设置。', 'TERMINAL_THEME_READ_FAILED', () =>
+    if (extra.length > 0) return Settings.err(say('THEME_REQUEST_INVALID'), 'TERMINAL_THEME_INVALID');
+    return answerWith(say('THEME_UNREADABLE'), 'TERMINAL_THEME_READ_FAILED', () =>
       readTerminalTheme(common.deviceStore),
     );
   }
 
   static setTerminalTheme(settings: TerminalThemeSettings, ...extra: never[]) {
-    if (extra.length > 0) return Settings.err('无效的终端主题请求。', 'TERMINAL_THEME_INVALID');
-    return answerWith('无法保存终端主题设置。', 'TERMINAL_THEME_SAVE_FAILED', () =>
+    if (extra.length > 0) return Settings.err(say('THEME_REQUEST_INVALID'), 'TERMINAL_THEME_INVALID');
+    return answerWith(say('THEME_NOT_SAVED'), 'TERMINAL_THEME_SAVE_FAILED', () =>
       writeTerminalTheme(common.deviceStore, settings),
     );
   }
 
   static getStartupPage(...extra: never[]) {
-    if (extra.length > 0) return Settings.err('无效的启动页面请求。', 'STARTUP_PAGE_INVALID');
-    return answerWith('无法读取启动页面设置。', 'STARTUP_STATE_INVALID', () =>
+    if (extra.length > 0) return Settings.err(say('STARTUP_REQUEST_INVALID'), 'STARTUP_PAGE_INVALID');
+    return answerWith(say('STARTUP_UNREADABLE'), 'STARTUP_STATE_INVALID', () =>
       readStartupPage(common.deviceStore),
     );
   }
 
   static setStartupPage(page: StartupPage, ...extra: never[]) {
-    if (extra.length > 0) return Settings.err('无效的启动页面请求。', 'STARTUP_PAGE_INVALID');
-    return answerWith('无法保存启动页面设置。', 'STARTUP_SAVE_FAILED', () =>
+    if (extra.length > 0) return Settings.err(say('STARTUP_REQUEST_INVALID'), 'STARTUP_PAGE_INVALID');
+    return answerWith(say('STARTUP_NOT_SAVED'), 'STARTUP_SAVE_FAILED', () =>
       writeStartupPage(common.deviceStore, page),
     );
   }
 
   static getSystemFonts(...extra: never[]) {
-    if (extra.length > 0) return Settings.err('无效的系统字体请求。', 'SYSTEM_FONTS_INVALID');
-    return answerWith('无法读取本机字体。', 'SYSTEM_FONTS_READ_FAILED', getSystemFontFamilies);
+    if (extra.length > 0) return Settings.err(say('FONTS_REQUEST_INVALID'), 'SYSTEM_FONTS_INVALID');
+    return answerWith(say('FONTS_UNREADABLE'), 'SYSTEM_FONTS_READ_FAILED', getSystemFontFamilies);
   }
 }
 

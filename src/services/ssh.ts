@@ -1,4 +1,5 @@
 import { sshSessions, testLogin } from '../class/ssh/sessions';
+import { say } from '../common/say';
 import type { HostAccess } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
@@ -22,7 +23,7 @@ export class Ssh extends ServiceBase {
   /** What is typed before the shell is open goes nowhere. */
   static input(termId: string, cmd: string): ServiceResult {
     const session = sshSessions().get(termId);
-    if (!session) return Ssh.err('未找到连接');
+    if (!session) return Ssh.err(say('NOT_CONNECTED'));
     session.write(cmd);
     return Ssh.ok();
   }
@@ -36,7 +37,7 @@ export class Ssh extends ServiceBase {
   /** The terminal's size in character cells and in pixels. */
   static setWindow(termId: string, rows: number, cols: number, width: number, height: number): ServiceResult {
     const resized = sshSessions().get(termId)?.resize(rows, cols, width, height);
-    return resized ? Ssh.ok() : Ssh.err('未找到连接');
+    return resized ? Ssh.ok() : Ssh.err(say('NOT_CONNECTED'));
   }
 
   static setWindows(rows: number, cols: number, width: number, height: number): ServiceResult {

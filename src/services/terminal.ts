@@ -5,6 +5,7 @@ import { listHostRows, listHosts } from '../class/hosts/list';
 import { importSshConfig } from '../class/hosts/ssh_config_file';
 import { SSHKeyLoader } from '../class/ssh/key_loader';
 import { messageOf, Refusal } from '../common/errors';
+import { say } from '../common/say';
 import type { ImportedRecord } from '../types/imported_record';
 import { type HostFields, ImportType } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
@@ -53,7 +54,7 @@ export class Terminal extends ServiceBase {
   static async importFile(type: number): Promise<ServiceResult<ImportedRecord[]>> {
     if (type === ImportType.STANDARD) return answer(importHosts);
     if (type === ImportType.SSH_CONFIG) return answer(importSshConfig);
-    return Terminal.err('导入类型错误');
+    return Terminal.err(say('IMPORT_KIND_INVALID'));
   }
 
   /** Asks for a file and writes all hosts into it, with all that they use. */
@@ -67,7 +68,7 @@ export class Terminal extends ServiceBase {
       try {
         return await SSHKeyLoader.loadPrivateKey();
       } catch (error) {
-        throw new Refusal(`加载密钥失败: ${messageOf(error)}`);
+        throw new Refusal(say('KEY_NOT_LOADED', { reason: messageOf(error) }));
       }
     });
   }

@@ -3,6 +3,7 @@ import { type Duplex, pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { type Dispatcher, request } from 'undici';
 import { messageOf } from '../../common/errors';
+import { say } from '../../common/say';
 import { parseJson } from '../parse_json';
 import { type AiRoute, createAiNetworkConfig } from './network';
 import { type AiFailure, type AiHeaders, withoutSecret } from './provider_error';
@@ -207,7 +208,7 @@ export async function readText(body: AsyncIterable<Buffer>): Promise<string> {
   let length = 0;
   for await (const part of body) {
     length += part.length;
-    if (length > MAX_ANSWER_BYTES) throw new Error('服务商返回的内容过长');
+    if (length > MAX_ANSWER_BYTES) throw new Error(say('AI_ANSWER_TOO_LONG'));
     parts.push(part);
   }
   return new TextDecoder().decode(Buffer.concat(parts));

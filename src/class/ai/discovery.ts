@@ -1,5 +1,6 @@
 /** Which models a provider has. */
 import { requireHandle } from '../../common/common';
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import type {
   AiListRefusal,
@@ -57,12 +58,12 @@ export async function discoverModels(
       { url, headers: headersFor(provider, key), secret: key },
       log,
     );
-    if (items.length === 0) throw new EmptyListError('服务商未返回模型');
+    if (items.length === 0) throw new EmptyListError(say('AI_NO_MODELS'));
     const models = mapDiscoveredModels(provider.vendor, items).filter(
       ({ model }) => !getModelRetirementMessage(provider, model),
     );
     if (models.length === 0)
-      return { ...fallback, fetchError: '远端模型列表中没有可用的模型 ID。', refusal: 'empty', said: '' };
+      return { ...fallback, fetchError: say('AI_NO_USABLE_MODELS'), refusal: 'empty', said: '' };
     const verifiedCount = models.filter(({ capabilitySource }) => capabilitySource === 'remote').length;
     const unverifiedCount = models.length - verifiedCount;
     return { models, source: 'remote', fetched: true, filtered: 0, verifiedCount, unverifiedCount };

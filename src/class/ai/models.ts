@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import type {
   AiCapabilitySource,
@@ -108,7 +109,7 @@ function capabilitiesOf(template: AiModelTemplate | undefined, said: AiModelFiel
 export function addModel(fields: AiModelFields, givenId?: string, restore = false): AiModelRecord {
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {
-    if (!fields.providerId) throw new Refusal('服务商 ID 不能为空');
+    if (!fields.providerId) throw new Refusal(say('AI_PROVIDER_ID_MISSING'));
     const provider = readProvider(tx, fields.providerId);
     if (!restore && fields.enabled !== 0) refuseRetired(provider, fields.model);
     const id = givenId || newId();
@@ -145,9 +146,9 @@ function fillModel(fields: AiModelFields, provider: AiProviderRow, restore: bool
   const { id: providerId } = provider;
   const vendor = (restore && fields.vendor) || provider.vendor;
   const { name, model } = fields;
-  if (!AI_VENDORS.includes(vendor)) throw new Refusal('服务商类型错误');
-  if (!name) throw new Refusal('模型名称不能为空');
-  if (!model) throw new Refusal('模型ID不能为空');
+  if (!AI_VENDORS.includes(vendor)) throw new Refusal(say('AI_PROVIDER_KIND_INVALID'));
+  if (!name) throw new Refusal(say('AI_MODEL_NAME_MISSING'));
+  if (!model) throw new Refusal(say('AI_MODEL_ID_MISSING'));
   const template = getModelTemplate(vendor, model);
   const efforts = template?.reasoningEfforts ?? parseReasoningEfforts(fields.reasoningEfforts);
   const capabilitySource: AiCapabilitySource = template
@@ -164,7 +165,7 @@ function fillModel(fields: AiModelFields, provider: AiProviderRow, restore: bool
 
 function readModel(tx: Transaction, id: string): AiModelRecord {
   const model = findRow(tx, AiModelEntity, id);
-  if (!model) throw new Refusal('AI模型配置不存在');
+  if (!model) throw new Refusal(say('AI_MODEL_GONE'));
   return model;
 }
 
@@ -175,7 +176,7 @@ function refuseRetired(provider: AiProviderRow, model = ''): void {
 
 function requireModelOf(tx: Transaction, providerId: string, modelId: string): AiModelRecord {
   const model = findRow(tx, AiModelEntity, modelId);
-  if (model?.providerId !== providerId) throw new Refusal('当前服务商下不存在该模型');
+  if (model?.providerId !== providerId) throw new Refusal(say('AI_MODEL_NOT_OFFERED'));
   return model;
 }
 
@@ -202,10 +203,10 @@ export function setDefaultModel(providerId: string, modelId: string): AiModelRec
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {
     const provider = readProvider(tx, providerId);
-    assertMutable(provider, '修改默认模型');
+    assertMutable(provider, say('AI_ACTION_DEFAULT_MODEL'));
     const model = requireModelOf(tx, providerId, modelId);
-    if (model.enabled !== 1) throw new Refusal('默认模型必须处于启用状态');
-    if (model.supportTools === 0) throw new Refusal('默认模型必须支持 Agent 工具调用');
+    if (model.enabled !== 1) throw new Refusal(say('AI_DEFAULT_MODEL_DISABLED'));
+    if (model.supportTools === 0) throw new Refusal(say('AI_DEFAULT_MODEL_NO_TOOLS'));
     refuseRetired(provider, model.model);
     updateRow(tx, AiProviderEntity, providerId, { defaultModelId: modelId });
     queueProvider(tx, providerId, provider);

@@ -2,6 +2,7 @@ import { promisify } from 'node:util';
 import { Agent, buildConnector, type Dispatcher } from 'undici';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { AiProviderRow } from '../../types/ai_provider';
 import type { Transaction } from '../database/open';
 import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
@@ -52,8 +53,8 @@ function within(limitMs: number, connect: buildConnector.connector): buildConnec
 /** The proxy that a provider's settings name; undefined for a direct connection. */
 export function findAiProxy(tx: Transaction, proxyType: number, proxyId: string): ProxyServer | undefined {
   if (proxyType === 0) return undefined;
-  if (proxyType !== 1) throw new Refusal('请选择正确的代理类型');
-  if (!proxyId) throw new Refusal('代理ID不可为空');
+  if (proxyType !== 1) throw new Refusal(say('CHOOSE_PROXY_KIND'));
+  if (!proxyId) throw new Refusal(say('CHOOSE_PROXY'));
   return toServer(readProxy(tx, proxyId));
 }
 

@@ -1,4 +1,6 @@
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
+import type { TextCode } from '../../rules/texts';
 import { parseJson } from '../parse_json';
 
 const MAX_PROVIDER_ERROR_CHARS = 4096;
@@ -39,30 +41,30 @@ export interface NormalizedAiError {
 }
 
 /** What to do about a service that can't be reached. */
-const AI_NETWORK_ERROR_MESSAGES: Record<string, string> = {
-  ECONNREFUSED: '无法连接服务商，请检查 API 地址',
-  EHOSTUNREACH: '无法连接服务商，请检查网络',
-  ENETUNREACH: '无法连接服务商，请检查网络',
-  ENOTFOUND: '无法解析服务商地址，请检查网络或域名',
-  EAI_AGAIN: 'DNS 解析暂时失败，请稍后重试',
-  ENODATA: 'DNS 未返回可用地址，请检查域名或解析服务',
-  ETIMEDOUT: '连接服务商超时，请稍后重试',
-  ECONNABORTED: '连接服务商超时，请稍后重试',
-  ECONNRESET: '服务商连接已中断，请重试',
-  DEPTH_ZERO_SELF_SIGNED_CERT: '服务商 HTTPS 证书不受信任',
-  SELF_SIGNED_CERT_IN_CHAIN: '服务商 HTTPS 证书不受信任',
-  ERR_TLS_CERT_ALTNAME_INVALID: '服务商 HTTPS 证书与 API 地址不符',
-  CERT_HAS_EXPIRED: '服务商 HTTPS 证书已过期',
-  ERR_SSL_WRONG_VERSION_NUMBER:
-    'API地址协议不匹配，请确认服务商地址以 https:// 开头，且填写的是大模型API地址而不是代理地址',
-  UNABLE_TO_VERIFY_LEAF_SIGNATURE: '无法验证服务商 HTTPS 证书',
-};
+const NETWORK_ADVICE = {
+  ECONNREFUSED: 'AI_UNREACHABLE_ADDRESS',
+  EHOSTUNREACH: 'AI_UNREACHABLE',
+  ENETUNREACH: 'AI_UNREACHABLE',
+  ENOTFOUND: 'AI_NAME_UNKNOWN',
+  EAI_AGAIN: 'AI_DNS_FAILED',
+  ENODATA: 'AI_DNS_EMPTY',
+  ETIMEDOUT: 'AI_TIMEOUT',
+  ECONNABORTED: 'AI_TIMEOUT',
+  ECONNRESET: 'AI_CONNECTION_LOST',
+  DEPTH_ZERO_SELF_SIGNED_CERT: 'AI_CERTIFICATE_UNTRUSTED',
+  SELF_SIGNED_CERT_IN_CHAIN: 'AI_CERTIFICATE_UNTRUSTED',
+  ERR_TLS_CERT_ALTNAME_INVALID: 'AI_CERTIFICATE_OTHER_NAME',
+  CERT_HAS_EXPIRED: 'AI_CERTIFICATE_EXPIRED',
+  ERR_SSL_WRONG_VERSION_NUMBER: 'AI_WRONG_PROTOCOL',
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: 'AI_CERTIFICATE_UNVERIFIED',
+} as const satisfies Record<string, TextCode>;
 
 export function normalizeAiError(error: unknown): NormalizedAiError {
   const failure: AiFailure = error instanceof Object ? error : { message: textOf(error) };
   const status = Number(failure.status ?? 0);
   const networkCode = textOf(failure.code);
-  const networkMessage = AI_NETWORK_ERROR_MESSAGES[networkCode];
+  const networkMessage =
+    networkCode in NETWORK_ADVICE && say(NETWORK_ADVICE[networkCode as keyof typeof NETWORK_ADVICE]);
   const provider = readProviderError(failure.body);
   const ownMessage = redactProviderText((failure.message ?? '').trim());
   const cause = status === 0 ? [networkMessage, ownMessage] : [];
@@ -75,7 +77,7 @@ export function normalizeAiError(error: unknown): NormalizedAiError {
     message:
       [...cause, formatProviderError(failure, status, provider.message)].filter(Boolean).join('\n') ||
       ownMessage ||
-      'AI 请求失败',
+      say('AI_REQUEST_FAILED'),
     providerMessage: provider.message,
     ...(retryAfterMs !== undefined && { retryAfterMs }),
     raw: provider.raw,
@@ -90,7 +92,7 @@ function formatProviderError(
   const requestId = ['cf-ray', 'x-request-id', 'request-id'].map((name) => readHeader(headers, name));
   const address = safeProviderUrl(url);
   return [
-    status !== 0 && `请求失败：HTTP ${status} ${statusText}`.trim(),
+    status !== 0 && say('AI_HTTP_FAILED', { status, statusText }).trim(),
     providerRawText(body) || providerMessage,
     address && `url: ${address}`,
     requestId.find(Boolean) && `request-id: ${requestId.find(Boolean)}`,

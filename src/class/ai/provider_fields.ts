@@ -1,5 +1,6 @@
 /** What a form, or another device, says of a provider, and the row that comes of it. */
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import {
   AI_ADAPTERS,
   AI_ENDPOINT_MODES,
@@ -50,15 +51,19 @@ export function fillProvider(
 ): FilledProvider {
   const template = requireVendor(fields.vendor ?? '');
   const form = { fields, saved, template };
-  const source = oneOf(AI_PROVIDER_SOURCES, fields.source || saved?.source || 'official', '供应商来源错误');
+  const source = oneOf(
+    AI_PROVIDER_SOURCES,
+    fields.source || saved?.source || 'official',
+    say('AI_SOURCE_INVALID'),
+  );
   const relay = source === 'relay' ? requireRelay(form) : undefined;
   const name = fields.name?.trim() || saved?.name || (source === 'official' ? template.name : '');
-  if (!name) throw new Refusal('服务名称不能为空');
-  const adapter = oneOf(AI_ADAPTERS, fields.adapter || template.adapter, '适配器类型错误');
+  if (!name) throw new Refusal(say('AI_SERVICE_NAME_MISSING'));
+  const adapter = oneOf(AI_ADAPTERS, fields.adapter || template.adapter, say('AI_ADAPTER_INVALID'));
   const endpointMode = oneOf(
     AI_ENDPOINT_MODES,
     fields.endpointMode || saved?.endpointMode || template.endpointMode,
-    '地址模式错误',
+    say('AI_ADDRESS_MODE_INVALID'),
   );
   const addresses = chooseAddresses(form, source, endpointMode === 'full_url');
   requireJson(fields.extraHeaders, 'extraHeaders');
@@ -96,7 +101,7 @@ export function fillProvider(
     ...proxy,
     ...chooseKey(form, restore),
   };
-  if (!filled.apiKey) throw new Refusal('API Key不能为空，无法保存服务商');
+  if (!filled.apiKey) throw new Refusal(say('AI_KEY_MISSING'));
   if (filled.enabled === 1) requireComplete(filled);
   return filled;
 }
@@ -121,32 +126,32 @@ export function requireComplete(provider: FilledProvider): void {
   const needsKey = resolveProviderCapabilities(provider).authMode === 'api_key';
   const missing: string[] = [];
   if (needsKey && !provider.apiKey) missing.push('API Key');
-  if (provider.fullUrl === 1 && !provider.chatCompletionsUrl) missing.push('接口地址');
+  if (provider.fullUrl === 1 && !provider.chatCompletionsUrl) missing.push(say('AI_ADDRESS'));
   if (provider.fullUrl !== 1 && !provider.baseUrl) missing.push('Base URL');
   if (missing.length === 0) return;
   if (missing.join() === 'API Key') {
-    throw new Refusal('当前服务商未配置 API Key，请先完成配置后再启用。');
+    throw new Refusal(say('AI_ENABLE_NEEDS_KEY'));
   }
-  throw new Refusal(`当前服务商缺少必填配置：${missing.join('、')}，请先完成配置后再启用。`);
+  throw new Refusal(say('AI_ENABLE_NEEDS_FIELDS', { fields: missing.join('、') }));
 }
 
 /** Nothing of the old vendor may go to the new one, least of all its key. */
 function assertVendorChangeSnapshot(fields: AiProviderFields): void {
-  if (!fields.apiKey?.trim()) throw new Refusal('更换接口厂商后必须重新填写 API Key');
+  if (!fields.apiKey?.trim()) throw new Refusal(say('AI_VENDOR_NEEDS_NEW_KEY'));
   const { adapter, endpointMode, protocol, modelsUrl } = fields;
   const address = endpointMode === 'full_url' ? fields.chatCompletionsUrl : fields.baseUrl;
   if (!adapter || !endpointMode || ![protocol, address, modelsUrl].every((text) => text?.trim())) {
-    throw new Refusal('更换接口厂商时必须提交完整的接口协议和地址配置');
+    throw new Refusal(say('AI_VENDOR_NEEDS_ADDRESSES'));
   }
-  if (protocol !== getProtocolForAdapter(adapter)) throw new Refusal('接口协议与接口适配器不一致');
+  if (protocol !== getProtocolForAdapter(adapter)) throw new Refusal(say('AI_ADAPTER_MISMATCH'));
 }
 
 function requireVendor(vendor: string): AiVendorTemplate {
   if (isAccountProviderVendor(vendor)) {
-    throw new Refusal('该服务商为系统服务商，无法通过常规配置创建或修改。');
+    throw new Refusal(say('AI_SYSTEM_PROVIDER'));
   }
   const template = getBrandTemplate(vendor);
-  if (!template) throw new Refusal('服务商类型错误');
+  if (!template) throw new Refusal(say('AI_PROVIDER_KIND_INVALID'));
   return template;
 }
 
@@ -157,11 +162,11 @@ function oneOf<T>(allowed: readonly T[], value: T, refusal: string): T {
 
 function requireRelay({ fields, saved, template }: Form): AiRelayTemplate {
   const wanted = fields.relayTemplateId ?? saved?.relayTemplateId ?? '';
-  if (!wanted) throw new Refusal('中转服务模板不能为空');
+  if (!wanted) throw new Refusal(say('AI_RELAY_TEMPLATE_MISSING'));
   const relay = AI_RELAY_TEMPLATES.find(({ id }) => id === wanted);
-  if (!relay) throw new Refusal('中转服务模板不存在');
+  if (!relay) throw new Refusal(say('AI_RELAY_TEMPLATE_GONE'));
   if (!relay.vendors.some(({ vendor }) => vendor === template.vendor)) {
-    throw new Refusal('中转服务不支持当前服务商');
+    throw new Refusal(say('AI_RELAY_UNSUPPORTED'));
   }
   return relay;
 }
@@ -196,7 +201,7 @@ function chooseAddresses(form: Form, source: string, isFull: boolean): Addresses
 
   const enteredModelsUrl = fields.modelsUrl?.trim();
   if (enteredModelsUrl && !isSameOrigin(enteredModelsUrl, reference)) {
-    throw new Refusal('模型列表地址必须是与 API 地址同源的有效 HTTP(S) 地址');
+    throw new Refusal(say('AI_LIST_ADDRESS_INVALID'));
   }
   const modelsUrl = isCustom
     ? resolveCustomModelsUrl(reference, fields.modelsUrl === undefined ? saved?.modelsUrl : enteredModelsUrl)
@@ -215,7 +220,7 @@ function chooseAddresses(form: Form, source: string, isFull: boolean): Addresses
 
 function requireEndpointSource({ endpointSource }: AiProviderFields): AiEndpointSource {
   const given = (endpointSource ?? '').trim() as AiEndpointSource;
-  return oneOf(AI_ENDPOINT_SOURCES, given, '接口地址来源错误');
+  return oneOf(AI_ENDPOINT_SOURCES, given, say('AI_ADDRESS_SOURCE_INVALID'));
 }
 
 function chooseOption({ fields, saved, template }: Form): string {
@@ -232,19 +237,19 @@ const isSameOrigin = (one: string, other: string) =>
   URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin;
 
 function requireWebAddress(address: string): void {
-  if (!address) throw new Refusal('API地址不能为空');
+  if (!address) throw new Refusal(say('AI_ADDRESS_MISSING'));
   if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol)) {
-    throw new Refusal('API地址必须是以 http:// 或 https:// 开头的有效地址');
+    throw new Refusal(say('AI_ADDRESS_INVALID'));
   }
 }
 
 function requireJson(text: string | null | undefined, name: string): void {
-  if (text && parseJson(text) === undefined) throw new Refusal(`${name}必须是合法JSON字符串`);
+  if (text && parseJson(text) === undefined) throw new Refusal(say('AI_FIELD_NOT_JSON', { name }));
 }
 
 function requireIcon(icon: string): string {
-  if (icon.length > LONGEST_ICON) throw new Refusal('服务商图标不能超过 256 KB');
-  if (icon && !ICON.test(icon)) throw new Refusal('服务商图标预设或图片格式无效');
+  if (icon.length > LONGEST_ICON) throw new Refusal(say('AI_ICON_TOO_LARGE'));
+  if (icon && !ICON.test(icon)) throw new Refusal(say('AI_ICON_INVALID'));
   return icon;
 }
 

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { eq, inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import type { AiModelRecord, AiProviderFields, AiProviderRow, AiProviderView } from '../../types/ai_provider';
 import { Aes } from '../aes';
@@ -59,7 +60,7 @@ export function updateProvider(id: string, given: AiProviderFields, restore = fa
   migrateLegacyProviders();
   return requireHandle('dataSource').transaction((tx) => {
     const saved = readProvider(tx, id);
-    assertMutable(saved, '修改');
+    assertMutable(saved, say('AI_ACTION_CHANGE'));
     const provider = fillChange(tx, saved, given, restore);
     if (provider.enabled === 1) stopOthers(tx, id);
     updateRow(tx, AiProviderEntity, id, provider);
@@ -81,8 +82,8 @@ function giveModelsTo(tx: Transaction, id: string, vendor: string, restore: bool
 export function deleteProvider(id: string, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {
     const provider = findRow(tx, AiProviderEntity, id);
-    if (!provider) throw new Refusal('服务商不存在');
-    assertMutable(provider, '删除');
+    if (!provider) throw new Refusal(say('AI_PROVIDER_GONE'));
+    assertMutable(provider, say('AI_ACTION_DELETE'));
     const models = modelsOfProvider(tx, id).map((model) => model.id);
     tx.delete(AiModelEntity).where(inArray(AiModelEntity.id, models)).run();
     tx.delete(AiProviderEntity).where(eq(AiProviderEntity.id, id)).run();

@@ -1,3 +1,4 @@
+import { say } from '../../common/say';
 import type { AiProviderRow } from '../../types/ai_provider';
 import { getBrandTemplate } from './templates';
 
@@ -30,7 +31,7 @@ export function getModelRetirementMessage(
     ({ vendor, models }) => vendor === provider.vendor && models.includes(model),
   );
   if (!retired || now < new Date(retired.shutdownDate) || !isOfficial(provider)) return undefined;
-  return `模型 ${model} 已于 ${retired.shutdownDate} 在官方 API 下线，请在 AI 设置中重新选择模型。`;
+  return say('AI_MODEL_RETIRED', { model, shutdownDate: retired.shutdownDate });
 }
 
 function isOfficial({ vendor, baseUrl, chatCompletionsUrl }: Endpoint): boolean {

@@ -1,6 +1,7 @@
 /** What every change of the saved providers and their models builds on. */
 import { asc, eq, max, ne } from 'drizzle-orm';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import type { AiModelRecord, AiProviderRow } from '../../types/ai_provider';
 import { addQueue, queueUpdate } from '../cloud/queue';
@@ -10,7 +11,7 @@ import { resolveProviderCapabilities } from './capabilities';
 
 export function readProvider(tx: Transaction, id: string): AiProviderRow {
   const provider = findRow(tx, AiProviderEntity, id);
-  if (!provider) throw new Refusal('AI服务配置不存在');
+  if (!provider) throw new Refusal(say('AI_SETTINGS_GONE'));
   return provider;
 }
 
@@ -41,7 +42,7 @@ export const isSystemLocked = (provider: AiProviderRow) =>
 
 export function assertMutable(provider: AiProviderRow, action: string): void {
   if (isSystemLocked(provider)) {
-    throw new Refusal(`${provider.name || '该服务商'}为系统服务商，无法${action}。`);
+    throw new Refusal(say('AI_PROVIDER_FIXED', { name: provider.name || '该服务商', action }));
   }
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { requireHandle, sendToPage } from '../../common/common';
 import { Refusal, tellFailure } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import { say } from '../../common/say';
 import type { Shell } from '../../shell/types';
 import { type Release, type UpdateEvent, UpdateStatus } from '../../types/app_update';
 import { CloudCode, requestCloud } from '../cloud/request';
@@ -40,7 +41,7 @@ export class AppUpdate {
     });
     const { version, url } = reply.data ?? {};
     if (reply.code !== CloudCode.success) this.fail(reply.message);
-    else if (!url) this.fail('获取更新地址失败');
+    else if (!url) this.fail(say('UPDATE_ADDRESS_UNKNOWN'));
     else if (version === this.shell.facts.version) this.reportNone();
     else {
       this.running ??= this.run(url).finally(() => {
@@ -56,10 +57,10 @@ export class AppUpdate {
 
   private async run(feed: string): Promise<void> {
     try {
-      this.notify({ status: UpdateStatus.CHECKING, message: '正在检查更新...' });
+      this.notify({ status: UpdateStatus.CHECKING, message: say('UPDATE_CHECKING') });
       const { facts } = this.shell;
       const installation = findInstallation(facts.appPath);
-      if (!installation) throw new Refusal('当前程序不是安装版本，无法自动更新。');
+      if (!installation) throw new Refusal(say('UPDATE_NOT_INSTALLED'));
       const release = await readFeed(feed, `${facts.platform}-${process.arch}`, installation.publicKey);
       if (!isLaterVersion(release.version, facts.version)) {
         this.reportNone();
@@ -67,7 +68,7 @@ export class AppUpdate {
       }
       this.notify({
         status: UpdateStatus.AVAILABLE,
-        message: `检测到新版本: ${release.version}，准备更新...`,
+        message: say('UPDATE_FOUND', { version: release.version }),
       });
       const folder = join(facts.userData, 'updates');
       // A download that ended with the program would stay for good.
@@ -87,7 +88,7 @@ export class AppUpdate {
 
   /** Unsaved work may hold the quit back; the person then asks for the update once more. */
   private quitForUpdate(): void {
-    this.notify({ status: UpdateStatus.DOWNLOADED, message: '更新已下载完成，即将安装...' });
+    this.notify({ status: UpdateStatus.DOWNLOADED, message: say('UPDATE_DOWNLOADED') });
     setTimeout(() => this.isAwaited && this.shell.quit(), QUIT_DELAY_MS);
   }
 
@@ -98,12 +99,16 @@ export class AppUpdate {
       const progress = percent.toFixed(2);
       if (progress === last) return;
       last = progress;
-      this.notify({ status: UpdateStatus.DOWNLOADING, message: `下载进度：${progress}%`, progress });
+      this.notify({
+        status: UpdateStatus.DOWNLOADING,
+        message: say('UPDATE_PROGRESS', { progress }),
+        progress,
+      });
     };
   }
 
   private reportNone(): void {
-    this.notify({ status: UpdateStatus.NO_AVAILABLE, message: '没有发现新版本。' });
+    this.notify({ status: UpdateStatus.NO_AVAILABLE, message: say('UPDATE_NONE') });
   }
 
   private fail(message: string): void {

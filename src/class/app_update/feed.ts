@@ -6,6 +6,7 @@ import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 
 /** A service that says nothing for so long won't go on. A large file may take its time. */
@@ -32,10 +33,10 @@ export async function readFeed(feed: string, platform: string, publicKey: string
   const record: unknown = await request(`${feed}/latest-${platform}.json`, (response) =>
     response.json().catch(() => null),
   );
-  if (!isSignedRelease(record)) throw new Refusal('更新信息无法识别');
+  if (!isSignedRelease(record)) throw new Refusal(say('UPDATE_UNREADABLE'));
   const signature = Buffer.from(record.signature, 'base64');
   if (!verify(null, Buffer.from(signedText(record)), createPublicKey(publicKey), signature)) {
-    throw new Refusal('更新信息的签名无效');
+    throw new Refusal(say('UPDATE_SIGNATURE_INVALID'));
   }
   return record;
 }
@@ -51,22 +52,22 @@ export async function download(
   let received = 0;
   try {
     await request(`${feed}/${release.file}`, async ({ body }, heard) => {
-      if (!body) throw new Refusal('更新文件为空');
+      if (!body) throw new Refusal(say('UPDATE_EMPTY'));
       const check = new Transform({
         transform(chunk: Buffer, _encoding, done) {
           heard();
           received += chunk.length;
           hash.update(chunk);
           onProgress(Math.min(100, (received / release.size) * 100));
-          done(received > release.size ? new Refusal('更新文件大小不符') : null, chunk);
+          done(received > release.size ? new Refusal(say('UPDATE_WRONG_SIZE')) : null, chunk);
         },
       });
       await pipeline(Readable.fromWeb(body as ReadableStream), check, createWriteStream(target));
     });
-    if (hash.digest('hex') !== release.sha512) throw new Refusal('更新文件校验失败');
+    if (hash.digest('hex') !== release.sha512) throw new Refusal(say('UPDATE_DAMAGED'));
   } catch (error) {
     await rm(target, { force: true });
-    throw error instanceof TypeError ? connectionError('更新文件下载中断', error) : error;
+    throw error instanceof TypeError ? connectionError(say('UPDATE_INTERRUPTED'), error) : error;
   }
 }
 
@@ -76,12 +77,12 @@ async function request<T>(
   read: (response: Response, heard: () => void) => Promise<T>,
 ): Promise<T> {
   const limit = new AbortController();
-  const silence = setTimeout(() => limit.abort(new Refusal('更新服务没有响应')), SILENCE_LIMIT_MS);
+  const silence = setTimeout(() => limit.abort(new Refusal(say('UPDATE_SILENT'))), SILENCE_LIMIT_MS);
   try {
     const response = await fetch(address, { signal: limit.signal }).catch((error: unknown) => {
-      throw connectionError('无法连接更新服务', error);
+      throw connectionError(say('UPDATE_UNREACHABLE'), error);
     });
-    if (!response.ok) throw new Refusal(`更新服务返回状态 ${response.status}`);
+    if (!response.ok) throw new Refusal(say('UPDATE_HTTP_FAILED', { status: response.status }));
     return await read(response, () => silence.refresh());
   } finally {
     clearTimeout(silence);

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import { say } from '../../common/say';
 import type { CloudUser } from '../../types/cloud_account';
 import { Aes } from '../aes';
 import type { JsonStore } from '../storage/json_store';
@@ -198,4 +199,4 @@ async function exchange(code: string): Promise<TokenPair> {
 
 export const cloudAccount = lazy(() => new CloudAccount(requireHandle('store')));
 
-export const signedOut = () => new CodedError('请先登录', CloudCode.signedOut);
+export const signedOut = () => new CodedError(say('SIGN_IN_FIRST'), CloudCode.signedOut);

@@ -1,4 +1,5 @@
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 
 /** Far more than a portrait needs, and little enough for the page to keep. */
 const MOST_BYTES = 4 * 1024 * 1024;
@@ -12,7 +13,9 @@ export async function loadPicture(address: string): Promise<string> {
     const type = /^image\/[\w.+-]+/.exec(response.headers.get('content-type') ?? '')?.[0] ?? 'image/png';
     return `data:${type};base64,${(await readAll(response)).toString('base64')}`;
   } catch (error) {
-    throw new Refusal(`无法读取图片：${messageOf((error as Error).cause ?? error)}`, { cause: error });
+    throw new Refusal(say('PICTURE_UNREADABLE', { reason: messageOf((error as Error).cause ?? error) }), {
+      cause: error,
+    });
   }
 }
 
@@ -21,7 +24,7 @@ async function readAll({ body }: Response): Promise<Buffer> {
   let length = 0;
   for await (const part of body ?? []) {
     length += part.length;
-    if (length > MOST_BYTES) throw new Error('文件过大');
+    if (length > MOST_BYTES) throw new Error(say('FILE_TOO_LARGE'));
     parts.push(part);
   }
   return Buffer.concat(parts);

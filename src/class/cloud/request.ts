@@ -1,5 +1,6 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 
 /**
  * A service that accepts a request and stays silent must not hold a sync, or start-up, for ever. An answer that
@@ -19,7 +20,7 @@ export interface CloudReply<T = unknown> {
 /** An answer outside 200 to 299. */
 class CloudStatusError extends Refusal {
   constructor(readonly status: number) {
-    super(`云服务返回状态 ${status}`);
+    super(say('CLOUD_HTTP_FAILED', { status }));
   }
 }
 
@@ -44,7 +45,7 @@ export async function requestCloud<T>(request: CloudRequest): Promise<CloudReply
   try {
     return JSON.parse(text) as CloudReply<T>;
   } catch (error) {
-    throw new Refusal('云服务的回答无法识别。如果当前网络需要先在网页上登录，请登录后重试。', {
+    throw new Refusal(say('CLOUD_UNREADABLE'), {
       cause: error,
     });
   }
@@ -56,9 +57,9 @@ export async function reportToCloud(path: string, body: object): Promise<void> {
 }
 
 async function send({ path, body, headers }: CloudRequest): Promise<string> {
-  if (!isConfigured(buildSettings.api)) throw new Refusal('尚未配置云服务');
+  if (!isConfigured(buildSettings.api)) throw new Refusal(say('CLOUD_NOT_SET_UP'));
   const limit = new AbortController();
-  const silence = setTimeout(() => limit.abort(new Refusal('云服务没有响应')), SILENCE_LIMIT_MS);
+  const silence = setTimeout(() => limit.abort(new Refusal(say('CLOUD_SILENT'))), SILENCE_LIMIT_MS);
   try {
     const response = await fetch(`${buildSettings.api}${path}`, {
       method: body ? 'POST' : 'GET',
@@ -79,7 +80,9 @@ async function send({ path, body, headers }: CloudRequest): Promise<string> {
   } catch (error) {
     if (error instanceof Refusal) throw error;
     // "fetch failed" says nothing; its cause does.
-    throw new Refusal(`无法连接云服务：${messageOf((error as Error).cause ?? error)}`, { cause: error });
+    throw new Refusal(say('CLOUD_UNREACHABLE', { reason: messageOf((error as Error).cause ?? error) }), {
+      cause: error,
+    });
   } finally {
     clearTimeout(silence);
   }

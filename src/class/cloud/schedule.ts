@@ -2,6 +2,7 @@ import { Cron } from 'croner';
 import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import { say } from '../../common/say';
 import { readSettings } from '../settings/read_settings';
 import type { SyncSettings } from '../settings/sync_settings';
 import { newestUnsent } from './queue';
@@ -29,7 +30,7 @@ export class SyncTimer {
   /** Follows the settings as they are now; times that can't be read leave a running job alone. */
   start(): void {
     const { enabled, cron } = readSettings<SyncSettings>('cloud.sync');
-    if (!isSchedule(cron.expr)) throw new Refusal('cron表达式错误');
+    if (!isSchedule(cron.expr)) throw new Refusal(say('CRON_INVALID'));
     this.stop();
     if (enabled !== 1) return;
     const report = (error: unknown) => console.error('cloud sync error:', error);

@@ -1,6 +1,7 @@
 import { requireHandle, sendToPage } from '../../common/common';
 import { CodedError, tellFailure } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import { say } from '../../common/say';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import type { AppDatabase } from '../database/open';
 import type { JsonStore } from '../storage/json_store';
@@ -65,7 +66,7 @@ export class RecordSync {
   }
 
   private async runPull(report: Report): Promise<boolean> {
-    report(SyncStatus.pending, 0, 0, '开始拉取');
+    report(SyncStatus.pending, 0, 0, say('SYNC_PULLING'));
     let done = 0;
     let total = 0;
     try {
@@ -79,16 +80,16 @@ export class RecordSync {
       const changes = reply.data;
       if (changes.length === 0) {
         forgetSent();
-        report(SyncStatus.none, 0, 0, '没有需要拉取的数据');
+        report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PULL'));
         return true;
       }
       total = changes.length;
       await this.takeOver(changes, (failure) => {
         done += 1;
         if (failure) report(SyncStatus.error, done, total, failure);
-        else report(SyncStatus.loading, done, total, `已拉取${done}/${total}条数据`);
+        else report(SyncStatus.loading, done, total, say('SYNC_PULLED', { done, total }));
       });
-      report(SyncStatus.success, done, total, '拉取完成');
+      report(SyncStatus.success, done, total, say('SYNC_PULL_DONE'));
       return true;
     } catch (error) {
       report(failureStatus(error), done, total, tellFailure(error));
@@ -97,7 +98,7 @@ export class RecordSync {
   }
 
   private async runPush(report: Report): Promise<void> {
-    report(SyncStatus.pending, 0, 0, '开始推送');
+    report(SyncStatus.pending, 0, 0, say('SYNC_PUSHING'));
     let done = 0;
     let total = 0;
     try {
@@ -105,7 +106,7 @@ export class RecordSync {
       queueUnknown();
       const queued = queuedChanges();
       if (queued.length === 0) {
-        report(SyncStatus.none, 0, 0, '没有需要推送的数据');
+        report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PUSH'));
         return;
       }
       total = queued.length;
@@ -119,12 +120,12 @@ export class RecordSync {
           refusal === undefined ? SyncStatus.loading : SyncStatus.error,
           done,
           total,
-          refusal ?? '推送中...',
+          refusal ?? say('SYNC_PUSH_RUNNING'),
         );
       }
       await this.catchUp(sent);
       const [refusal] = held.values();
-      if (refusal === undefined) report(SyncStatus.success, total, total, '推送完成');
+      if (refusal === undefined) report(SyncStatus.success, total, total, say('SYNC_PUSH_DONE'));
       else report(SyncStatus.error, done, total, refusal);
     } catch (error) {
       report(failureStatus(error), done, total, tellFailure(error));

@@ -1,5 +1,6 @@
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { Command } from '../../entity/command';
 import type { SavedCommand } from '../../types/saved_command';
 import { addQueue, queueUpdate } from '../cloud/queue';
@@ -31,7 +32,7 @@ export function updateCommand(id: string, fields: CommandFields, restore = false
   requireHandle('dataSource').transaction((tx) => {
     const groupId = commandTree.groupFor(tx, fields.groupId, restore);
     const saved = findRow(tx, Command, id);
-    if (!saved) throw new Refusal('命令不存在');
+    if (!saved) throw new Refusal(say('COMMAND_GONE'));
     commandTree.resettle(tx, 'command', id, groupId);
     const change = { name: fields.name, value: fields.value, groupId };
     updateRow(tx, Command, id, change);
@@ -51,11 +52,11 @@ export const getCommand = (id: string) => readCommand(requireHandle('dataSource'
 
 function readCommand(tx: Transaction, id: string): SavedCommand {
   const command = findRow(tx, Command, id);
-  if (!command) throw new Refusal('命令信息不存在');
+  if (!command) throw new Refusal(say('COMMAND_NOT_FOUND'));
   return command;
 }
 
 function requireText({ name, value }: CommandFields): void {
-  if (!name) throw new Refusal('名称不能为空');
-  if (!value) throw new Refusal('命令不能为空');
+  if (!name) throw new Refusal(say('NAME_MISSING'));
+  if (!value) throw new Refusal(say('COMMAND_MISSING'));
 }

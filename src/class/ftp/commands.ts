@@ -6,6 +6,7 @@ import { Client, FileInfo, FileType, FTPError, type FTPResponse } from 'basic-ft
 import { downloadTo, uploadFrom } from 'basic-ftp/dist/transfer.js';
 import { textOfPath } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ControlConnection } from './control_connection';
 import { type TransferOptions, transfer } from './data_transfer';
 
@@ -112,7 +113,7 @@ export class FtpCommands {
         if (error.code === INVALID_NAME) throw error;
       }
     }
-    throw new Refusal(`服务器未能确认 ${path} 是否存在`);
+    throw new Refusal(say('FTP_EXISTENCE_UNKNOWN', { path }));
   }
 
   /**
@@ -176,7 +177,7 @@ export class FtpCommands {
    */
   async requireWhole(path: string, received: number, size: number): Promise<void> {
     if (received >= size || received >= (await this.size(path))) return;
-    throw new Refusal(`远程文件 ${path} 只收到了一部分`);
+    throw new Refusal(say('FTP_DOWNLOAD_CUT', { path }));
   }
 
   /** Replaces the content of a file that exists. Throws a `CutUpload` unless the server still has what it had. */
@@ -282,7 +283,7 @@ export class FtpCommands {
   private async readListing(path: string): Promise<string> {
     let refusal: unknown;
     for (const command of this.client.availableListCommands) {
-      const memory = new Memory(MAX_LISTING_BYTES, '目录内容过多，无法显示');
+      const memory = new Memory(MAX_LISTING_BYTES, say('FTP_FOLDER_TOO_LARGE'));
       const way = { command: path ? `${command} ${path}` : command, remotePath: '', type: 'list' } as const;
       try {
         const reply = await transfer(this.control, {}, (line) => downloadTo(memory, { ...line, ...way }));
@@ -319,7 +320,7 @@ const withoutBreaks = (line: string) => line.replace(/[\r\n\u2028\u2029]/g, '\uf
 /** The path of an entry, whose name comes from the server and must not lead elsewhere. */
 export function childPath(directory: string, name: string): string {
   if (name === '' || name === '.' || name === '..' || name.includes('/')) {
-    throw new Refusal(`服务器给出的文件名无效: ${name}`);
+    throw new Refusal(say('FTP_NAME_INVALID', { name }));
   }
   return posix.join(directory, name);
 }

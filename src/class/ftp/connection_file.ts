@@ -1,5 +1,6 @@
 /** The file that carries the saved FTP connections, and all that they use, to another installation. */
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { FtpFields } from '../../types/saved_ftp';
 import { parentsFirst } from '../parents_first';
@@ -20,7 +21,7 @@ export function exportFtp(): Promise<void> {
 /** Adds what the file holds under the ids that it had. Only the connections are reported one by one. */
 export async function importFtp(): Promise<ImportedRecord[]> {
   const lists = await importRecords();
-  if (lists.isEmpty('connections')) throw new Refusal('至少要导入一个链接');
+  if (lists.isEmpty('connections')) throw new Refusal(say('FTP_IMPORT_EMPTY'));
   await importProxies(lists.get('proxies'));
   await addEach(parentsFirst(lists.get('groups'), idOf, parentOf), (group) =>
     ftpTree.addGroup(parentOf(group), group.text('name'), idOf(group)),

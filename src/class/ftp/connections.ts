@@ -1,5 +1,6 @@
 import { newId, requireHandle } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { FtpConnection } from '../../entity/ftp';
 import { type FtpFields, FtpLogin, FtpRoute, type SavedFtpConnection } from '../../types/saved_ftp';
 import { addQueue, queueUpdate } from '../cloud/queue';
@@ -28,7 +29,7 @@ export function addFtpConnection(fields: FtpFields, givenId?: string, restore = 
 export function updateFtpConnection(id: string, fields: FtpFields, restore = false): void {
   requireHandle('dataSource').transaction((tx) => {
     const saved = findRow(tx, FtpConnection, id);
-    if (!saved) throw new Refusal('连接信息不存在');
+    if (!saved) throw new Refusal(say('FTP_CONNECTION_GONE'));
     const groupId = ftpTree.groupFor(tx, fields.groupId, restore);
     const change = { ...checkFields(tx, fields, restore), groupId };
     ftpTree.resettle(tx, 'ftp', id, groupId);
@@ -54,7 +55,7 @@ export const getFtpConnection = (id: string) => readFtpConnection(requireHandle(
 
 function readFtpConnection(tx: Transaction, id: string): SavedFtpConnection {
   const connection = findRow(tx, FtpConnection, id);
-  if (!connection) throw new Refusal('链接信息不存在');
+  if (!connection) throw new Refusal(say('FTP_CONNECTION_NOT_FOUND'));
   return connection;
 }
 
@@ -63,7 +64,7 @@ function readFtpConnection(tx: Transaction, id: string): SavedFtpConnection {
  * proxy, which has been deleted since: it stays, and asks for another proxy when it is used.
  */
 function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
-  if (!fields.name) throw new Refusal('请填写名称');
+  if (!fields.name) throw new Refusal(say('FTP_NAME_MISSING'));
   checkAccess(fields);
   const { name, host, port, secure, timeout, keepAlive, keepAliveInterval, ipProtocol, remark } = fields;
   const { proxyType = FtpRoute.direct, proxyId } = fields;

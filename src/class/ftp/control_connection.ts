@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
 import { FTPContext, FTPError, type FTPResponse } from 'basic-ftp';
 import { bytesOfText, textOfPath } from '../../common/byte_names';
+import { say } from '../../common/say';
 import { FtpSessionStatus } from '../../types/ftp_session';
 import type { ProxyServer } from '../proxy/proxy_socket';
 
@@ -47,13 +48,13 @@ export class LineEnd extends Error {
 
 /** `basic-ftp` names its reasons in English only. */
 function endOf({ message }: Error): LineEnd {
-  if (message.startsWith('Timeout')) return new LineEnd(FtpSessionStatus.timeout, '链接超时');
+  if (message.startsWith('Timeout')) return new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
   if (message.startsWith('Server sent FIN')) {
-    return new LineEnd(FtpSessionStatus.closed, '服务器主动结束连接');
+    return new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED_BY_SERVER'));
   }
   const isClosed = message.startsWith('Server closed') || message.startsWith('User closed');
   return isClosed
-    ? new LineEnd(FtpSessionStatus.closed, '连接关闭')
+    ? new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED'))
     : new LineEnd(FtpSessionStatus.error, message);
 }
 
@@ -92,7 +93,7 @@ export class ControlConnection extends FTPContext {
 
   /** The end of a line within a name would begin another command. No server needs to be asked about that. */
   override send(command: string): void {
-    if (/[\r\n\0]/.test(command)) throw new FTPError({ code: 501, message: '名称中不能包含换行符' });
+    if (/[\r\n\0]/.test(command)) throw new FTPError({ code: 501, message: say('FTP_LINE_BREAK_IN_NAME') });
     this.asked.push(command.split(' ', 1)[0] ?? '');
     super.send(bytesOfText(command).toString('latin1'));
   }
@@ -104,7 +105,7 @@ export class ControlConnection extends FTPContext {
     const text = begun.socket === socket ? begun.text + piece : piece;
     const end = text.lastIndexOf('\n') + 1;
     this.begun = { socket, text: text.slice(end) };
-    if (text.length - end > MAX_LINE_LENGTH) this.closeWithError(new Error('服务器的应答过长'));
+    if (text.length - end > MAX_LINE_LENGTH) this.closeWithError(new Error(say('FTP_REPLY_TOO_LONG')));
     else if (end > 0) super._onControlSocketData(textOfPath(Buffer.from(text.slice(0, end), 'latin1')));
   }
 
@@ -112,7 +113,7 @@ export class ControlConnection extends FTPContext {
   protected override _passToHandler(reply: Error | FTPResponse): void {
     const code = reply instanceof Error && !(reply instanceof FTPError) ? undefined : reply.code;
     if (code === undefined || this.isExpected(code)) super._passToHandler(reply);
-    else this.closeWithError(new Error('服务器的应答与命令不符，连接已断开'));
+    else this.closeWithError(new Error(say('FTP_REPLY_OUT_OF_STEP')));
   }
 
   private isExpected(code: number): boolean {

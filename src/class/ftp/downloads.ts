@@ -7,6 +7,7 @@ import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
 import { putHere } from '../local/put_here';
 import { requirePath } from '../sftp/remote_path';
@@ -28,8 +29,11 @@ const SMALL_BYTES = 256 * 1024;
 export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): Promise<FtpDownloadCheck> {
   ftpSessions().get(ftpId);
   requireItems(remotes);
-  const [localDir] = await requireHandle('shell').chooseFiles({ title: '选择下载位置', folders: true });
-  if (localDir === undefined) throw new Refusal('选择取消');
+  const [localDir] = await requireHandle('shell').chooseFiles({
+    title: say('CHOOSE_DOWNLOAD_FOLDER'),
+    folders: true,
+  });
+  if (localDir === undefined) throw new Refusal(say('NOTHING_CHOSEN'));
   const conflicts = [];
   for (const { path, type } of remotes) {
     conflicts.push({
@@ -43,7 +47,7 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
 
 export async function download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(localDir, '本地路径不能为空');
+  requirePath(localDir, say('LOCAL_PATH_MISSING'));
   requireItems(remotes);
   await runBatch(
     session,
@@ -65,7 +69,7 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
           move: (options) => fetchFile(session, { path, size: totalBytes }, followLink(target), options),
         };
       }
-      if (type !== FtpFileType.directory) return '不支持此文件类型';
+      if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
       const folder = await readTree(path, signal, (directory) => listRemote(session, directory));
       return { totalBytes: folder.bytes, move: (options) => fetchFolder(session, folder, target, options) };
     },
@@ -95,7 +99,8 @@ async function fetchFolder(
   for (const folder of folders) {
     const inner = localPath(target, posix.basename(folder.path));
     // What it leads to is no part of the folder that the person has agreed to change.
-    if ((await findItself(inner))?.isSymbolicLink()) throw new Refusal(`本机文件夹 ${inner} 是链接，未写入`);
+    if ((await findItself(inner))?.isSymbolicLink())
+      throw new Refusal(say('LOCAL_FOLDER_IS_LINK', { path: inner }));
     await fetchFolder(session, folder, inner, options);
   }
 }
@@ -110,7 +115,7 @@ async function fetchFile(
   options.signal?.throwIfAborted();
   if (options.progress) options.progress.fileName = path;
   const replaced = await findItself(file);
-  if (replaced?.isDirectory()) throw new Refusal(`本机已有同名文件夹: ${file}`);
+  if (replaced?.isDirectory()) throw new Refusal(say('LOCAL_FOLDER_IN_THE_WAY', { path: file }));
   // Its folder would let it be replaced even if it is protected.
   if (replaced?.isFile()) await access(systemPath(file), constants.W_OK);
   await withCopyBeside(
@@ -128,7 +133,7 @@ async function fetchFile(
           // One that only got longer, such as a log, has arrived as it was.
           const isSame = !modified || (await commands.modifiedAt(path)) === modified;
           if (!isSame && (await commands.size(path)) <= size)
-            throw new Refusal(`远程文件 ${path} 在下载期间被改写`);
+            throw new Refusal(say('FTP_CHANGED_DURING_DOWNLOAD', { path }));
         });
       } finally {
         stream.destroy();
@@ -140,7 +145,7 @@ async function fetchFile(
 
 /** The name comes from the server, and must not lead out of the folder that the person has chosen. */
 function localPath(folder: string, name: string): string {
-  if (!isSafePathName(name)) throw new Refusal(`文件名在本机无效: ${name}`);
+  if (!isSafePathName(name)) throw new Refusal(say('LOCAL_NAME_INVALID', { name }));
   return join(folder, name);
 }
 
@@ -148,5 +153,5 @@ function localPath(folder: string, name: string): string {
 const findItself = (path: string) => lstat(systemPath(path)).catch(() => undefined);
 
 function requireItems(remotes: unknown): void {
-  if (!Array.isArray(remotes) || remotes.length === 0) throw new Refusal('远程路径不能为空');
+  if (!Array.isArray(remotes) || remotes.length === 0) throw new Refusal(say('REMOTE_PATH_MISSING'));
 }

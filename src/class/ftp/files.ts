@@ -1,6 +1,7 @@
 /** What the page does to the files of a session. */
 import { posix } from 'node:path';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
@@ -39,8 +40,8 @@ export async function previewFtpImage(ftpId: string, path: string): Promise<{ ba
 
 function readWhole(ftpId: string, path: string): Promise<Buffer> {
   const session = ftpSessions().get(ftpId);
-  requirePath(path, '打开的文件路径不能为空');
-  return session.inTurn((commands) => commands.read(fromRoot(path), MAX_BYTES, '文件过大，请使用下载功能'));
+  requirePath(path, say('OPEN_PATH_MISSING'));
+  return session.inTurn((commands) => commands.read(fromRoot(path), MAX_BYTES, say('TOO_LARGE_TO_OPEN')));
 }
 
 /** Into a file that holds one of the `loaded` texts, where they are given. */
@@ -51,7 +52,7 @@ export async function writeFtpText(
   loaded?: string[],
 ): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(path, '保存路径不能为空');
+  requirePath(path, say('SAVE_PATH_MISSING'));
   const target = fromRoot(path);
   const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
@@ -60,7 +61,7 @@ export async function writeFtpText(
     const beforeChange = async () => {
       if (!loaded) return;
       if ((await commands.size(target)) > MAX_BYTES) throw changedText();
-      requireLoaded(await commands.read(target, MAX_BYTES, '文件过大，请使用下载功能'), loaded);
+      requireLoaded(await commands.read(target, MAX_BYTES, say('TOO_LARGE_TO_OPEN')), loaded);
     };
     await storeFile(commands, target, inMemory(content), existing, { beforeChange });
   });
@@ -68,26 +69,26 @@ export async function writeFtpText(
 
 export async function createFtpFile(ftpId: string, path: string, text: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(path, '路径不能为空');
+  requirePath(path, say('PATH_MISSING'));
   const target = fromRoot(path);
   const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
-    if (await commands.exists(target)) throw new Refusal(`${posix.basename(target)} 已存在`);
+    if (await commands.exists(target)) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(target) }));
     await storeFile(commands, target, inMemory(content), undefined);
   });
 }
 
 export async function createFtpDirectory(ftpId: string, path: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(path, '路径不能为空');
+  requirePath(path, say('PATH_MISSING'));
   await session.inTurn((commands) => commands.makeDirectory(fromRoot(path)));
 }
 
 export async function deleteFtp(ftpId: string, path: string, isDir: boolean): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(path, '路径不能为空');
+  requirePath(path, say('PATH_MISSING'));
   const target = fromRoot(path);
-  await named(isDir ? '目录删除失败' : '文件删除失败', () =>
+  await named(isDir ? say('FTP_FOLDER_NOT_DELETED') : say('FTP_FILE_NOT_DELETED'), () =>
     session.inTurn(async (commands) => {
       if (isDir) await commands.removeDirectory(target);
       else await commands.send(`DELE ${target}`);
@@ -98,15 +99,15 @@ export async function deleteFtp(ftpId: string, path: string, isDir: boolean): Pr
 /** Many servers would replace a file that has the new name, and report success. */
 export async function renameFtp(ftpId: string, oldPath: string, newPath: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(oldPath, '旧路径不能为空');
-  requirePath(newPath, '新路径不能为空');
+  requirePath(oldPath, say('OLD_PATH_MISSING'));
+  requirePath(newPath, say('NEW_PATH_MISSING'));
   const [source, target] = [fromRoot(oldPath), fromRoot(newPath)];
   // Where case makes no difference, the new name leads to the file itself.
   const isSameName = source.toLowerCase() === target.toLowerCase();
-  await named('重命名失败', () =>
+  await named(say('FTP_NOT_RENAMED'), () =>
     session.inTurn(async (commands) => {
       const isTaken = isSameName ? await commands.find(target) : await commands.exists(target);
-      if (isTaken) throw new Refusal(`${posix.basename(target)} 已存在`);
+      if (isTaken) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(target) }));
       await commands.rename(source, target);
     }),
   );
@@ -114,8 +115,8 @@ export async function renameFtp(ftpId: string, oldPath: string, newPath: string)
 
 export async function changeFtpMode(ftpId: string, path: string, mode: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(path, '路径不能为空');
-  await named('修改权限失败', () =>
+  requirePath(path, say('PATH_MISSING'));
+  await named(say('FTP_RIGHTS_NOT_CHANGED'), () =>
     session.inTurn((commands) => commands.send(`SITE CHMOD ${mode} ${fromRoot(path)}`)),
   );
 }

@@ -2,6 +2,7 @@ import { newId, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { say } from '../../common/say';
 import { FTP_CANCELED } from '../../types/ftp_session';
 import type { FtpAccess } from '../../types/saved_ftp';
 import { onLocalIpcInvalidated } from '../local/caller';
@@ -60,7 +61,7 @@ export class FtpSession {
 
   /** Gives up what is being moved, in a way that leaves nothing half done. */
   close(): Promise<void> {
-    for (const { control } of this.transfers) control.abort(new Refusal('连接关闭'));
+    for (const { control } of this.transfers) control.abort(new Refusal(say('FTP_CLOSED')));
     return this.closeWhenDone();
   }
 }
@@ -77,7 +78,7 @@ class FtpSessions {
     const session = new FtpSession(client);
     if (document !== this.document) {
       client.close();
-      throw new Refusal('连接已取消');
+      throw new Refusal(say('CONNECTION_CANCELED'));
     }
     this.sessions.set(session.id, session);
     client.onEnd = ({ status, message }) => {
@@ -89,7 +90,7 @@ class FtpSessions {
 
   get(id: string): FtpSession {
     const session = this.sessions.get(id);
-    if (!session) throw new Refusal('未找到FTP连接');
+    if (!session) throw new Refusal(say('FTP_NOT_CONNECTED'));
     return session;
   }
 

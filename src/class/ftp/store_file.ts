@@ -3,6 +3,7 @@ import { Readable } from 'node:stream';
 import { FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { noteBeside, withCopyBeside } from '../storage/files_beside';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
@@ -82,7 +83,7 @@ async function send(
 ): Promise<void> {
   await commands.upload(source, path, options);
   const isWhole = options.isComparedLater || (await isStored(commands, path, source.bytesRead));
-  if (!isWhole) throw new CutUpload(new Refusal('服务器没有收到全部内容'));
+  if (!isWhole) throw new CutUpload(new Refusal(say('FTP_UPLOAD_CUT')));
   await source.requireUnchanged?.().catch((error) => {
     throw new CutUpload(error);
   });
@@ -97,7 +98,7 @@ async function createFile(
 ): Promise<void> {
   const nameIt = async (beside: string) => {
     // Many servers would replace what somebody has put there meanwhile.
-    if (await commands.exists(path)) throw new Refusal(`${posix.basename(path)} 已存在`);
+    if (await commands.exists(path)) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(path) }));
     return isAccepted(commands.rename(beside, path));
   };
   const mayRename = !options.isComparedLater && (await commands.mayRename(besidePath(path)));
@@ -154,7 +155,7 @@ async function writeOver(
     const isKept = await isAccepted(commands.rename(arrived, beside));
     // What has begun to change is not given up.
     const isWritten =
-      isKept && (await isAccepted(sendInto(commands, path, content, {}, '，下次连接时自动补全')));
+      isKept && (await isAccepted(sendInto(commands, path, content, {}, say('FTP_COMPLETED_NEXT_TIME'))));
     if (!isKept || (await isRemoved(commands, beside))) noted.forget();
     return isWritten;
   };
@@ -202,7 +203,7 @@ async function putBeside(
         const source = await content.read();
         await commands.upload(source, beside, options);
         const isWhole = await isStored(commands, beside, source.bytesRead);
-        if (!isWhole) throw new Refusal('服务器没有收到全部内容，原有文件未更改');
+        if (!isWhole) throw new Refusal(say('FTP_UPLOAD_CUT_KEPT'));
         await source.requireUnchanged?.();
         await options.beforeChange?.();
         isInstalled = await install(beside);
@@ -269,7 +270,7 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
 
 /** What is left under the name that was meant must not be taken for the whole file. */
 const partOf = (path: string, { message }: CutUpload, wayOn = '') =>
-  new Refusal(`远程文件 ${path} 只写入了一部分${wayOn}: ${message}`);
+  new Refusal(say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
 
 /** False where something stays on the server: the line is gone, or nothing may be deleted there. */
 async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> {

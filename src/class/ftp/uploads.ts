@@ -7,6 +7,7 @@ import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import { say } from '../../common/say';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { localMetadata } from '../transfer/tree_stamp';
@@ -41,9 +42,9 @@ export async function chooseUpload(
   source: number,
 ): Promise<FtpUploadCheck> {
   ftpSessions().get(ftpId);
-  requirePath(remoteDir, '远程路径不能为空');
+  requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
   const folders = source !== FtpUploadSource.files;
-  const title = folders ? '选择上传文件夹' : '选择上传文件';
+  const title = folders ? say('CHOOSE_UPLOAD_FOLDER') : say('CHOOSE_UPLOAD_FILE');
   return checkUpload(
     ftpId,
     remoteDir,
@@ -57,7 +58,7 @@ export async function checkUpload(
   paths: string[],
 ): Promise<FtpUploadCheck> {
   const session = ftpSessions().get(ftpId);
-  requirePath(remoteDir, '远程路径不能为空');
+  requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
   requirePaths(paths);
   const taken = await namesIn(session, fromRoot(remoteDir));
   const conflicts = [];
@@ -82,8 +83,9 @@ export async function upload(
   source: number,
 ): Promise<void> {
   const session = ftpSessions().get(ftpId);
-  requirePath(remoteDir, '远程路径不能为空');
-  if (!Object.values(FtpUploadSource).some((one) => one === source)) throw new Refusal('上传类型错误');
+  requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
+  if (!Object.values(FtpUploadSource).some((one) => one === source))
+    throw new Refusal(say('UPLOAD_KIND_INVALID'));
   requirePaths(paths);
   const directory = fromRoot(remoteDir);
   // Within the batch, so that a cancel is heard from the beginning.
@@ -106,7 +108,7 @@ function toItem(
     name,
     async prepare(signal) {
       const found = await stat(systemPath(path)).catch(() => undefined);
-      if (!found) return '本地路径不存在';
+      if (!found) return say('LOCAL_PATH_GONE');
       const target = posix.join(directory, name);
       if (found.isFile()) {
         const standing = await taken();
@@ -115,7 +117,7 @@ function toItem(
         };
         return { totalBytes: found.size, move };
       }
-      if (!found.isDirectory()) return '不支持的本地类型';
+      if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');
       const folder = await readTree(path, signal, listLocal);
       return { totalBytes: folder.bytes, move: (options) => storeFolder(session, folder, target, options) };
     },
@@ -145,7 +147,7 @@ async function storeFolder(
   const taken = isNew ? undefined : await namesIn(session, target);
   // What it leads to is no part of the folder that the person has agreed to change.
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
-  if (link) throw new Refusal(`远程目录 ${posix.join(target, basename(link.path))} 是链接，未写入`);
+  if (link) throw new Refusal(say('FTP_FOLDER_IS_LINK', { path: posix.join(target, basename(link.path)) }));
   const sent = new Map<string, number>();
   for await (const { path, bytes } of readAhead(files)) {
     const name = basename(path);
@@ -176,7 +178,7 @@ async function requireAllStored(
 
 async function requireStored(session: FtpSession, path: string, sent: number): Promise<void> {
   if (await session.inTurn((commands) => isStored(commands, path, sent))) return;
-  throw new Refusal(`远程文件 ${path} 只写入了一部分`);
+  throw new Refusal(say('FTP_PARTLY_WRITTEN', { path }));
 }
 
 /** Small files come with their content, read while those before are on their way: a disk takes longer than a line. */
@@ -229,7 +231,7 @@ async function openLocal(path: string, size: number): Promise<Source> {
   await once(stream, 'open');
   const requireUnchanged = () =>
     watching().catch(() => {
-      throw new Refusal(`本地文件 ${path} 在上传期间被改写`);
+      throw new Refusal(say('LOCAL_CHANGED_DURING_UPLOAD', { path }));
     });
   return Object.assign(stream, { requireUnchanged });
 }
@@ -246,5 +248,5 @@ async function namesIn(session: FtpSession, directory: string): Promise<Map<stri
 }
 
 function requirePaths(paths: unknown): void {
-  if (!Array.isArray(paths) || paths.length === 0) throw new Refusal('最少需要一个文件');
+  if (!Array.isArray(paths) || paths.length === 0) throw new Refusal(say('CHOOSE_A_FILE'));
 }

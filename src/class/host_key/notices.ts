@@ -1,5 +1,6 @@
 import { common, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { HostKeyNotice, ShownKey } from '../../types/host_key';
 import { fingerprint, type KnownKey, keyType, knownHosts, type ServerAddress } from './known_hosts';
 
@@ -68,7 +69,7 @@ export function forgetKnownKeys(id: string): void {
 
 function requireNotice(id: string, kind: HostKeyNotice['kind']): OpenNotice {
   const entry = open.get(id);
-  if (entry?.notice.kind !== kind) throw new Refusal('该主机密钥请求已失效');
+  if (entry?.notice.kind !== kind) throw new Refusal(say('HOST_KEY_QUESTION_GONE'));
   return entry;
 }
 

@@ -1,5 +1,6 @@
 import type { ServerHostKeyAlgorithm } from 'ssh2';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { fingerprint, isNamedByRoad, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
 
 /** In order of preference; one type of key can sign in several ways. */
@@ -25,7 +26,7 @@ class HostKeyError extends Refusal {
 /** Nobody could or would vouch for the server. */
 export class UntrustedHostKeyError extends HostKeyError {
   constructor(key: Buffer) {
-    super(`服务器的主机密钥未获信任，连接已拒绝。指纹：${fingerprint(key)}`);
+    super(say('HOST_KEY_UNTRUSTED', { fingerprint: fingerprint(key) }));
   }
 }
 
@@ -36,7 +37,7 @@ export class ChangedHostKeyError extends HostKeyError {
     readonly known: KnownKey[],
   ) {
     const before = known.map((one) => fingerprint(one.key)).join('、');
-    super(`服务器的主机密钥已改变，连接已拒绝。已知指纹：${before}；当前指纹：${fingerprint(key)}`);
+    super(say('HOST_KEY_CHANGED', { before, fingerprint: fingerprint(key) }));
   }
 }
 
@@ -53,7 +54,7 @@ export function isKnownHostKey(address: ServerAddress, key: Buffer): boolean {
   const { own, general } = readKeys(address);
   const same = [...own, ...general].filter((one) => one.key.equals(key));
   if (same.some((one) => one.revoked)) {
-    throw new HostKeyError('服务器使用了已吊销的主机密钥，连接已拒绝。');
+    throw new HostKeyError(say('HOST_KEY_REVOKED'));
   }
   if (same.length > 0) return true;
   const known = own.filter(isTrusted);
@@ -73,6 +74,6 @@ function readKeys(address: ServerAddress): { own: KnownKey[]; general: KnownKey[
     const { host, port } = address;
     return { own, general: isNamedByRoad(address) ? knownHosts().find({ host, port }) : [] };
   } catch (error) {
-    throw new HostKeyError(`无法读取已知主机密钥，连接已拒绝：${messageOf(error)}`);
+    throw new HostKeyError(say('HOST_KEYS_UNREADABLE', { reason: messageOf(error) }));
   }
 }

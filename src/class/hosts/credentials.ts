@@ -2,6 +2,7 @@ import { and, eq, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { localTime } from '../../common/local_time';
+import { say } from '../../common/say';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';
@@ -64,17 +65,17 @@ export function listCredentials(): SavedCredential[] {
 
 function readCredential(tx: Transaction, id: string): SavedCredential {
   const credential = findRow(tx, TerminalCredential, id);
-  if (!credential) throw new Refusal('数据不存在');
+  if (!credential) throw new Refusal(say('RECORD_GONE'));
   return credential;
 }
 
 function requireLogin({ name, user, auType }: CredentialFields): void {
-  if (!name) throw new Refusal('名称不能为空');
-  if (!user) throw new Refusal('用户名不能为空');
-  if (auType !== HostAuth.password && auType !== HostAuth.privateKey) throw new Refusal('认证方式错误');
+  if (!name) throw new Refusal(say('NAME_MISSING'));
+  if (!user) throw new Refusal(say('USER_MISSING'));
+  if (auType !== HostAuth.password && auType !== HostAuth.privateKey) throw new Refusal(say('AUTH_INVALID'));
 }
 
 function requireSecret({ auType, pass, privateKey }: CredentialFields): void {
-  if (auType === HostAuth.password && !pass) throw new Refusal('密码不能为空');
-  if (auType === HostAuth.privateKey && !privateKey) throw new Refusal('密钥不能为空');
+  if (auType === HostAuth.password && !pass) throw new Refusal(say('PASSWORD_MISSING'));
+  if (auType === HostAuth.privateKey && !privateKey) throw new Refusal(say('KEY_MISSING'));
 }

@@ -1,6 +1,7 @@
 import { inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { HostGroup } from '../../types/saved_host';
@@ -22,7 +23,7 @@ export function addGroup(
   requireName(name);
   requireHandle('dataSource').transaction((tx) => {
     const parent = restore ? groupOrTop(tx, parentId) : parentId || null;
-    if (parent !== null && !findRow(tx, TermGroup, parent)) throw new Refusal('父级分组不存在');
+    if (parent !== null && !findRow(tx, TermGroup, parent)) throw new Refusal(say('PARENT_GROUP_GONE'));
     const id = givenId || newId();
     saveRow(tx, TermGroup, { id, name, sort: nextSort(tx, groupsOf(parent)) });
     hangGroup(tx, id, parent);
@@ -71,7 +72,7 @@ export function moveGroup(
     const from = readGroup(tx, id).parent?.id ?? null;
     const to = targetGroupId || null;
     if (to !== from) {
-      if (to !== null && !findRow(tx, TermGroup, to)) throw new Refusal('父级分组不存在');
+      if (to !== null && !findRow(tx, TermGroup, to)) throw new Refusal(say('PARENT_GROUP_GONE'));
       hangGroup(tx, id, to);
     }
     placeInList(tx, groupsOf(to), id, targetSort);
@@ -86,7 +87,7 @@ export function getGroup(id: string): HostGroupWithParent {
 
 export function readGroup(tx: Transaction, id: string): HostGroupWithParent {
   const row = findRow(tx, TermGroup, id);
-  if (!row) throw new Refusal('分组不存在');
+  if (!row) throw new Refusal(say('GROUP_GONE'));
   const parent = row.parentId === null ? undefined : findRow(tx, TermGroup, row.parentId);
   return { ...toGroup(row), parent: parent ? toGroup(parent) : null };
 }
@@ -101,5 +102,5 @@ export function toGroup({ parentId, ...group }: typeof TermGroup.$inferSelect): 
 }
 
 function requireName(name: string): void {
-  if (!name) throw new Refusal('分组名称不能为空');
+  if (!name) throw new Refusal(say('GROUP_NAME_MISSING'));
 }

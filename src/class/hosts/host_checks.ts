@@ -1,6 +1,7 @@
 /** What a saved host must hold. Each check throws what the person has to mend first. */
 import { and, eq, sql } from 'drizzle-orm';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { Terminal } from '../../entity/terminal';
 import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { ProxyProtocol } from '../../types/saved_proxy';
@@ -10,32 +11,32 @@ import { findRow } from '../database/rows';
 import { readProxy } from '../proxy/saved_proxies';
 
 export function requireAddress({ name, host, port }: HostFields): void {
-  if (!name) throw new Refusal('终端名称不能为空');
-  if (!host) throw new Refusal('服务器地址不能为空');
-  if (!port) throw new Refusal('服务器端口不能为空');
+  if (!name) throw new Refusal(say('HOST_NAME_MISSING'));
+  if (!host) throw new Refusal(say('HOST_ADDRESS_MISSING'));
+  if (!port) throw new Refusal(say('HOST_PORT_MISSING'));
 }
 
 /** `saved` is what the host has held so far, if the fields are for one that exists. */
 export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHost): void {
   const { osType, auType, user, pass } = fields;
-  if (osType !== HostSystem.linux && osType !== HostSystem.windows) throw new Refusal('系统类型错误');
+  if (osType !== HostSystem.linux && osType !== HostSystem.windows)
+    throw new Refusal(say('HOST_SYSTEM_INVALID'));
   if (osType === HostSystem.windows) {
-    if (!user) throw new Refusal('用户名不能为空');
-    if (!pass) throw new Refusal('密码不能为空');
+    if (!user) throw new Refusal(say('USER_MISSING'));
+    if (!pass) throw new Refusal(say('PASSWORD_MISSING'));
     return;
   }
   switch (auType) {
     case HostAuth.password:
     case HostAuth.privateKey:
-      if (!user) throw new Refusal('用户名不能为空');
-      if (!isSameLogin(fields, saved) && isKnown(tx, fields, user))
-        throw new Refusal('同用户的地址和端口的终端已存在');
+      if (!user) throw new Refusal(say('USER_MISSING'));
+      if (!isSameLogin(fields, saved) && isKnown(tx, fields, user)) throw new Refusal(say('HOST_EXISTS'));
       return;
     case HostAuth.credential:
-      if (!fields.credentialId) throw new Refusal('凭证ID不可为空');
+      if (!fields.credentialId) throw new Refusal(say('CHOOSE_CREDENTIAL'));
       return;
     default:
-      throw new Refusal('认证方式错误');
+      throw new Refusal(say('AUTH_INVALID'));
   }
 }
 
@@ -67,22 +68,22 @@ export function checkRoute(
     case HostRoute.direct:
       return;
     case HostRoute.proxy:
-      if (!fields.proxyId) throw new Refusal('代理ID不可为空');
+      if (!fields.proxyId) throw new Refusal(say('CHOOSE_PROXY'));
       if (readProxy(tx, fields.proxyId).protocol !== ProxyProtocol.socks5)
-        throw new Refusal('SSH协议仅支持Socks5代理');
+        throw new Refusal(say('SSH_NEEDS_SOCKS5'));
       return;
     case HostRoute.jumpHost:
       if (jumpHost === 'saved') checkJumpHost(tx, fields.jumpId, self);
       return;
     default:
-      throw new Refusal('代理方式错误');
+      throw new Refusal(say('ROUTE_INVALID'));
   }
 }
 
 function checkJumpHost(tx: Transaction, jumpId: string | undefined, self?: string): void {
-  if (!jumpId) throw new Refusal('跳板ID不可为空');
+  if (!jumpId) throw new Refusal(say('CHOOSE_JUMP_HOST'));
   const jump = findRow(tx, Terminal, jumpId);
-  if (!jump) throw new Refusal('终端不存在');
-  if (jumpId === self) throw new Refusal('不能使用自己作为跳板机');
-  if (jump.osType !== HostSystem.linux) throw new Refusal('跳板必须是SSH终端');
+  if (!jump) throw new Refusal(say('HOST_GONE'));
+  if (jumpId === self) throw new Refusal(say('JUMP_HOST_IS_ITSELF'));
+  if (jump.osType !== HostSystem.linux) throw new Refusal(say('JUMP_HOST_NOT_SSH'));
 }

@@ -1,5 +1,6 @@
 /** The file that carries the saved hosts, and all that they use, to another installation. */
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ImportedRecord } from '../../types/imported_record';
 import { type HostFields, HostRoute } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
@@ -30,7 +31,7 @@ export function exportHosts(): Promise<void> {
  */
 export async function importHosts(): Promise<ImportedRecord[]> {
   const lists = await importRecords();
-  if (lists.isEmpty('terminals')) throw new Refusal('至少要导入一个终端');
+  if (lists.isEmpty('terminals')) throw new Refusal(say('HOST_IMPORT_EMPTY'));
 
   await addEach(parentsFirst(lists.get('commandGroups'), idOf, parentOf), (group) =>
     commandTree.addGroup(parentOf(group), group.text('name'), idOf(group)),

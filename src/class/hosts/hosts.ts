@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
@@ -110,7 +111,7 @@ export function getHost(id: string): SavedHost {
 
 export function readHost(tx: Transaction, id: string): SavedHost {
   const row = findRow(tx, Terminal, id);
-  if (!row) throw new Refusal('终端不存在');
+  if (!row) throw new Refusal(say('HOST_GONE'));
   const { groupId, ...host } = row;
   const group = groupId === null ? undefined : findRow(tx, TermGroup, groupId);
   return { ...host, group: group ? toGroup(group) : null };

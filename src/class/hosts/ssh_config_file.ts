@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import SSHConfig, { type Directive, LineType, type Section } from 'ssh-config';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { HostFields } from '../../types/saved_host';
 import { HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
@@ -10,7 +11,6 @@ import { SSHKeyLoader } from '../ssh/key_loader';
 import { chooseImport } from '../storage/record_file';
 import { addHosts } from './host_file';
 
-const FILES = { name: 'SSH Config 文件', extensions: ['conf', 'config', '*'] };
 const SSH_PORT = 22;
 
 interface HostBlock {
@@ -27,8 +27,9 @@ export async function importSshConfig(): Promise<ImportedRecord[]> {
   // Most dialogs hide this folder from those who don't begin in it.
   const folder = join(homedir(), '.ssh');
   const startFolder = existsSync(folder) ? folder : undefined;
-  const blocks = readHostBlocks(await chooseImport('导入 SSH Config 文件', FILES, startFolder));
-  if (blocks.length === 0) throw new Refusal('文件中没有可导入的主机');
+  const filter = { name: say('SSH_CONFIG_FILE'), extensions: ['conf', 'config', '*'] };
+  const blocks = readHostBlocks(await chooseImport(say('IMPORT_SSH_CONFIG'), filter, startFolder));
+  if (blocks.length === 0) throw new Refusal(say('SSH_CONFIG_EMPTY'));
   // A key that is missing stops everything, before the first host is added.
   const hosts: HostFields[] = [];
   for (const { identityFile, ...block } of blocks) {
@@ -55,7 +56,7 @@ function parse(text: string): SSHConfig {
   try {
     return SSHConfig.parse(text);
   } catch (error) {
-    throw new Refusal(`SSH Config 内容错误: ${messageOf(error)}`);
+    throw new Refusal(say('SSH_CONFIG_INVALID', { reason: messageOf(error) }));
   }
 }
 

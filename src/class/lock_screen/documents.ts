@@ -1,5 +1,6 @@
 /** Which document of the page may use the program while the lock is on, and who may change the lock. */
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { type LockAccount, readLock, setLockPassword, setLockStatus, unlock } from './lock_screen';
 
@@ -41,5 +42,5 @@ function requireLogin({ rendererGenerationId }: LocalIpcContext): void {
   const login = lastLogin;
   lastLogin = undefined;
   if (login?.document !== rendererGenerationId || performance.now() - login.at > CHANGE_WITHIN_MS)
-    throw new Refusal('请先验证安全密码');
+    throw new Refusal(say('UNLOCK_FIRST'));
 }

@@ -1,6 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { Account } from '../../entity/account';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
@@ -33,9 +34,9 @@ export function readLock(): { isOn: boolean; hasPassword: boolean } {
 }
 
 export function setLockStatus(status: number): void {
-  if (status !== 0 && status !== 1) throw new Refusal('锁屏开关只支持 0 或 1');
+  if (status !== 0 && status !== 1) throw new Refusal(say('LOCK_SWITCH_INVALID'));
   requireHandle('dataSource').transaction((tx) => {
-    if (requireAccount(tx).password === '') throw new Refusal('请先设置密码!');
+    if (requireAccount(tx).password === '') throw new Refusal(say('LOCK_NEEDS_PASSWORD'));
     updateRow(tx, Account, ACCOUNT_ID, { status });
   });
 }
@@ -51,9 +52,9 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
 }
 
 export async function unlock(password: string): Promise<void> {
-  if (!password) throw new Refusal('密码不能为空');
+  if (!password) throw new Refusal(say('PASSWORD_MISSING'));
   const account = requireHandle('dataSource').transaction(requireAccount);
-  if (!(await isPassword(password, account.password))) throw new Refusal('密码错误');
+  if (!(await isPassword(password, account.password))) throw new Refusal(say('PASSWORD_WRONG'));
 }
 
 function findAccount(tx: Transaction) {
@@ -62,7 +63,7 @@ function findAccount(tx: Transaction) {
 
 function requireAccount(tx: Transaction) {
   const account = findAccount(tx);
-  if (!account) throw new Refusal('用户不存在');
+  if (!account) throw new Refusal(say('USER_GONE'));
   return account;
 }
 

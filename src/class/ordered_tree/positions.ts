@@ -1,6 +1,7 @@
 import { and, eq, gt, gte, inArray, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { positionTable } from '../../entity/positions';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
@@ -18,7 +19,7 @@ export class Positions {
 
   get(tx: Transaction, type: string, entityId: string): Position {
     const position = this.find(tx, type, entityId);
-    if (!position) throw new Refusal('排序记录不存在');
+    if (!position) throw new Refusal(say('POSITION_GONE'));
     return position;
   }
 

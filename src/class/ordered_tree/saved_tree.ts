@@ -2,6 +2,7 @@ import { eq, inArray } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { groupTable, positionTable } from '../../entity/positions';
 import type { GroupNode, SavedGroup, TreeNode } from '../../types/ordered_tree';
 import { addQueue, queueDeletions, queueUpdate } from '../cloud/queue';
@@ -179,7 +180,7 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
   /** A group's parent may be any group outside of it, and the top level. */
   private checkParent(tx: Transaction, id: string, parentId: string): void {
     if (parentId === '') return;
-    if (!findRow(tx, this.tables.groups, parentId)) throw new Refusal('父级分组不存在');
+    if (!findRow(tx, this.tables.groups, parentId)) throw new Refusal(say('PARENT_GROUP_GONE'));
     requireOutside(tx, this.tables.groups, id, parentId);
   }
 
@@ -190,11 +191,11 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
 
   private readGroup(tx: Transaction, id: string): SavedGroup {
     const group = findRow(tx, this.tables.groups, id);
-    if (!group) throw new Refusal('分组不存在');
+    if (!group) throw new Refusal(say('GROUP_GONE'));
     return group;
   }
 }
 
 function requireName(name: string): void {
-  if (!name) throw new Refusal('分组名称不能为空');
+  if (!name) throw new Refusal(say('GROUP_NAME_MISSING'));
 }

@@ -1,6 +1,7 @@
 import { sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { Transaction } from '../database/open';
 import type { Position } from './positions';
 
@@ -66,5 +67,5 @@ function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: strin
 
 /** What keeps the groups a tree: none ever gets below itself. */
 export function requireOutside(tx: Transaction, groups: GroupTable, id: string, parentId: string): void {
-  if (subtreeIds(tx, groups, id).includes(parentId)) throw new Refusal('不能将分组移动到自身或其子分组下');
+  if (subtreeIds(tx, groups, id).includes(parentId)) throw new Refusal(say('GROUP_INTO_ITSELF'));
 }

@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
 import tls, { type TLSSocket } from 'node:tls';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { proofOf } from '../../common/tls_host';
 
 /** Most panels sign their certificate themselves, so each is known by the one that it showed when it was bound. */
@@ -15,7 +16,7 @@ export const VOUCHED_FOR = 'vouched for';
 
 export class UnknownCertificate extends Refusal {
   constructor() {
-    super('证书不受信任，已停止连接');
+    super(say('PANEL_CERTIFICATE_UNTRUSTED'));
   }
 }
 

@@ -1,4 +1,5 @@
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { CertificateMemory } from './certificate';
 import { PanelRequestError } from './errors';
 import { askPanel, type Endpoint, type PanelCredentials } from './request';
@@ -31,7 +32,7 @@ export class PanelClient {
 
   /** Ends whatever is being asked. */
   dispose(): void {
-    this.lifetime.abort(new Refusal('面板已更改或删除，请求已取消'));
+    this.lifetime.abort(new Refusal(say('PANEL_CHANGED')));
   }
 
   /** Everybody who wants to bind shares one request. */
@@ -77,8 +78,8 @@ export class PanelClient {
       await unlessCanceled(this.rebind(), signal);
     } catch (error) {
       this.throwIfCanceled(signal);
-      const reason = error instanceof PanelRequestError ? error.message : '请求失败';
-      throw new PanelRequestError(`IP 地址未绑定，重新绑定失败：${reason}`, 'PANEL_IP_NOT_BOUND');
+      const reason = error instanceof PanelRequestError ? error.message : say('REQUEST_FAILED');
+      throw new PanelRequestError(say('PANEL_NOT_BOUND', { reason }), 'PANEL_IP_NOT_BOUND');
     }
   }
 

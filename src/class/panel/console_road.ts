@@ -1,4 +1,5 @@
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { Dial } from '../../shell/types';
 import type { ProxyRecord } from '../../types/saved_proxy';
 import { toServer } from '../proxy/saved_proxies';
@@ -40,6 +41,6 @@ export function consoleRoad(
   };
 }
 
-const refused = (host: string, port: number) => new Refusal(`${host}:${port} 不对面板开放`);
+const refused = (host: string, port: number) => new Refusal(say('PANEL_ADDRESS_CLOSED', { host, port }));
 
 const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');

@@ -2,6 +2,7 @@ import { newId, requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { say } from '../../common/say';
 import type { ShellView, ViewOptions } from '../../shell/types';
 import type { ConsoleBounds, ConsoleEvent } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../local/caller';
@@ -69,7 +70,7 @@ export class PanelConsoles {
 
   setBounds(bounds: ConsoleBounds): void {
     this.bounds = bounds;
-    if (!this.shown) throw new Refusal('没有活动的面板');
+    if (!this.shown) throw new Refusal(say('NO_PANEL_OPEN'));
     this.require(this.shown).setBounds(bounds);
   }
 
@@ -97,7 +98,7 @@ export class PanelConsoles {
   }
 
   async destroyAll(): Promise<void> {
-    this.present.abort(new Refusal('页面已关闭'));
+    this.present.abort(new Refusal(say('PAGE_CLOSED')));
     this.present = new AbortController();
     await Promise.all([...this.views.keys()].map((key) => this.destroy(key)));
   }
@@ -114,7 +115,7 @@ export class PanelConsoles {
 
   private require(key: string): ShellView {
     const view = this.views.get(key);
-    if (!view) throw new Refusal('视图不存在');
+    if (!view) throw new Refusal(say('VIEW_GONE'));
     return view;
   }
 }

@@ -1,6 +1,7 @@
 import { eq, max } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { Panel, PanelGroup } from '../../entity/panel';
 import type { PanelGroup as Group } from '../../types/panel';
 import type { Transaction } from '../database/open';
@@ -8,10 +9,10 @@ import { findRow, saveRow, updateRow } from '../database/rows';
 import { forgetClients } from './clients';
 
 export function addPanelGroup(name: string, givenId?: string): void {
-  if (!name) throw new Refusal('分组名称不可为空');
+  if (!name) throw new Refusal(say('PANEL_GROUP_NAME_MISSING'));
   requireHandle('dataSource').transaction((tx) => {
     const same = tx.select({ id: PanelGroup.id }).from(PanelGroup).where(eq(PanelGroup.name, name)).get();
-    if (same) throw new Refusal('分组名称已存在');
+    if (same) throw new Refusal(say('PANEL_GROUP_EXISTS'));
     const last =
       tx
         .select({ sort: max(PanelGroup.sort) })
@@ -23,7 +24,7 @@ export function addPanelGroup(name: string, givenId?: string): void {
 
 export function renamePanelGroup(id: string, name: string): void {
   requireId(id);
-  if (!name) throw new Refusal('组名不可为空');
+  if (!name) throw new Refusal(say('PANEL_GROUP_NAME_EMPTY'));
   requireHandle('dataSource').transaction((tx) => {
     readPanelGroup(tx, id);
     updateRow(tx, PanelGroup, id, { name });
@@ -52,10 +53,10 @@ export function listPanelGroups(): Group[] {
 
 export function readPanelGroup(tx: Transaction, id: string): Group {
   const group = findRow(tx, PanelGroup, id);
-  if (!group) throw new Refusal('分组不存在');
+  if (!group) throw new Refusal(say('GROUP_GONE'));
   return group;
 }
 
 function requireId(id: string): void {
-  if (!id) throw new Refusal('id不可为空');
+  if (!id) throw new Refusal(say('ID_MISSING'));
 }

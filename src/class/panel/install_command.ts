@@ -1,5 +1,6 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 
 /**
  * Runs under any login shell, with the script's address and digest as its arguments. Nobody can type a password
@@ -17,7 +18,7 @@ const SCRIPT = [
 /** One line for a server's shell. It installs the panel and then ends the session, however that went. */
 export function installCommand(): string {
   const { panelInstallScriptUrl: url, panelInstallScriptDigest: digest } = buildSettings;
-  if (!isConfigured(url)) throw new Refusal('尚未配置面板安装脚本的下载地址');
+  if (!isConfigured(url)) throw new Refusal(say('PANEL_SCRIPT_UNKNOWN'));
   return `sh -c ${quote(SCRIPT)} install ${quote(url)} ${quote(digest)}; exit\n`;
 }
 

@@ -2,6 +2,7 @@ import { sendToPage } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { say } from '../../common/say';
 import type { SavedPanel } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../local/caller';
 import { clientOf } from './clients';
@@ -20,9 +21,9 @@ const scheduler = lazy(() => {
 /** Tells the page the loads of these panels, and of no others, until it is stopped. */
 export function watchLoads(ids: string[]): void {
   scheduler().stop();
-  if (ids.length === 0) throw new Refusal('必须选择至少一个面板');
+  if (ids.length === 0) throw new Refusal(say('CHOOSE_A_PANEL'));
   const panels = findPanels(ids);
-  if (panels.length === 0) throw new Refusal('没有找到面板');
+  if (panels.length === 0) throw new Refusal(say('NO_PANEL_FOUND'));
   scheduler().start(panels.map(toTarget), (loads) => sendToPage('panel_loads', loads));
 }
 

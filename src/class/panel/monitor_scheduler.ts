@@ -1,4 +1,5 @@
 import pLimit from 'p-limit';
+import { say } from '../../common/say';
 import type { PanelFigures, PanelLoads } from '../../types/panel';
 import { PanelRequestError } from './errors';
 
@@ -72,7 +73,8 @@ async function ask({ id, fetch }: PollTarget, signal: AbortSignal): Promise<Pane
     signal.throwIfAborted();
     return { id, status: 'success', data: (await fetch(signal)) as PanelFigures, message: '成功' };
   } catch (error) {
-    const known = error instanceof PanelRequestError ? error : new PanelRequestError('面板负载读取失败');
+    const known =
+      error instanceof PanelRequestError ? error : new PanelRequestError(say('PANEL_LOAD_UNREADABLE'));
     return { id, status: 'error', message: known.message, code: known.code };
   }
 }

@@ -1,5 +1,6 @@
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ConsoleBounds, OpenedPanel, SavedPanel } from '../../types/panel';
 import { readProxy } from '../proxy/saved_proxies';
 import { clientOf, savedCertificate } from './clients';
@@ -13,7 +14,7 @@ const waiting = new Map<string, AbortController>();
 
 /** Nobody waits for this panel any more. */
 export function cancelOpening(id: string): void {
-  waiting.get(id)?.abort(new Refusal('已取消打开面板'));
+  waiting.get(id)?.abort(new Refusal(say('PANEL_OPENING_CANCELED')));
 }
 
 /** Has the panel log the person in, once, and opens a console on what it then shows. */
@@ -22,7 +23,7 @@ export async function openPanel(id: string, bounds: ConsoleBounds | undefined): 
   const { page } = panelConsoles();
   const path = await askForLogin(panel);
   if (typeof path !== 'string' || !path.startsWith('/'))
-    throw new PanelRequestError('面板登录地址无效', 'PANEL_INVALID_RESPONSE');
+    throw new PanelRequestError(say('PANEL_LOGIN_INVALID'), 'PANEL_INVALID_RESPONSE');
   const url = panel.url + path;
   const proxy = panel.proxyId ? readProxy(requireHandle('dataSource'), panel.proxyId) : undefined;
   const key = newId();

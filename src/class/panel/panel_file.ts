@@ -1,6 +1,7 @@
 /** The file that carries the saved panels, with their groups and proxies, to another installation. */
 import pLimit from 'p-limit';
 import { Refusal, tellFailure } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ImportedPanel } from '../../types/panel';
 import { importProxies } from '../proxy/imported_proxies';
 import { listProxies } from '../proxy/saved_proxies';
@@ -22,7 +23,7 @@ export function exportPanels(): Promise<void> {
 /** Only the panels are reported one by one. They are saved in the order of the file, which is that of their list. */
 export async function importPanels(): Promise<ImportedPanel[]> {
   const lists = await importRecords();
-  if (lists.isEmpty('panels')) throw new Refusal('至少要导入一个面板');
+  if (lists.isEmpty('panels')) throw new Refusal(say('PANEL_IMPORT_EMPTY'));
   await importProxies(lists.get('proxies'));
   await addEach(lists.get('groups'), (group) => addPanelGroup(group.text('name'), group.text('id')));
   const limit = pLimit(PANELS_AT_ONCE);

@@ -1,6 +1,7 @@
 import { and, count, eq, getTableColumns, inArray, like, max, or } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { Panel } from '../../entity/panel';
 import type { PanelFields, PanelList, SavedPanel } from '../../types/panel';
 import type { Transaction } from '../database/open';
@@ -113,7 +114,7 @@ export function deletePanel(id: string): void {
 }
 
 export function deletePanels(ids: string[]): void {
-  if (!Array.isArray(ids) || ids.length === 0) throw new Refusal('面板ID列表不可为空');
+  if (!Array.isArray(ids) || ids.length === 0) throw new Refusal(say('PANEL_IDS_MISSING'));
   requireHandle('dataSource').delete(Panel).where(inArray(Panel.id, ids)).run();
   forgetClients(ids);
 }
@@ -128,36 +129,36 @@ export async function rebindPanel(id: string, acceptsNewCertificate: boolean): P
     if (acceptsNewCertificate) savedCertificate(id).remember(await bindAnew(panel));
     else await clientOf(panel).rebind();
   } catch (error) {
-    throw error instanceof PanelRequestError ? error : new PanelRequestError('面板重新绑定失败');
+    throw error instanceof PanelRequestError ? error : new PanelRequestError(say('PANEL_REBIND_FAILED'));
   }
 }
 
 function readPanel(tx: Transaction, id: string): SavedPanel {
   const panel = tx.select(visible).from(Panel).where(eq(Panel.id, id)).get();
-  if (!panel) throw new Refusal('面板不存在');
+  if (!panel) throw new Refusal(say('PANEL_GONE'));
   return panel;
 }
 
 function requireId(id: unknown): void {
-  if (typeof id !== 'string' || id.trim() === '') throw new Refusal('面板ID不可为空');
+  if (typeof id !== 'string' || id.trim() === '') throw new Refusal(say('PANEL_ID_MISSING'));
 }
 
 function requireFields(tx: Transaction, { title, secretKey, groupId, proxyId }: PanelFields): void {
-  if (!title) throw new Refusal('面板名称不可为空');
-  if (!secretKey) throw new Refusal('密钥不可为空');
+  if (!title) throw new Refusal(say('PANEL_NAME_MISSING'));
+  if (!secretKey) throw new Refusal(say('PANEL_KEY_MISSING'));
   if (groupId) readPanelGroup(tx, groupId);
   if (proxyId) readProxy(tx, proxyId);
 }
 
 function readCredentials({ secretKey, url, proxyId }: PanelFields): PanelCredentials {
   const key = readConnectionKey(secretKey);
-  if (!key.url) throw new Refusal('解析url失败');
-  if (!key.token) throw new Refusal('解析token失败');
+  if (!key.url) throw new Refusal(say('PANEL_KEY_NO_ADDRESS'));
+  if (!key.token) throw new Refusal(say('PANEL_KEY_NO_TOKEN'));
   return { url: url || key.url, secretKey, token: key.token, proxyId: proxyId || '' };
 }
 
 function requireNewAddress(tx: Transaction, credentials: PanelCredentials): void {
-  if (findAtAddress(tx, credentials)) throw new Refusal('面板已存在');
+  if (findAtAddress(tx, credentials)) throw new Refusal(say('PANEL_EXISTS'));
 }
 
 /** Behind another proxy the same address may be another panel's. */

@@ -4,6 +4,7 @@ import type { Socket } from 'node:net';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import { untilAborted } from '../local/deadline';
 import { parseJson } from '../parse_json';
@@ -44,7 +45,7 @@ export async function askPanel(
   const body = JSON.stringify({ ...(endpoint === 'bind' && { secretKey }), tokenCrypt });
   const way = { address, proxy: readServer(proxyId), known: certificates.known() };
   const { status, text, certificate } = await exchange(way, body, canceled);
-  if (status !== 200) throw new PanelRequestError(`面板请求失败（HTTP ${status}）`);
+  if (status !== 200) throw new PanelRequestError(say('PANEL_HTTP_FAILED', { status }));
   const data = readEnvelope(text, [secretKey, token, tokenCrypt]);
   if (certificate && !certificates.known()) certificates.remember(certificate);
   return data;
@@ -60,7 +61,7 @@ function addressOf(url: string, endpoint: Endpoint): URL {
     !address.password &&
     !address.search &&
     !address.hash;
-  if (!isUsable) throw new PanelRequestError('面板地址无效', 'PANEL_INVALID_URL');
+  if (!isUsable) throw new PanelRequestError(say('PANEL_ADDRESS_INVALID'), 'PANEL_INVALID_URL');
   // An empty query or fragment counts as none, but would swallow the path.
   return new URL(
     `${url
@@ -75,7 +76,7 @@ export function createTokenCrypt(token: string): string {
   const key = Buffer.from(String(token).slice(0, KEY_LENGTH));
   // A letter outside ASCII takes more bytes than its place in the key has.
   if (typeof token !== 'string' || key.length !== KEY_LENGTH)
-    throw new PanelRequestError('面板密钥无效，请重新配置', 'PANEL_INVALID_CREDENTIALS');
+    throw new PanelRequestError(say('PANEL_KEY_INVALID'), 'PANEL_INVALID_CREDENTIALS');
   const digest = createHash('md5')
     .update(token + buildSettings.panelSharedWord)
     .digest('hex');
@@ -119,13 +120,13 @@ async function exchange(way: Way, body: string, canceled: AbortSignal): Promise<
   } catch (error) {
     canceled.throwIfAborted();
     if (error instanceof UnknownCertificate) {
-      const message = '面板的证书与绑定时不同，已停止连接。确认无误后可重新绑定。';
+      const message = say('PANEL_CERTIFICATE_CHANGED');
       throw new PanelRequestError(message, 'PANEL_CERTIFICATE_CHANGED');
     }
     if (limit.aborted || isTimeout(error))
-      throw new PanelRequestError('面板请求超时，请稍后重试', 'PANEL_REQUEST_TIMEOUT');
+      throw new PanelRequestError(say('PANEL_TIMEOUT'), 'PANEL_REQUEST_TIMEOUT');
     // The transport's own words may name what the person should not have to read.
-    throw new PanelRequestError('无法连接面板，请检查网络和面板地址');
+    throw new PanelRequestError(say('PANEL_UNREACHABLE'));
   }
 }
 
@@ -185,10 +186,10 @@ const isTimeout = (error: unknown) =>
 function readEnvelope(text: string, secrets: string[]): unknown {
   const envelope = parseJson(text);
   if (!isPlainRecord(envelope) || !['number', 'string'].includes(typeof envelope.code))
-    throw new PanelRequestError('面板响应格式错误', 'PANEL_INVALID_RESPONSE');
+    throw new PanelRequestError(say('PANEL_ANSWER_INVALID'), 'PANEL_INVALID_RESPONSE');
   const { code, message, data } = envelope;
   if (code === 1000 || code === '1000') return data;
-  if (typeof message !== 'string') throw new PanelRequestError('面板接口返回错误');
+  if (typeof message !== 'string') throw new PanelRequestError(say('PANEL_REFUSED'));
   const isUnbound = message.replace(/\s/g, '').toLowerCase() === 'ip地址未绑定';
   const clean = secrets.reduce(
     (rest, secret) => (secret ? rest.replaceAll(secret, '[已隐藏]') : rest),

@@ -1,6 +1,7 @@
 import { and, eq, ne } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { MissingRecord, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { HostRoute } from '../../types/saved_host';
@@ -56,7 +57,7 @@ export function listProxies(): ProxyRecord[] {
 
 export function readProxy(database: Transaction, id: string): ProxyRecord {
   const proxy = findRow(database, SavedProxy, id);
-  if (!proxy) throw new MissingRecord('代理不存在');
+  if (!proxy) throw new MissingRecord(say('PROXY_GONE'));
   return proxy;
 }
 
@@ -69,18 +70,18 @@ const TYPES: Record<number, ProxyServer['type']> = {
 /** As connections are made through it. */
 export function toServer({ protocol, host, port, user, pass }: ProxyRecord): ProxyServer {
   const type = TYPES[protocol];
-  if (!type) throw new Refusal('代理协议错误');
+  if (!type) throw new Refusal(say('PROXY_PROTOCOL_INVALID'));
   return { type, host, port, username: user, password: pass };
 }
 
 function requireAddress({ name, host, port }: ProxyFields): void {
-  if (!name) throw new Refusal('代理名称不能为空');
-  if (!host) throw new Refusal('代理地址不能为空');
-  if (!port) throw new Refusal('代理端口不能为空');
+  if (!name) throw new Refusal(say('PROXY_NAME_MISSING'));
+  if (!host) throw new Refusal(say('PROXY_ADDRESS_MISSING'));
+  if (!port) throw new Refusal(say('PROXY_PORT_MISSING'));
 }
 
 function requireNewAddress(tx: Transaction, { host, port }: ProxyFields, self = ''): void {
   const same = and(eq(SavedProxy.host, host), eq(SavedProxy.port, port), ne(SavedProxy.id, self));
   const other = tx.select({ id: SavedProxy.id }).from(SavedProxy).where(same).get();
-  if (other) throw new Refusal('同地址和端口的代理已存在');
+  if (other) throw new Refusal(say('PROXY_EXISTS'));
 }

@@ -2,6 +2,7 @@ import { get } from 'node:https';
 import tls from 'node:tls';
 import { buildSettings } from '../../common/build_settings';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ProxyRecord } from '../../types/saved_proxy';
 import { createProxySocket, type ProxyServer } from './proxy_socket';
 import { toServer } from './saved_proxies';
@@ -16,9 +17,9 @@ export async function tryProxy(proxy: ProxyRecord): Promise<void> {
   try {
     status = await fetchStatus(server);
   } catch (error) {
-    throw new Refusal(`操作失败: ${messageOf(error)}`);
+    throw new Refusal(say('FAILED_BECAUSE', { reason: messageOf(error) }));
   }
-  if (status !== 200) throw new Refusal(`代理连接错误: ${status}`);
+  if (status !== 200) throw new Refusal(say('PROXY_STATUS', { status }));
 }
 
 /** An error status fails, as a page that can't be had. */

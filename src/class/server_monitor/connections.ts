@@ -2,6 +2,7 @@ import { sendToPage } from '../../common/common';
 import { CodedError, MissingRecord, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
 import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
@@ -29,7 +30,7 @@ class MonitorConnection extends ServerSession<FileClient> {
   }
 
   async sample(): Promise<MonitorSample> {
-    if (!this.sampler) throw new SshMonitorError('监控连接尚未就绪', 'MONITOR_NOT_READY');
+    if (!this.sampler) throw new SshMonitorError(say('MONITOR_NOT_READY'), 'MONITOR_NOT_READY');
     clearTimeout(this.claimLimit);
     return this.sampler.get();
   }
@@ -56,7 +57,7 @@ class MonitorConnection extends ServerSession<FileClient> {
 
   private expire(): void {
     this.disconnect();
-    const message = '监控连接未开始采集，已自动关闭';
+    const message = say('MONITOR_NEVER_STARTED');
     const event: SshStatusEvent = { termId: this.id, type: 'status', status: sshStatus.ERROR, message };
     sendToPage('monitoring', event);
   }
@@ -71,7 +72,7 @@ const connections = lazy(() => {
 
 /** Gives the connection's id as soon as its handshake has begun; the rest arrives as events. */
 export async function openMonitor(host: HostAccess): Promise<string> {
-  if (!isAddress(host)) throw invalid('服务器地址或端口无效');
+  if (!isAddress(host)) throw invalid(say('MONITOR_ADDRESS_INVALID'));
   return idOf(connections().open(host));
 }
 
@@ -97,7 +98,7 @@ function isAddress(host: Partial<HostAccess> | null | undefined): boolean {
 }
 
 function requireId(id: unknown): string {
-  if (typeof id !== 'string' || !id) throw invalid('termId不能为空');
+  if (typeof id !== 'string' || !id) throw invalid(say('MONITOR_HOST_MISSING'));
   return id;
 }
 
@@ -107,9 +108,10 @@ async function idOf(opening: Promise<MonitorConnection>): Promise<string> {
     return (await opening).id;
   } catch (error) {
     if (error instanceof HostMistake) throw invalid(error.message);
-    if (error instanceof CodedError) throw new SshMonitorError('监控已停止', 'MONITOR_DISCONNECTED');
+    if (error instanceof CodedError)
+      throw new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCONNECTED');
     if (error instanceof Refusal && !(error instanceof MissingRecord)) {
-      throw new SshMonitorError('监控连接失败', 'MONITOR_CONNECTION_FAILED');
+      throw new SshMonitorError(say('MONITOR_NOT_CONNECTED'), 'MONITOR_CONNECTION_FAILED');
     }
     throw error;
   }

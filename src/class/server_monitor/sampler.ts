@@ -1,3 +1,5 @@
+import { say } from '../../common/say';
+import type { PlainTextCode } from '../../rules/texts';
 import type { DiskCapacity, MonitorErrorCode, MonitorSample } from '../../types/server_monitor';
 import type { FileClient } from '../file_thread/connection';
 import { CommandError, type CommandErrorCode, runCommand } from '../ssh/command';
@@ -21,13 +23,13 @@ const COMMAND_LIMITS = {
 };
 
 /** What a command's failure means for whoever watches the server. */
-const FAILURES: Partial<Record<CommandErrorCode, [message: string, code: MonitorErrorCode]>> = {
-  COMMAND_NOT_RUN: ['无法启动监控命令', 'MONITOR_COMMAND_FAILED'],
-  COMMAND_TIMEOUT: ['监控采集超时', 'MONITOR_TIMEOUT'],
-  COMMAND_OUTPUT_LIMIT: ['监控数据超过大小限制', 'MONITOR_OUTPUT_LIMIT'],
+const FAILURES: Partial<Record<CommandErrorCode, [text: PlainTextCode, code: MonitorErrorCode]>> = {
+  COMMAND_NOT_RUN: ['MONITOR_NOT_STARTED', 'MONITOR_COMMAND_FAILED'],
+  COMMAND_TIMEOUT: ['MONITOR_TIMEOUT', 'MONITOR_TIMEOUT'],
+  COMMAND_OUTPUT_LIMIT: ['MONITOR_TOO_MUCH_DATA', 'MONITOR_OUTPUT_LIMIT'],
 };
 
-const stopped = () => new SshMonitorError('监控已停止', 'MONITOR_DISCONNECTED');
+const stopped = () => new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCONNECTED');
 
 /** Looks at a server through a connection that serves nothing else, and only when somebody asks. */
 export class SshMonitorSession {
@@ -55,7 +57,7 @@ export class SshMonitorSession {
     signal.throwIfAborted();
     const { capacity, capacityStatus } = this;
     // Without a size everything else would look as if it were nothing.
-    if (!capacity) throw new SshMonitorError('无法获取服务器磁盘容量', 'MONITOR_COMMAND_FAILED');
+    if (!capacity) throw new SshMonitorError(say('MONITOR_NO_DISKS'), 'MONITOR_COMMAND_FAILED');
     return { ...figures, disk: { ...figures.disk, ...capacity, capacityStatus } };
   }
 
@@ -99,7 +101,7 @@ export class SshMonitorSession {
     const { stdout, exitCode } = await ending.catch((error) => this.fail(error));
     signal.throwIfAborted();
     if (exitCode === null || exitCode > lastGoodCode) {
-      throw new SshMonitorError('监控命令执行失败', 'MONITOR_COMMAND_FAILED');
+      throw new SshMonitorError(say('MONITOR_COMMAND_FAILED'), 'MONITOR_COMMAND_FAILED');
     }
     return stdout.trim();
   }
@@ -108,7 +110,7 @@ export class SshMonitorSession {
     this.over.signal.throwIfAborted();
     if (!(error instanceof CommandError)) throw error;
     const failure = FAILURES[error.code];
-    const told = failure ? new SshMonitorError(...failure) : lost();
+    const told = failure ? new SshMonitorError(say(failure[0]), failure[1]) : lost();
     if (error.code !== 'COMMAND_NOT_RUN') {
       this.dispose(told);
       this.onStuck();

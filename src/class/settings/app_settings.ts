@@ -1,6 +1,7 @@
 /** The settings under `app`: what the page reads of them, and the one way in which it writes them. */
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { normalizeSshKeepAliveInterval } from '../../rules/keepalive';
 import { isPlainRecord } from '../../rules/records';
 import { SETTING_RULES, type SettingRule } from '../../rules/settings';
@@ -48,9 +49,9 @@ function readLockStatus(stored: number): number {
  * the marks of this installation lie outside `app`, where neither the page nor another device writes.
  */
 export function writeSetting(key: string, value: unknown): void {
-  if (holdsPermissionMode(key)) throw new Refusal('Agent权限模式必须使用专用设置接口');
+  if (holdsPermissionMode(key)) throw new Refusal(say('SETTING_HAS_OWN_CALL'));
   const accepted = requireSetting(key, value);
-  if (!key.startsWith('app.') || !isSetting(key)) throw new Refusal(`配置项 ${key} 不存在`);
+  if (!key.startsWith('app.') || !isSetting(key)) throw new Refusal(say('SETTING_UNKNOWN', { key }));
   saveSetting(key, accepted);
 }
 
@@ -114,7 +115,7 @@ export function requireSetting(key: string, value: unknown): unknown {
 
 function accept({ accepts, read, refusal, code }: SettingRule, key: string, value: unknown): unknown {
   if (accepts(value)) return read ? read(value) : value;
-  const reason = refusal ?? `配置项 ${key} 的值无效`;
+  const reason = refusal ? say(refusal) : say('SETTING_VALUE_INVALID', { key });
   throw code ? new CodedError(reason, code) : new Refusal(reason);
 }
 

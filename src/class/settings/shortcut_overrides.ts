@@ -1,6 +1,7 @@
 /** What the person has changed of this platform's shortcuts. */
 import { requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import {
   findAction,
@@ -44,7 +45,7 @@ export function setShortcut(actionId: string, binding: string | null): { shadowe
 }
 
 export function resetShortcut(actionId: string): void {
-  if (!findAction(actionId)) throw new CodedError('动作不存在', 'unknown-action');
+  if (!findAction(actionId)) throw new CodedError(say('SHORTCUT_ACTION_UNKNOWN'), 'unknown-action');
   const overrides = readOverrides();
   if (!Object.hasOwn(overrides, actionId)) return;
   delete overrides[actionId];

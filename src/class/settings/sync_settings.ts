@@ -1,6 +1,7 @@
 /** Whether and when the background sync runs. None of this travels: each installation has its own. */
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { SyncResult } from '../../types/cloud_account';
 import { isSchedule, syncTimer } from '../cloud/schedule';
 import type { DEFAULT_SETTINGS } from './defaults';
@@ -32,7 +33,7 @@ const WHOLE_STEP = /^(?:\*\/60 |\S+ \*\/24 )/;
 
 /** The type is the form in which the page edits the expression; only the page reads it. */
 export function setSyncCron(expr: string, type: string): void {
-  if (!isSchedule(expr) || WHOLE_STEP.test(expr)) throw new Refusal('cron表达式字符串验证失败');
+  if (!isSchedule(expr) || WHOLE_STEP.test(expr)) throw new Refusal(say('SYNC_CRON_INVALID'));
   const store = requireHandle('store');
   store.batch(() => {
     store.set('cloud.sync.cron.expr', expr);

@@ -2,6 +2,7 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import { say } from '../../common/say';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
 import { CommandFailure, isNotRun } from '../ssh/command';
 import type { OnServer, OpenServer } from './open_server';
@@ -13,10 +14,10 @@ import { eachInTree } from './trees';
 const SPECIAL_BITS = 0o7000;
 
 export async function readAttributes(onServer: OnServer, path: string): Promise<RemoteAttributes> {
-  requirePath(path, '文件路径不能为空');
+  requirePath(path, say('FILE_PATH_MISSING'));
   return onServer(async (files, server) => {
     const found = await files.find(path);
-    if (!found) throw new Refusal('文件不存在');
+    if (!found) throw new Refusal(say('FILE_GONE'));
     const { size, uid, gid, mode, atime, mtime } = found;
     const [user, group] = await Promise.all([userName(server, uid), groupName(server, gid)]);
     return {
@@ -44,12 +45,12 @@ function typeOf(found: RemoteStats): RemoteAttributes['type'] {
 }
 
 async function userName(server: OpenServer, uid: number): Promise<string> {
-  return (await ask(server, `id -nu ${uid}`, '获取用户信息失败')) || String(uid);
+  return (await ask(server, `id -nu ${uid}`, say('USERS_UNREADABLE'))) || String(uid);
 }
 
 /** Not every server has the program that also knows groups from elsewhere. */
 async function groupName(server: OpenServer, gid: number): Promise<string> {
-  const groups = await ask(server, `getent group ${gid} || cat /etc/group`, '获取用户组信息失败');
+  const groups = await ask(server, `getent group ${gid} || cat /etc/group`, say('USER_GROUPS_UNREADABLE'));
   const found = groups.split('\n').map((line) => line.split(':'));
   return found.find(([, , id]) => id === String(gid))?.[0] ?? String(gid);
 }
@@ -85,12 +86,12 @@ export async function changePermissions(
   gid: number,
   recursive: boolean,
 ): Promise<void> {
-  requirePath(path, '文件路径不能为空');
+  requirePath(path, say('FILE_PATH_MISSING'));
   refuseRoot(path);
-  if (!/^[0-7]{3,4}$/.test(mode)) throw new Refusal(`无效的权限字符串: ${mode}`);
-  if (![uid, gid].every((id) => Number.isSafeInteger(id) && id >= 0)) throw new Refusal('无效的用户或用户组');
+  if (!/^[0-7]{3,4}$/.test(mode)) throw new Refusal(say('RIGHTS_INVALID', { mode }));
+  if (![uid, gid].every((id) => Number.isSafeInteger(id) && id >= 0)) throw new Refusal(say('OWNER_INVALID'));
   await onServer(async (files, server) => {
-    if (!(await files.find(path))) throw new Refusal('文件或文件夹不存在');
+    if (!(await files.find(path))) throw new Refusal(say('FILE_OR_FOLDER_GONE'));
     const target = await files.realPath(path);
     refuseRoot(target);
     const owned = await files.stat(target);
@@ -164,5 +165,5 @@ function rightsChange(mode: string): string {
 }
 
 function refuseRoot(path: string): void {
-  if (isSftpRemoteRootPath(path)) throw new Refusal('不支持修改远程根目录权限');
+  if (isSftpRemoteRootPath(path)) throw new Refusal(say('ROOT_RIGHTS_FIXED'));
 }

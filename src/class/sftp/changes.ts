@@ -1,6 +1,7 @@
 /** Making, naming, moving and removing remote files and directories. */
 import { posix } from 'node:path';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { PathResult } from '../../types/remote_file';
 import type { ClipboardOperation } from './clipboard_payload';
 import { executeSftpClipboardTransaction } from './clipboard_transaction';
@@ -9,36 +10,34 @@ import { requireNoRoot, requirePath } from './remote_path';
 import { transactionAdapter } from './transaction_adapter';
 import { removeTree } from './trees';
 
-const TAKEN = '新文件或目录已存在';
-
 export async function createEntry(onServer: OnServer, path: string, isDirectory: boolean): Promise<void> {
-  requirePath(path, '路径不能为空');
+  requirePath(path, say('PATH_MISSING'));
   await onServer(async (files) => {
-    if (await files.findItself(path)) throw new Refusal('文件或目录已存在');
+    if (await files.findItself(path)) throw new Refusal(say('FILE_OR_FOLDER_EXISTS'));
     if (isDirectory) await files.makeDirectory(path);
     else await files.withFile(path, 'create', async () => {});
   });
 }
 
 export async function renameEntry(onServer: OnServer, oldPath: string, newPath: string): Promise<void> {
-  requirePath(oldPath, '旧路径不能为空');
-  requirePath(newPath, '新路径不能为空');
+  requirePath(oldPath, say('OLD_PATH_MISSING'));
+  requirePath(newPath, say('NEW_PATH_MISSING'));
   await onServer(async (files) => {
-    if (!(await files.findItself(oldPath))) throw new Refusal('旧文件或目录不存在');
-    if (await files.findItself(newPath)) throw new Refusal(TAKEN);
+    if (!(await files.findItself(oldPath))) throw new Refusal(say('OLD_NAME_GONE'));
+    if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
     await files.rename(oldPath, newPath);
   });
 }
 
 /** A directory goes with all that is in it, a link alone. */
 export async function deleteEntry(onServer: OnServer, path: string): Promise<void> {
-  requirePath(path, '路径不能为空');
+  requirePath(path, say('PATH_MISSING'));
   requireNoRoot(path);
   await onServer(async (files, server) => {
     const entry = await files.findItself(path);
-    if (!entry) throw new Refusal('文件或目录不存在');
+    if (!entry) throw new Refusal(say('PATH_GONE'));
     if (entry.isFile() || entry.isSymbolicLink()) return files.remove(path);
-    if (!entry.isDirectory()) throw new Refusal('不支持的文件类型');
+    if (!entry.isDirectory()) throw new Refusal(say('FILE_KIND_UNSUPPORTED'));
     // A link on the way may lead back to the top.
     requireNoRoot(await files.realPath(path));
     await removeTree(files, server, path);
@@ -59,19 +58,19 @@ async function eachInto(
   operation: ClipboardOperation,
 ): Promise<{ results: PathResult[] }> {
   return onServer(async (files, server) => {
-    if (!Array.isArray(sources) || sources.length === 0) throw new Refusal('源路径不能为空');
-    if (!target) throw new Refusal('目标路径不能为空');
+    if (!Array.isArray(sources) || sources.length === 0) throw new Refusal(say('SOURCE_PATH_MISSING'));
+    if (!target) throw new Refusal(say('TARGET_PATH_MISSING'));
     const paths = sources.filter((path) => path && path !== target);
-    if (paths.length === 0) throw new Refusal('没有可执行的路径');
+    if (paths.length === 0) throw new Refusal(say('NOTHING_TO_DO'));
     const intoDirectory = (await files.find(target))?.isDirectory();
     // Each would take the place of the one before.
-    if (paths.length > 1 && !intoDirectory) throw new Refusal('目标目录不存在');
+    if (paths.length > 1 && !intoDirectory) throw new Refusal(say('TARGET_FOLDER_GONE'));
 
     const results: PathResult[] = [];
     for (const path of paths) {
       const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
       const error = await failureOf(async () => {
-        if (await files.findItself(newPath)) throw new Refusal(TAKEN);
+        if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
         using adapter = transactionAdapter(files, server, operation);
         const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
         await executeSftpClipboardTransaction(item, adapter);
@@ -81,7 +80,9 @@ async function eachInto(
     const failed = results.filter(({ ok }) => !ok);
     if (failed.length === 0) return { results };
     const details = failed.map(({ path, error }) => `${path}：${error}`).join('；');
-    throw new Refusal(`${failed.length}/${paths.length} 个路径操作失败：${details}`);
+    throw new Refusal(
+      say('SOME_PATHS_FAILED', { failed: failed.length, total: paths.length, reason: details }),
+    );
   });
 }
 
@@ -91,6 +92,6 @@ async function failureOf(work: () => Promise<void>): Promise<string> {
     await work();
     return '';
   } catch (error) {
-    return messageOf(error) || '未知错误';
+    return messageOf(error) || say('UNKNOWN_REASON');
   }
 }

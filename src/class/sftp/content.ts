@@ -1,6 +1,7 @@
 /** Whole remote files: texts for the editor, and pictures. */
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { type DecodedText, decodeText } from '../storage/decode_text';
 import { changedText, requireLoaded } from '../storage/loaded_text';
 import type { OnServer } from './open_server';
@@ -24,11 +25,11 @@ const PICTURES: Record<string, string> = {
 };
 
 export async function readText(onServer: OnServer, path: string): Promise<DecodedText> {
-  requirePath(path, '路径不能为空');
+  requirePath(path, say('PATH_MISSING'));
   return onServer(async (files) => {
     const found = await files.find(path);
-    if (!found) throw new Refusal('文件或目录不存在');
-    if (!found.isFile()) throw new Refusal('请选择文件');
+    if (!found) throw new Refusal(say('PATH_GONE'));
+    if (!found.isFile()) throw new Refusal(say('CHOOSE_FILE_NOT_FOLDER'));
     return decodeText(await readWhole(files, path, found.size));
   });
 }
@@ -40,11 +41,11 @@ export async function writeText(
   text: string,
   loaded?: string[],
 ): Promise<void> {
-  requirePath(path, '文件路径不能为空');
+  requirePath(path, say('FILE_PATH_MISSING'));
   await onServer(async (files, server) => {
     const found = await files.find(path);
-    if (!found) throw new Refusal('写入的文件不存在');
-    if (!found.isFile()) throw new Refusal('路径不是文件');
+    if (!found) throw new Refusal(say('SAVED_FILE_GONE'));
+    if (!found.isFile()) throw new Refusal(say('NOT_A_FILE'));
     if (loaded) {
       if (found.size > MAX_BYTES) throw changedText();
       requireLoaded(await readWhole(files, path, found.size), loaded);
@@ -63,16 +64,16 @@ export async function writeText(
 
 /** A name that is taken is refused. */
 export async function writeNewText(onServer: OnServer, path: string, text: string): Promise<void> {
-  requirePath(path, '文件路径不能为空');
+  requirePath(path, say('FILE_PATH_MISSING'));
   await onServer((files, server) => putFile(files, server, path, contentOf(files, Buffer.from(text))));
 }
 
 /** As a data URL. */
 export async function readPicture(onServer: OnServer, path: string): Promise<string> {
-  requirePath(path, '文件路径不能为空');
+  requirePath(path, say('FILE_PATH_MISSING'));
   return onServer(async (files) => {
     const found = await files.stat(path);
-    if (!found.isFile()) throw new Refusal('只能预览文件');
+    if (!found.isFile()) throw new Refusal(say('ONLY_FILES_PREVIEWED'));
     const bytes = await readWhole(files, path, found.size);
     const type = PICTURES[posix.extname(path).slice(1).toLowerCase()] ?? 'application/octet-stream';
     return `data:${type};base64,${bytes.toString('base64')}`;
@@ -103,5 +104,5 @@ async function readWhole(files: RemoteFiles, path: string, size: number): Promis
 }
 
 function requireSmall(size: number): void {
-  if (size > MAX_BYTES) throw new Refusal('文件过大，请使用下载功能');
+  if (size > MAX_BYTES) throw new Refusal(say('TOO_LARGE_TO_OPEN'));
 }

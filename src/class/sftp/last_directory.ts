@@ -1,6 +1,7 @@
 /** Where the person last was on each saved host, on this device. */
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { forgetDirectory, getLastDirectory, rememberDirectory } from '../settings/directory_state';
 
 const MAX_DIRECTORY_TARGET_ID_LENGTH = 256;
@@ -13,8 +14,8 @@ export function lastRemoteDirectory(hostId: string): { path: string | null } {
 
 export function rememberRemoteDirectory(hostId: string, directory: string): { changed: boolean } {
   requireHostId(hostId);
-  if (typeof directory !== 'string' || directory === '') throw new Refusal('目录不能为空');
-  if (directory.length > MAX_DIRECTORY_PATH_LENGTH) throw new Refusal('目录长度超出限制');
+  if (typeof directory !== 'string' || directory === '') throw new Refusal(say('FOLDER_MISSING'));
+  if (directory.length > MAX_DIRECTORY_PATH_LENGTH) throw new Refusal(say('FOLDER_TOO_LONG'));
   return { changed: rememberDirectory(requireHandle('deviceStore'), 'sftp', hostId, directory) };
 }
 
@@ -24,6 +25,6 @@ export function forgetRemoteDirectory(hostId: string): { changed: boolean } {
 }
 
 function requireHostId(hostId: unknown): void {
-  if (typeof hostId !== 'string' || hostId.trim() === '') throw new Refusal('终端ID不能为空');
-  if (hostId.length > MAX_DIRECTORY_TARGET_ID_LENGTH) throw new Refusal('终端ID长度超出限制');
+  if (typeof hostId !== 'string' || hostId.trim() === '') throw new Refusal(say('HOST_ID_MISSING'));
+  if (hostId.length > MAX_DIRECTORY_TARGET_ID_LENGTH) throw new Refusal(say('HOST_ID_TOO_LONG'));
 }

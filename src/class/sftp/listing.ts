@@ -1,9 +1,10 @@
+import { say } from '../../common/say';
 import type { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
 import type { OnServer } from './open_server';
 import { requirePath } from './remote_path';
 
 export async function listDirectory(onServer: OnServer, location: string): Promise<PackedList<RemoteEntry>> {
-  requirePath(location, '路径不能为空');
+  requirePath(location, say('PATH_MISSING'));
   return onServer((files) => files.list(location));
 }

@@ -1,6 +1,7 @@
 /** Paths on a server are POSIX paths, whatever this machine runs on. They go into commands as they are given. */
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { shellWord } from '../ssh/guarded_script';
 
 export type EscapePath = (path: string) => string;
@@ -17,7 +18,7 @@ export function isSftpRemoteRootPath(remotePath: unknown): boolean {
 }
 
 export function requireNoRoot(remotePath: string): void {
-  if (isSftpRemoteRootPath(remotePath)) throw new Refusal('不支持操作远程根目录');
+  if (isSftpRemoteRootPath(remotePath)) throw new Refusal(say('ROOT_NOT_ALLOWED'));
 }
 
 /** The directories above an absolute path, without the root. */
@@ -33,10 +34,11 @@ export interface ArchiveSource {
 }
 
 export function getSftpArchiveSource(remotePath: string): ArchiveSource {
-  if (typeof remotePath !== 'string' || remotePath.trim() === '') throw new Refusal('远程路径不能为空');
+  if (typeof remotePath !== 'string' || remotePath.trim() === '')
+    throw new Refusal(say('REMOTE_PATH_MISSING'));
   requireNoRoot(remotePath);
   const basename = posix.basename(remotePath);
-  if (basename === '.' || basename === '..') throw new Refusal('远程路径必须指向具体文件或目录');
+  if (basename === '.' || basename === '..') throw new Refusal(say('PATH_NOT_SPECIFIC'));
   return { directory: posix.dirname(remotePath), basename };
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import pLimit from 'p-limit';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
 import { type FileClient, FileConnection } from '../file_thread/connection';
 import { type CommandLimits, outputOf, runCommand, runToEnd } from '../ssh/command';
@@ -84,7 +85,7 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
 
   private async runUntilClosed<T>(run: (client: FileClient, closing: AbortSignal) => Promise<T>): Promise<T> {
     const { client, ended } = this;
-    if (!client) throw new Refusal('未找到连接');
+    if (!client) throw new Refusal(say('NOT_CONNECTED'));
     const closing = new AbortController();
     const running = run(client, closing.signal);
     const done = this.startWork(() => {

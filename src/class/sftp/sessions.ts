@@ -1,6 +1,7 @@
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../local/caller';
 import { SessionList } from '../ssh/session_list';
@@ -15,7 +16,7 @@ export class SftpSessions {
   /** Gives the session as soon as its handshake has begun; the rest arrives as events. */
   async open(fields: HostAccess, connectionKey?: string): Promise<SftpSession> {
     if (connectionKey !== undefined && !isConnectionKey(connectionKey)) {
-      throw new Refusal('服务器连接标识无效');
+      throw new Refusal(say('SESSION_ID_INVALID'));
     }
     return this.list.open(fields, connectionKey);
   }
@@ -71,7 +72,7 @@ export const sftpSessions = lazy(() => {
 export function inSession(termId: string): OnServer {
   return async (work) => {
     const session = sftpSessions().get(termId);
-    if (!session?.files) throw new Refusal('未找到连接');
+    if (!session?.files) throw new Refusal(say('NOT_CONNECTED'));
     const done = session.startWork();
     try {
       return await work(session.files, session);

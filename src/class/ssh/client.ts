@@ -1,6 +1,7 @@
 import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
+import { say } from '../../common/say';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { ALGORITHMS } from './algorithms';
 import { ssh2 } from './library';
@@ -87,7 +88,7 @@ export function startClient(
 export function openSocket(host: string, port: number): Socket {
   // Left to itself, an empty address would mean this machine.
   if (!host || !(port > 0 && port < 65_536)) {
-    return new Socket().destroy(new Error(`无效的服务器地址：${host}:${port}`));
+    return new Socket().destroy(new Error(say('HOST_ADDRESS_INVALID', { host, port })));
   }
   return connect({ host, port, noDelay: true });
 }
@@ -111,7 +112,7 @@ function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError
 
 /** No other password would help, so the person isn't asked for one. */
 function asUnanswered(question: string): ConnectionError {
-  const error = new Error(`服务器还要求本程序不支持的验证：${question}`);
+  const error = new Error(say('UNSUPPORTED_LOGIN_STEP', { question }));
   return Object.assign(error, { level: SECOND_FACTOR_LEVEL });
 }
 

@@ -4,25 +4,27 @@ import { StringDecoder } from 'node:string_decoder';
 import type { Client, ClientChannel } from 'ssh2';
 import { bytesOfText } from '../../common/byte_names';
 import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import type { TextCode } from '../../rules/texts';
 import type { FileClient } from '../file_thread/connection';
 import { guardedScript, lastingScript } from './guarded_script';
 
 /** How a command fails that the server hasn't brought to an end of its own. */
 const FAILURES = {
   /** Nothing has been done: this login may run no commands, or has as many as the server allows. */
-  COMMAND_NOT_RUN: '服务器没有执行命令',
+  COMMAND_NOT_RUN: 'SSH_COMMAND_NOT_RUN',
   /** It was killed, with everything that it had started, and so after the next two. */
-  COMMAND_STOPPED: 'SSH 命令已取消',
-  COMMAND_TIMEOUT: 'SSH 命令执行超时',
-  COMMAND_OUTPUT_LIMIT: 'SSH 命令输出超过大小限制',
+  COMMAND_STOPPED: 'SSH_COMMAND_CANCELED',
+  COMMAND_TIMEOUT: 'SSH_COMMAND_TIMEOUT',
+  COMMAND_OUTPUT_LIMIT: 'SSH_COMMAND_OUTPUT_LIMIT',
   /** Nobody has confirmed that it ended, or how: it may have done all of its work, and may still run. */
-  COMMAND_UNKNOWN: '无法确认服务器上的命令是否已结束',
-};
+  COMMAND_UNKNOWN: 'SSH_COMMAND_UNKNOWN',
+} as const satisfies Record<string, TextCode>;
 
 export type CommandErrorCode = keyof typeof FAILURES;
 
 export class CommandError extends CodedError<CommandErrorCode> {
-  constructor(code: CommandErrorCode, message = FAILURES[code]) {
+  constructor(code: CommandErrorCode, message = say(FAILURES[code])) {
     super(message, code);
     if (code === 'COMMAND_STOPPED') this.name = 'AbortError';
   }
@@ -235,7 +237,7 @@ class RunningCommand {
 
   private failure(code: CommandErrorCode): CommandError {
     const limit = code === 'COMMAND_TIMEOUT' ? `（${this.options.timeoutMs}ms）` : '';
-    return new CommandError(code, `${FAILURES[code]}${limit}`);
+    return new CommandError(code, `${say(FAILURES[code])}${limit}`);
   }
 }
 
@@ -244,7 +246,7 @@ export function notRun(said: string): CommandError {
   const reason = said.trim();
   return new CommandError(
     'COMMAND_NOT_RUN',
-    [FAILURES.COMMAND_NOT_RUN, ...(reason ? [reason] : [])].join('：'),
+    [say('SSH_COMMAND_NOT_RUN'), ...(reason ? [reason] : [])].join('：'),
   );
 }
 

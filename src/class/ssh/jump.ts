@@ -1,5 +1,6 @@
 import type { Duplex } from 'node:stream';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { SshConnection } from './connection';
 import { Countdown } from './countdown';
 import type { SshConnectOptions } from './options';
@@ -18,7 +19,7 @@ export function createJumpStream(
   signal?: AbortSignal,
 ): Promise<Duplex> {
   return new Promise((resolve, reject) => {
-    const cancel = () => settle(new Refusal('SSH 跳板连接已取消'));
+    const cancel = () => settle(new Refusal(say('JUMP_CANCELED')));
     const jump = new SshConnection(
       { ...jumpHost, handshakeLimitMs: 0 },
       {
@@ -27,11 +28,11 @@ export function createJumpStream(
             // After a refusal the whole connection has gone already.
             if (!settled) settle(error && failure(error), channel);
           }),
-        ended: (error) => settle(error ? failure(error) : new Refusal('SSH 跳板连接已关闭')),
+        ended: (error) => settle(error ? failure(error) : new Refusal(say('JUMP_CLOSED'))),
         waiting: (begun) => (begun ? limit.pause() : limit.resume()),
       },
     );
-    const limit = new Countdown(JUMP_LIMIT_MS, () => settle(new Refusal('SSH 跳板连接超时')));
+    const limit = new Countdown(JUMP_LIMIT_MS, () => settle(new Refusal(say('JUMP_TIMEOUT'))));
     signal?.addEventListener('abort', cancel);
 
     let settled = false;
@@ -49,7 +50,8 @@ export function createJumpStream(
 }
 
 /** Names the jump host, or a person would look for the mistake at the host behind it. */
-const failure = (error: Error) => new Refusal(`SSH 跳板连接失败: ${error.message}`, { cause: error });
+const failure = (error: Error) =>
+  new Refusal(say('JUMP_FAILED', { reason: error.message }), { cause: error });
 
 function endingWith(channel: Duplex, jump: SshConnection): Duplex {
   channel.once('close', () => jump.destroy());

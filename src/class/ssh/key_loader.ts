@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 
 /** Reads private key files of this machine. */
 export class SSHKeyLoader {
@@ -13,7 +14,7 @@ export class SSHKeyLoader {
   static async loadPrivateKey(customPath?: string): Promise<string | null> {
     if (customPath) {
       const file = SSHKeyLoader.resolvePath(customPath);
-      if (!existsSync(file)) throw new Refusal(`私钥文件不存在: ${file}`);
+      if (!existsSync(file)) throw new Refusal(say('KEY_FILE_GONE', { path: file }));
       return readFile(file, 'utf8');
     }
     const candidates = SSHKeyLoader.defaultKeyFiles.map((name) => join(homedir(), '.ssh', name));

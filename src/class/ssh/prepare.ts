@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
 import { MissingRecord, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
@@ -20,8 +21,8 @@ export interface Caller {
   /** Offers the password that a credential may hold beside its key. */
   offersSparePassword: boolean;
   unknownHostKey: SshConnectOptions['unknownHostKey'];
-  missingCredential: string;
-  missingJumpHost: string;
+  missingCredential: 'RECORD_GONE' | 'HOST_CREDENTIAL_GONE';
+  missingJumpHost: 'HOST_GONE' | 'JUMP_HOST_NOT_SSH';
 }
 
 /** A person is waiting for the session. */
@@ -30,8 +31,8 @@ export const PERSON: Caller = {
   keepsAlive: true,
   offersSparePassword: true,
   unknownHostKey: 'ask',
-  missingCredential: '数据不存在',
-  missingJumpHost: '终端不存在',
+  missingCredential: 'RECORD_GONE',
+  missingJumpHost: 'HOST_GONE',
 };
 
 const AGENT: Caller = {
@@ -39,8 +40,8 @@ const AGENT: Caller = {
   keepsAlive: true,
   offersSparePassword: false,
   unknownHostKey: 'refuse',
-  missingCredential: '终端凭证不存在',
-  missingJumpHost: '跳板必须是SSH终端',
+  missingCredential: 'HOST_CREDENTIAL_GONE',
+  missingJumpHost: 'JUMP_HOST_NOT_SSH',
 };
 
 /** The host's own fields can't be connected with, whatever the network says. */
@@ -70,17 +71,17 @@ export async function prepareConnection(
 function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const { host, port, auType, user, pass, privateKey, passphrase, credentialId } = fields;
   if (caller.checksAddress) requireAddress(fields);
-  if (!Object.values<number>(HostAuth).includes(auType)) throw new HostMistake('认证方式错误');
+  if (!Object.values<number>(HostAuth).includes(auType)) throw new HostMistake(say('AUTH_INVALID'));
   const options: SshConnectOptions = { ...baseOptions(host, port), unknownHostKey: caller.unknownHostKey };
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
   if (auType !== HostAuth.credential) {
-    if (!user) throw new HostMistake('用户名不能为空');
+    if (!user) throw new HostMistake(say('USER_MISSING'));
     const key = auType === HostAuth.privateKey ? { privateKey, passphrase } : {};
     return { ...options, username: user, password: pass, ...key };
   }
-  if (!credentialId) throw new HostMistake('凭证ID不可为空');
+  if (!credentialId) throw new HostMistake(say('CHOOSE_CREDENTIAL'));
   const credential = findRow(requireHandle('dataSource'), TerminalCredential, credentialId);
-  if (!credential) throw new MissingRecord(caller.missingCredential);
+  if (!credential) throw new MissingRecord(say(caller.missingCredential));
   const login = { ...options, username: credential.user, password: credential.pass };
   if (credential.auType !== HostAuth.privateKey) return login;
   if (!caller.offersSparePassword) login.password = '';
@@ -88,8 +89,8 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
 }
 
 export function requireAddress({ host, port }: HostAccess): void {
-  if (!host) throw new HostMistake('服务器地址不能为空');
-  if (!port) throw new HostMistake('服务器端口不能为空');
+  if (!host) throw new HostMistake(say('HOST_ADDRESS_MISSING'));
+  if (!port) throw new HostMistake(say('HOST_PORT_MISSING'));
 }
 
 interface Way {
@@ -104,19 +105,19 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
     case HostRoute.direct:
       return undefined;
     case HostRoute.proxy: {
-      if (!fields.proxyId) throw new HostMistake('代理ID不可为空');
+      if (!fields.proxyId) throw new HostMistake(say('CHOOSE_PROXY'));
       const proxy = readProxy(requireHandle('dataSource'), fields.proxyId);
-      if (proxy.protocol !== ProxyProtocol.socks5) throw new HostMistake('SSH协议仅支持Socks5代理');
+      if (proxy.protocol !== ProxyProtocol.socks5) throw new HostMistake(say('SSH_NEEDS_SOCKS5'));
       return {
         road: addressOf(proxy.host, proxy.port),
         open: () => createProxySocket(toServer(proxy), host, port),
       };
     }
     case HostRoute.jumpHost: {
-      if (!fields.jumpId) throw new HostMistake('跳板ID不可为空');
+      if (!fields.jumpId) throw new HostMistake(say('CHOOSE_JUMP_HOST'));
       const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
-      if (!jump) throw new MissingRecord(caller.missingJumpHost);
-      if (jump.osType !== HostSystem.linux) throw new HostMistake('跳板必须是SSH终端');
+      if (!jump) throw new MissingRecord(say(caller.missingJumpHost));
+      if (jump.osType !== HostSystem.linux) throw new HostMistake(say('JUMP_HOST_NOT_SSH'));
       // Its own proxy or jump host is not used: the way is one hop.
       const options = loginOptions(jump, caller);
       return {
@@ -128,6 +129,6 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       };
     }
     default:
-      throw new HostMistake('代理方式错误');
+      throw new HostMistake(say('ROUTE_INVALID'));
   }
 }

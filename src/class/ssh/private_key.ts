@@ -1,5 +1,6 @@
 import type { ParsedKey } from 'ssh2';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { ssh2 } from './library';
 import { fromPkcs8, isPkcs8 } from './pkcs8';
 
@@ -16,13 +17,12 @@ export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
 const CURVE = /^\s*-----BEGIN EC PARAMETERS-----[^-]*-----END EC PARAMETERS-----\s*/;
 /** Of these the library reads few kinds. */
 const PUTTY = /^\s*PuTTY-User-Key-File-/;
-const CONVERT_PUTTY = '无法读取该 PuTTY 私钥，请先在 PuTTYgen 中导出为 OpenSSH 格式';
 
 function parseAnyForm(file: string, passphrase?: string): ReturnType<typeof ssh2.utils.parseKey> {
   const text = file.replace(CURVE, '');
   if (!isPkcs8(text)) {
     const parsed = ssh2.utils.parseKey(text, passphrase);
-    return parsed instanceof Error && PUTTY.test(text) ? new Error(CONVERT_PUTTY) : parsed;
+    return parsed instanceof Error && PUTTY.test(text) ? new Error(say('PUTTY_KEY_UNREADABLE')) : parsed;
   }
   try {
     return ssh2.utils.parseKey(fromPkcs8(text, passphrase));

@@ -1,5 +1,6 @@
 import { newId, requireHandle } from '../../common/common';
 import { CodedError, MissingRecord, messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
@@ -20,13 +21,13 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
     const options = await prepareConnection(fields, PERSON, signal);
     if (signal.aborted) {
       options.transport?.destroy();
-      throw new CodedError('连接已取消', 'SSH_CONNECTION_CANCELLED');
+      throw new CodedError(say('CONNECTION_CANCELED'), 'SSH_CONNECTION_CANCELLED');
     }
     const session = new this.Kind(newId(), ...details);
     try {
       session.begin(options);
     } catch (error) {
-      throw new Refusal(`连接失败:${messageOf(error)}`);
+      throw new Refusal(say('SSH_CONNECT_FAILED', { reason: messageOf(error) }));
     }
     this.sessions.set(session.id, session);
     session.ended.addEventListener('abort', () => this.sessions.delete(session.id));
@@ -58,9 +59,9 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
 }
 
 function requireSavedHost(id: string): HostAccess {
-  if (!id) throw new HostMistake('id不能为空');
+  if (!id) throw new HostMistake(say('HOST_ID_EMPTY'));
   const host = findRow(requireHandle('dataSource'), Terminal, id);
-  if (!host) throw new MissingRecord('终端不存在');
-  if (host.osType !== HostSystem.linux) throw new HostMistake('必须是ssh终端');
+  if (!host) throw new MissingRecord(say('HOST_GONE'));
+  if (host.osType !== HostSystem.linux) throw new HostMistake(say('HOST_NOT_SSH'));
   return host;
 }

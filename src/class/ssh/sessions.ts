@@ -1,6 +1,7 @@
 import { messageOf, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../local/caller';
 import { logIn } from './connection';
@@ -23,8 +24,8 @@ export async function testLogin(fields: HostAccess): Promise<string> {
   const options = await prepareConnection(fields, { ...PERSON, keepsAlive: false });
   try {
     (await logIn(options)).close();
-    return '连接成功';
+    return say('SSH_TEST_PASSED');
   } catch (error) {
-    throw new Refusal(`连接失败: ${messageOf(error)}`);
+    throw new Refusal(say('SSH_TEST_FAILED', { reason: messageOf(error) }));
   }
 }

@@ -1,3 +1,5 @@
+import { say } from '../../common/say';
+
 /** The answer to the shell's first request: from here on the lines would report the session's own traffic. */
 const SHELL_STANDS = 'CHANNEL_SUCCESS (r:0)';
 /** The library reports this ahead of the reason, which is what a person has to read first. */
@@ -10,8 +12,8 @@ export function handshakeTrace(send: (line: string) => void): (line: string) => 
     if (connected) return;
     connected = line.includes(SHELL_STANDS);
     const text = line
-      .replace('publickey auth failed', '公钥验证失败')
-      .replace('password auth failed', '密码验证失败');
+      .replace('publickey auth failed', say('PUBLIC_KEY_REFUSED'))
+      .replace('password auth failed', say('PASSWORD_REFUSED'));
     if (line.includes(HANGS_UP)) queueMicrotask(() => send(text));
     else send(text);
   };

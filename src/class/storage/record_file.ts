@@ -3,13 +3,14 @@ import { readFile } from 'node:fs/promises';
 import { requireHandle, sendToPage } from '../../common/common';
 import { messageOf, Refusal, tellFailure } from '../../common/errors';
 import { localTime } from '../../common/local_time';
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
 import { EXPORT_CANCELED } from '../../types/record_export';
 import { writeWholeFile } from './whole_file';
 
-const JSON_FILES: FileFilter = { name: 'JSON 文件', extensions: ['json'] };
+const jsonFiles = (): FileFilter => ({ name: say('JSON_FILE'), extensions: ['json'] });
 /** Times and places in lists belong to this installation. */
 const OWN_FIELDS = new Set(['createdTime', 'updatedTime', 'created_time', 'updated_time', 'sort']);
 /** So many records share one write to the disk, which takes longer than all of them together. */
@@ -19,9 +20,9 @@ const RECORDS_AT_ONCE = 50;
 export async function exportRecords(kind: string, readLists: () => Record<string, object[]>): Promise<void> {
   const time = localTime().replace(' ', '_').replaceAll(':', '-');
   const file = await requireHandle('shell').saveFile({
-    title: '导出 JSON 文件',
+    title: say('EXPORT_JSON'),
     defaultPath: `${kind}_export_${time}.json`,
-    filters: [JSON_FILES],
+    filters: [jsonFiles()],
   });
   if (file === null) throw new Refusal(EXPORT_CANCELED);
   const lists = Object.entries(readLists()).map(([name, records]) => [name, records.map(withoutOwnFields)]);
@@ -29,7 +30,7 @@ export async function exportRecords(kind: string, readLists: () => Record<string
   try {
     writeWholeFile(file, text);
   } catch (error) {
-    throw new Refusal(`导出失败: ${messageOf(error)}`);
+    throw new Refusal(say('EXPORT_FAILED', { reason: messageOf(error) }));
   }
 }
 
@@ -39,15 +40,15 @@ const withoutOwnFields = (record: object) =>
 /** Asks for a file and gives its text. */
 export async function chooseImport(title: string, filter: FileFilter, startFolder?: string): Promise<string> {
   const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter], startFolder });
-  if (file === undefined) throw new Refusal('用户取消导入');
+  if (file === undefined) throw new Refusal(say('IMPORT_CANCELED'));
   // Also takes the mark away that some editors put in front.
   return new TextDecoder().decode(await readFile(file));
 }
 
 /** Asks for a file of records and gives its lists. */
 export async function importRecords(): Promise<RecordLists> {
-  const document = parseDocument(await chooseImport('导入 JSON 文件', JSON_FILES));
-  if (document === null) throw new Refusal('导入的 JSON 内容错误');
+  const document = parseDocument(await chooseImport(say('IMPORT_JSON'), jsonFiles()));
+  if (document === null) throw new Refusal(say('IMPORT_UNREADABLE'));
   return new RecordLists(document);
 }
 
@@ -55,7 +56,7 @@ function parseDocument(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new Refusal(`导入的 JSON 内容错误: ${messageOf(error)}`);
+    throw new Refusal(say('IMPORT_UNREADABLE_BECAUSE', { reason: messageOf(error) }));
   }
 }
 
@@ -74,7 +75,7 @@ class RecordLists {
 
   get(name: string): FileRecord[] {
     const list = this.lists[name];
-    if (!Array.isArray(list)) throw new Refusal(`导入的 JSON 缺少列表：${name}`);
+    if (!Array.isArray(list)) throw new Refusal(say('IMPORT_LIST_MISSING', { name }));
     return list.map((entry) => new FileRecord(withCamelKeys(entry)));
   }
 }

@@ -1,11 +1,12 @@
 import { readFile, stat } from 'node:fs/promises';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 
 /** It travels to the page in one piece. */
 const MAX_BYTES = 2 * 1024 * 1024;
 
 export async function readSmallText(path: string): Promise<string> {
   const { size } = await stat(path);
-  if (size > MAX_BYTES) throw new Refusal('文件大小超过 2MB 限制');
+  if (size > MAX_BYTES) throw new Refusal(say('TEXT_FILE_TOO_LARGE'));
   return readFile(path, 'utf8');
 }

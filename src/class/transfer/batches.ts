@@ -1,6 +1,7 @@
 import { parse, posix } from 'node:path';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { OpenDialog } from '../../shell/types';
 import type { SftpSession } from '../sftp/session';
 import { SftpTransferError } from './errors';
@@ -69,9 +70,9 @@ export class TransferBatches {
     }
     requireLiveSession(termId);
     const folders = openType === OPEN_TYPES.folders;
-    const title = folders ? '选择上传文件夹' : '选择上传文件';
+    const title = folders ? say('CHOOSE_UPLOAD_FOLDER') : say('CHOOSE_UPLOAD_FILE');
     const paths = await choose({ title, folders, several: true });
-    if (paths.length === 0) throw new Refusal('最少需要一个文件');
+    if (paths.length === 0) throw new Refusal(say('CHOOSE_A_FILE'));
     return this.checkUpload(termId, remoteDir, paths);
   }
 
@@ -90,8 +91,8 @@ export class TransferBatches {
     // A request that can't succeed opens no dialog.
     validateSftpTransferPaths('download', parse(process.cwd()).root, remotePaths);
     requireLiveSession(termId);
-    const [directory] = await choose({ title: '选择下载位置', folders: true });
-    if (directory === undefined) throw new Refusal('选择取消');
+    const [directory] = await choose({ title: say('CHOOSE_DOWNLOAD_FOLDER'), folders: true });
+    if (directory === undefined) throw new Refusal(say('NOTHING_CHOSEN'));
     return this.checkDownload(termId, directory, remotePaths);
   }
 
@@ -117,7 +118,7 @@ export class TransferBatches {
     confirmation?: TransferConfirmation,
   ): Promise<void> {
     if (!Object.values(OPEN_TYPES).includes(openType)) {
-      throw new CodedError('上传类型错误', 'SFTP_TRANSFER_INVALID');
+      throw new CodedError(say('UPLOAD_KIND_INVALID'), 'SFTP_TRANSFER_INVALID');
     }
     await this.submit({ termId, direction: 'upload', directory, paths, confirmation });
   }

@@ -1,5 +1,6 @@
 import { SHELL_CHANNELS } from '../../bridge/setup';
 import type { GripMove } from '../../bridge/window_grip';
+import { say } from '../../common/say';
 import type { ServiceResult } from '../../types/service_result';
 import type { ShellContents } from '../types';
 import type { BrowserContents } from './contents';
@@ -19,7 +20,7 @@ export function answerBridge(socket: PageSocket, calls: BridgeCalls): void {
       await calls.openUrl(String(address));
       return { ok: true, data: null };
     } catch {
-      return { ok: false, error: '打开链接失败' };
+      return { ok: false, error: say('LINK_NOT_OPENED') };
     }
   });
   socket.handle(SHELL_CHANNELS.filePath, ({ sender }, slot) =>
@@ -37,7 +38,7 @@ export function answerBridge(socket: PageSocket, calls: BridgeCalls): void {
 async function filePath(contents: BrowserContents, variable: string): Promise<ServiceResult<string>> {
   try {
     const path = await contents.filePath(variable);
-    return path ? { ok: true, data: path } : { ok: false, error: '无法获取文件路径' };
+    return path ? { ok: true, data: path } : { ok: false, error: say('DROPPED_PATH_UNKNOWN') };
   } catch (error) {
     return { ok: false, error: error instanceof Error ? error.message : String(error) };
   }

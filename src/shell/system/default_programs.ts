@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path';
 import { holdsBytes } from '../../common/byte_names';
 import { Refusal } from '../../common/errors';
 import { addressOfPath } from '../../common/file_address';
+import { say } from '../../common/say';
 import { type RunTool, runTool } from './tools';
 
 /** By then an opener that fails has failed; one that still runs is the opened program itself. */
@@ -14,7 +15,7 @@ export async function openWithSystem(
   run: RunTool = runTool,
 ): Promise<void> {
   // Anything else could be taken for an option by the tools below.
-  if (!isAbsolute(target) && !URL.canParse(target)) throw new Refusal(`无法打开：${target}`);
+  if (!isAbsolute(target) && !URL.canParse(target)) throw new Refusal(say('CANNOT_OPEN', { target }));
   const options = { acceptAfterMs: OPENED_AFTER_MS };
   if (platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', target], options);
   else if (platform === 'darwin') await run('open', [target], options);

@@ -1,3 +1,4 @@
+import type { NamesIn } from '../../rules/texts/values';
 import type texts from './zh-CN';
 
 type Texts = typeof texts;
@@ -16,10 +17,6 @@ type TextAt<Group, Path> = Path extends `${infer Key}.${infer Rest}`
   : Path extends keyof Group
     ? Group[Path]
     : never;
-
-type NamesIn<Text> = Text extends `${string}{${infer Name}}${infer Rest}`
-  ? (Name extends `'${string}` ? never : Name) | NamesIn<Rest>
-  : never;
 
 /** The named values that a text needs; free for a path that is known only while the program runs. */
 export type TextArguments<Path extends TextPath> = TextPath extends Path

@@ -1,4 +1,5 @@
 import { CodedError } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import { type NormalizedAiError, normalizeAiError } from '../provider_error';
 
@@ -25,7 +26,7 @@ export const incompleteResponse = (isTooLong: boolean, raw: Record<string, unkno
     status: 0,
     code: 'incomplete_response',
     type: 'provider_error',
-    message: isTooLong ? '响应达到最大输出 Token 限制，未能生成完整结果' : '未完成本次响应，请重试',
+    message: isTooLong ? say('AI_OUTPUT_LIMIT') : say('AI_ANSWER_UNFINISHED'),
     raw,
   });
 
@@ -35,7 +36,7 @@ export const incompleteStream = (raw: Record<string, unknown>) =>
     status: 0,
     code: 'incomplete_stream',
     type: 'network_error',
-    message: '响应流在完成前中断，请重试',
+    message: say('AI_STREAM_BROKEN'),
     raw,
   });
 

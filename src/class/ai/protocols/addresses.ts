@@ -1,4 +1,5 @@
 /** Where requests go, from what a person has entered. */
+import { say } from '../../../common/say';
 import { resolveAiEndpoint } from '../endpoints';
 import type { AgentProviderConfig } from './adapter';
 import { configError } from './adapter_error';
@@ -8,14 +9,14 @@ type Addresses = Pick<AgentProviderConfig, 'baseUrl' | 'chatCompletionsUrl' | 'f
 /** A whole address stands as it was entered; any other gets the protocol's own path. */
 export function endpointOf(config: Addresses, kind: 'chat' | 'messages'): string {
   if (config.chatCompletionsUrl.trim()) return requireHttp(config, 'chatCompletionsUrl');
-  if (config.fullUrl === 1) throw configError('missing_chat_url', '完整URL模式必须填写聊天地址');
+  if (config.fullUrl === 1) throw configError('missing_chat_url', say('AI_CHAT_ADDRESS_MISSING'));
   return resolveAiEndpoint(requireHttp(config, 'baseUrl'), kind);
 }
 
 export function requireHttp(
   config: Addresses,
   field: 'baseUrl' | 'chatCompletionsUrl',
-  message = 'API地址必须以 http:// 或 https:// 开头',
+  message = say('AI_ADDRESS_NO_HTTP'),
 ): string {
   const address = config[field].trim();
   if (/^https?:\/\//i.test(address)) return address;

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AiAgentAdapter } from '../../../types/ai_provider';
 import { getAgentAdapterForProvider } from '../templates';
 import type { AgentProviderConfig, ProtocolAdapter } from './adapter';
@@ -23,6 +24,6 @@ const AGENT_ADAPTER_FACTORIES: Record<AiAgentAdapter, new (config: AgentProvider
 /** The vendor alone decides: a gateway speaks like the one that it relays to. */
 export function createAgentProtocolAdapter(config: AgentProviderConfig): ProtocolAdapter {
   const adapter = getAgentAdapterForProvider(config.vendor);
-  if (!adapter) throw new Refusal(`当前服务商 ${config.vendor || '未知'} 没有可用的 Agent 推理适配器`);
+  if (!adapter) throw new Refusal(say('AI_NO_AGENT_ADAPTER', { vendor: config.vendor || '未知' }));
   return new AGENT_ADAPTER_FACTORIES[adapter](config);
 }

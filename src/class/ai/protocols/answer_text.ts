@@ -1,5 +1,6 @@
 /** The text of an answer that should be JSON. People enter the address of a web page, and gateways show theirs. */
 import { messageOf } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AiAdapterError } from './adapter_error';
 
 const MOST_PREVIEW_CHARACTERS = 300;
@@ -22,7 +23,11 @@ export function parseAnswerText(text: string, url: string, endpoint: Endpoint): 
       status: 502,
       code: 'invalid_api_response',
       type: 'provider_error',
-      message: `大模型接口返回了无法解析的内容，请检查 Chat 地址是否为 ${endpoint.vendor} ${endpoint.name} 接口：${messageOf(error)}`,
+      message: say('AI_ANSWER_UNREADABLE', {
+        vendor: endpoint.vendor,
+        name: endpoint.name,
+        reason: messageOf(error),
+      }),
       raw: { url, preview },
     });
   }
@@ -34,6 +39,6 @@ export const htmlAnswer = ({ name, example }: Endpoint, raw: Record<string, unkn
     status: 502,
     code: 'invalid_api_endpoint',
     type: 'config_error',
-    message: `API地址返回了HTML页面，请确认 Chat 地址填写的是大模型 ${name} 接口，例如 ${example}`,
+    message: say('AI_ANSWER_IS_WEB_PAGE', { name, example }),
     raw,
   });

@@ -1,3 +1,5 @@
+import { say } from '../../../common/say';
+
 /** No event comes near this. Beyond it the answer is something else, and would fill the memory. */
 const MOST_HELD_CHARACTERS = 64 * 1024 * 1024;
 
@@ -42,7 +44,7 @@ export async function readEventStream(
     rest.lastLine += text.slice(start);
     rest.plainText = hasData ? '' : rest.plainText + text;
     if (Math.max(rest.lastLine.length, rest.plainText.length) > MOST_HELD_CHARACTERS) {
-      throw new Error('服务商返回的内容过长');
+      throw new Error(say('AI_ANSWER_TOO_LONG'));
     }
     return false;
   };

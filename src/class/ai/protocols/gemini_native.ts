@@ -1,3 +1,4 @@
+import { say } from '../../../common/say';
 import { changePath } from '../endpoints';
 import type { AiAdapterRequest, AiStreamEvent } from './adapter';
 import { requireHttp } from './addresses';
@@ -28,7 +29,7 @@ export class GeminiNativeAdapter extends PostedAdapter {
 
   private addressOf(model: string, operation: string): string {
     const field = this.config.chatCompletionsUrl.trim() ? 'chatCompletionsUrl' : 'baseUrl';
-    const given = requireHttp(this.config, field, 'Gemini API 地址必须以 http:// 或 https:// 开头');
+    const given = requireHttp(this.config, field, say('AI_GEMINI_NO_HTTP'));
     const url = given.replace('{model}', model);
     // What follows another operation was meant for that one.
     if (OPERATION.test(url)) return url.replace(OPERATION, operation);

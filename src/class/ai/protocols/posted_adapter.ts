@@ -1,5 +1,6 @@
 import { common } from '../../../common/common';
 import { messageOf } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
 import { type AiAnswer, type AiRequest, AiRequestError, orStopped, readText } from '../client';
@@ -174,8 +175,8 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     const credential = accessTokenResolver ? await accessTokenResolver(isRefused) : apiKey;
     if (credential) return credential;
     throw accessTokenResolver
-      ? configError('account_not_signed_in', '当前账户登录状态已失效，请重新登录后再使用。', undefined, 401)
-      : configError('missing_api_key', 'AI 服务商 API Key 不可用', undefined, 401);
+      ? configError('account_not_signed_in', say('AI_SIGN_IN_EXPIRED'), undefined, 401)
+      : configError('missing_api_key', say('AI_KEY_UNUSABLE'), undefined, 401);
   }
 
   /** Only for whoever develops the program. Neither keys nor what was said stand in it. */
@@ -221,15 +222,13 @@ function nameRefusal(refusal: AiRequestError): AiAdapterError {
   const { status = 0, headers = {} } = refusal;
   if (status < 300 || status >= 400) return new AiAdapterError(normalizeAiError(refusal), { cause: refusal });
   const location = String(headers.location ?? '');
-  const advice = location
-    ? `请将服务商地址改为重定向后的地址：${location}`
-    : '请检查服务商地址是否为大模型API地址';
-  return configError('redirect', `API地址发生重定向，${advice}`, { location }, status);
+  const advice = location ? say('AI_USE_REDIRECTED_ADDRESS', { location }) : say('AI_CHECK_ADDRESS');
+  return configError('redirect', say('AI_REDIRECTED', { reason: advice }), { location }, status);
 }
 
 /** What a person has added to all requests, as JSON. */
 function parseExtra(text: string): Record<string, unknown> {
   const value: unknown = text.trim() ? JSON.parse(text) : {};
-  if (!isPlainRecord(value)) throw new Error('扩展配置必须是JSON对象');
+  if (!isPlainRecord(value)) throw new Error(say('AI_EXTRA_NOT_JSON'));
   return value;
 }

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
 import { type RunTool, ToolError } from '../tools';
 import type { Dialogs, Message } from './types';
@@ -117,7 +118,7 @@ export class LinuxDialogs implements Dialogs {
         if (!(error instanceof ToolError && error.isMissing)) return null;
       }
     }
-    throw new Refusal('没有可用的对话框程序：请安装 zenity、yad 或 kdialog。');
+    throw new Refusal(say('NO_DIALOG_PROGRAM'));
   }
 }
 

@@ -1,0 +1,49 @@
+/** What the main process tells a person, by code. A text joins with one line in the table of its domain. */
+import { LOCALES, type Locale } from '../settings';
+import { AI_TEXTS } from './ai';
+import { FILES_TEXTS } from './files';
+import { FTP_TEXTS } from './ftp';
+import { MONITOR_TEXTS } from './monitor';
+import { PAGE_TEXTS } from './page';
+import { PANELS_TEXTS } from './panels';
+import { PROGRAM_TEXTS } from './program';
+import { SSH_TEXTS } from './ssh';
+import { UPDATES_AND_SYNC_TEXTS } from './updates_and_sync';
+import type { NamesIn } from './values';
+
+/** Each text in every language, in the order of `LOCALES`. */
+type Table = Record<string, readonly [string, string, string]>;
+
+export const TEXTS = {
+  ...AI_TEXTS,
+  ...FILES_TEXTS,
+  ...FTP_TEXTS,
+  ...MONITOR_TEXTS,
+  ...PAGE_TEXTS,
+  ...PANELS_TEXTS,
+  ...PROGRAM_TEXTS,
+  ...SSH_TEXTS,
+  ...UPDATES_AND_SYNC_TEXTS,
+} as const satisfies Table;
+
+export type TextCode = keyof typeof TEXTS;
+
+/** The codes whose texts need no values. */
+export type PlainTextCode = {
+  [Code in TextCode]: TextValues<Code> extends [] ? Code : never;
+}[TextCode];
+
+/** The named values that the text of a code needs. */
+export type TextValues<Code extends TextCode> = [NamesIn<(typeof TEXTS)[Code][0]>] extends [never]
+  ? []
+  : [values: Record<NamesIn<(typeof TEXTS)[Code][0]>, string | number>];
+
+export function textOf<Code extends TextCode>(
+  locale: Locale,
+  code: Code,
+  ...[values]: TextValues<Code>
+): string {
+  const text: string = TEXTS[code][LOCALES.indexOf(locale)] ?? TEXTS[code][0];
+  const given: Record<string, string | number> = values ?? {};
+  return text.replace(/\{(\w+)\}/g, (_, name: string) => String(given[name]));
+}
