@@ -118,7 +118,8 @@ test('a yes is for the very file that was asked about, and a change can be taken
   renameSync(at('saved'), path);
   await allow();
   await shows('文件在你确认之前已被其他程序更改');
-  await button('需要你的确认').click();
+  // The reason takes some of the room that the question had.
+  await button('等待确认').click();
   await button('拒绝').click();
   await shows('menu: done');
   expect(readFileSync(path, 'utf8')).toBe('pears');

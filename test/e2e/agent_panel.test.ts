@@ -40,7 +40,12 @@ test('what is missing for a first task is said, with the way there', async () =>
   await button('AI 助手 打开 AI Agent').press('Enter');
   await panel().getByText('未配置 AI 服务商').waitFor();
   await expect.poll(focused).toBe('前往配置');
-  await page.keyboard.press('Enter');
+  await scope().click();
+  await page.getByRole('dialog').getByRole('button', { name: '服务器', exact: true }).click();
+  await page.getByRole('textbox', { name: '服务器地址' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await button('前往配置').press('Enter');
   await page.getByText('添加服务商').first().waitFor();
   expect(await panel().count()).toBe(0);
 
