@@ -35,8 +35,9 @@ export function openWithoutBars(): void {
 
   const openBeside: typeof window.open = (address = '', name = '_blank', features = '') => {
     if (!isPlaceBeside(name) || !isOwn(String(address))) return openWindow(address, name, features);
-    if (!/\bno(opener|referrer)\b/.test(features)) return openWindow(address, name, bare());
-    const opened = openWindow('', name, bare());
+    if (!/\bno(opener|referrer)\b/.test(features))
+      return openWindow(address, address ? newName() : name, bare());
+    const opened = openWindow('', '_blank', bare());
     if (!opened) return null;
     opened.opener = null;
     opened.location.href = new URL(address, document.baseURI).href;
@@ -46,10 +47,10 @@ export function openWithoutBars(): void {
 
   const follow = (event: MouseEvent) => {
     const link = linkUnder(event);
-    const name = wantsWindow(event) ? '_blank' : link?.target.toLowerCase();
+    const name = wantsWindow(event) ? '_blank' : link?.target;
     if (!link || !name || link.download || !isPlaceBeside(name)) return;
     event.preventDefault();
-    const isApart = name === '_blank' && !link.relList.contains('opener');
+    const isApart = name.toLowerCase() === '_blank' && !link.relList.contains('opener');
     openBeside(link.href, name, isApart ? 'noopener' : link.rel);
   };
   afterPage('click', follow);
@@ -61,7 +62,7 @@ export function openWithoutBars(): void {
     const target = owner.getAttribute(attribute) ?? '';
     const address = button?.getAttribute('formaction') ?? form.getAttribute('action') ?? '';
     if (!isPlaceBeside(target) || !isOwn(address)) return;
-    const name = target.toLowerCase() === '_blank' ? `beside ${Math.random()}` : target;
+    const name = newName();
     openWindow('', name, bare());
     owner.setAttribute(attribute, name);
     setTimeout(() => owner.setAttribute(attribute, target));
@@ -75,6 +76,9 @@ export function openWithoutBars(): void {
     submit.call(this);
   };
 }
+
+/** A window that is used again would change out of sight, behind the one that has the place now. */
+const newName = () => `beside ${Math.random()}`;
 
 /** Whether what is led there needs a further window. */
 function isPlaceBeside(name: string): boolean {

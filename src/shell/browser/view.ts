@@ -70,6 +70,12 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     await this.page.attempt('Fetch.disable');
   }
 
+  /** For whoever listens only now, when the first page may have come. */
+  async tellAddress(): Promise<void> {
+    const found = await this.page.attempt<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree');
+    if (found) this.noteAddress(found.frameTree.frame);
+  }
+
   show(): void {
     this.isShown = true;
     this.system.show();
@@ -123,11 +129,13 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     return this.page.closeUnasked();
   }
 
+  private noteAddress({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
+    if (!parentId) this.emit('moved', unreachableUrl ?? url + urlFragment);
+  }
+
   private receive({ method, params }: DevToolsEvent): void {
-    if (method === 'Page.frameNavigated') {
-      const { parentId, url, urlFragment = '', unreachableUrl } = params.frame as FrameInfo;
-      if (!parentId) this.emit('moved', unreachableUrl ?? url + urlFragment);
-    } else if (method === 'Page.navigatedWithinDocument') {
+    if (method === 'Page.frameNavigated') this.noteAddress(params.frame as FrameInfo);
+    else if (method === 'Page.navigatedWithinDocument') {
       if (params.frameId === this.page.targetId) this.emit('moved', String(params.url));
     } else if (method === 'Runtime.bindingCalled' && params.name === SITE_BINDING)
       this.emit('left', params.payload === 'back');

@@ -37,6 +37,7 @@ interface OpenView {
   view: BrowserView;
   page: DevToolsSession;
   site: Site;
+  /** What its site has asked for last. */
   wanted: WantedWindow | undefined;
 }
 
@@ -102,7 +103,7 @@ export class BrowserViews {
     }
   }
 
-  /** Lays the window of this title over the program's. */
+  /** Lays a window of the browser's over the program's. */
   private async put(
     site: Site,
     wanted: WantedView['window'],
@@ -133,19 +134,26 @@ export class BrowserViews {
 
   /** A view's site has opened a further window, or the browser has at the person's wish. */
   private async follow(opener: OpenView, page: DevToolsSession, target: Target): Promise<void> {
-    const { view, site, wanted } = opener;
+    const { view, site } = opener;
+    // One that the browser has kept from opening is no news of this page.
+    const wanted = target.openerId ? opener.wanted : undefined;
     opener.wanted = undefined;
     const url = wanted?.url || target.url;
     if (wanted && !wanted.windowFeatures.includes('toolbar') && isOf(site, url)) {
       const limit = AbortSignal.timeout(OPENING_MS);
       const prepared = prepareView(page, site.login);
       try {
-        view.emit('opened', await this.put(site, { targetId: page.targetId }, prepared, limit, view.bounds));
+        const opened = await this.put(site, { targetId: page.targetId }, prepared, limit, view.bounds);
+        view.emit('opened', opened);
+        void opened.tellAddress();
+        // The browser knows the proxy's login from the first view.
+        void page.attempt('Fetch.disable');
         return;
       } catch {
         // Its window has gone already, or never came.
       }
     }
+    this.hideUntilClosed(page, opener);
     turnAway(page);
     if (!URL.canParse(url)) return;
     // Once more, in a window that can stand here.
@@ -155,8 +163,21 @@ export class BrowserViews {
     else if (/^https?:/.test(url)) this.openOutside(url);
   }
 
+  /** A window with the browser's bars would be seen for a moment. */
+  private hideUntilClosed(page: DevToolsSession, { site, view }: OpenView): void {
+    const closed = new AbortController();
+    page.once('closed', () => closed.abort());
+    const { system, scale } = site.place;
+    const window = { targetId: page.targetId };
+    const wanted = { window, bounds: view.bounds, scale, signal: closed.signal, onRestless() {} };
+    system.takeView(wanted).catch(() => {
+      // It has closed before it could be seen.
+    });
+  }
+
   /** The view in which the person has told the browser to open this page. */
-  private findShown({ browserContextId }: Target): OpenView | undefined {
+  private findShown({ url, browserContextId }: Target): OpenView | undefined {
+    if (url.startsWith('devtools:')) return undefined;
     const isIt = ({ page, view }: OpenView) => view.isShown && this.stores.get(page) === browserContextId;
     return [...this.open.values()].find(isIt);
   }
