@@ -255,29 +255,30 @@ describe('tabs', () => {
         window.stores.panel.panelDataConnect.push({ id: key, key, title: key });
     });
     // The person goes on before a busy program has answered.
-    await answerWith({ 'panelWindow.show': 'never' });
+    const closes = { 'panelWindow.close': { ok: true, data: true } };
+    await answerWith({ 'panelWindow.show': 'never', ...closes });
     await button('a').click();
     await input('console').waitFor();
     await close('a');
     await expect
       .poll(() => callsOf('panelWindow'))
       .toEqual([
-        ...['panelWindow.show a', 'panelWindow.focus a', 'panelWindow.destroy a'],
+        ...['panelWindow.show a', 'panelWindow.focus a', 'panelWindow.close a'],
         ...['panelWindow.show b', 'panelWindow.focus b'],
       ]);
-    await answerWith({ 'panelWindow.destroy': { ok: false, error: '视图不存在' } });
+    await answerWith({ 'panelWindow.close': { ok: false, error: '视图不存在' } });
     await close('c');
     await page.getByText('视图不存在').waitFor();
     expect(await button('c').count()).toBe(1);
     await callsOf('panelWindow');
-    await answerWith({ 'panelWindow.destroy': 'never' });
+    await answerWith({ 'panelWindow.close': 'never' });
     for (let press = 1; press <= 2; press++) await close('c');
-    expect(await callsOf('panelWindow')).toEqual(['panelWindow.destroy c']);
+    expect(await callsOf('panelWindow')).toEqual(['panelWindow.close c']);
     await button('FTP').click();
     await input('FTP').waitFor();
     expect(await callsOf('panelWindow')).toEqual(['panelWindow.hide b']);
     // One that ends by itself takes its tab along, wherever the person is.
-    await page.evaluate(() => window.main.send('panel_closed_callbacks', 'c'));
+    await page.evaluate(() => window.main.send('panel_console_callbacks', { type: 'closed', key: 'c' }));
     await button('KvPanel').click();
     await button('b').waitFor();
     expect(await button('c').count()).toBe(0);

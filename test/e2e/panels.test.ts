@@ -141,6 +141,7 @@ test('whoever goes on while a console is on its way stays there, and finds it am
   await expect.poll(() => search.inputValue()).toBe('慢x');
   expect(await places.jsonValue()).toEqual([]);
   await openTabs().first().getByRole('button', { name: '关闭' }).click();
+  await expect.poll(() => openTabs().count()).toBe(0);
   await search.fill('');
 });
 
@@ -231,14 +232,18 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
     ['c', 'POST /form name=value true', '/form'],
     ['d', 'POST /form name=value true', '/form'],
     ['e', 'GET /link  true', '/link'],
-    ['f', 'GET /written  true', 'about:blank'],
+    // A page that is written has the address of its writer.
+    ['f', 'GET /written  true', '/'],
   ] as const) {
     await page.locator('#kv-header').getByText(`${server.url}/`, { exact: true }).waitFor();
     await expect.poll(focusedTitle).not.toBe('Kelvo终端');
     await program.display.run('xdotool', 'key', key);
     await expect.poll(() => asked.splice(0), { message: key }).toEqual([request]);
-    const place = address.startsWith('/') ? server.url + address : address;
-    await page.locator('#kv-header').getByText(place, { exact: true }).waitFor();
+    await openTabs().nth(1).waitFor();
+    await page
+      .locator('#kv-header')
+      .getByText(server.url + address, { exact: true })
+      .waitFor();
     await expect.poll(windows).toHaveLength(2);
     await openTabs().nth(1).getByRole('button', { name: '关闭' }).click();
     await expect.poll(() => openTabs().count()).toBe(1);
@@ -297,6 +302,10 @@ test('a console leaves the edges to the window, and follows its size, also after
   await page.locator('#kv-header').getByRole('button').nth(-2).click();
   await expect.poll(async () => (await places())[0]?.right).toBeLessThan(screenEdge);
   const [{ right, bottom } = { right: 0, bottom: 0 }] = await places();
+  await expect.poll(places).toEqual([
+    { right, bottom },
+    { right: right - 4, bottom: bottom - 4 },
+  ]);
   const xdotool = (...args: (string | number)[]) => program.display.run('xdotool', ...args.map(String));
   await xdotool('mousemove', right - 2, bottom - 2, 'mousedown', 1);
   for (const way of [20, 40, 60]) await xdotool('mousemove', right - way, bottom - way);

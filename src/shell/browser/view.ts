@@ -45,6 +45,8 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
 export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   readonly closed: Promise<void>;
   isShown = false;
+  /** The site has answered. */
+  private hasPage = false;
 
   constructor(
     private readonly page: DevToolsSession,
@@ -105,6 +107,10 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   }
 
   async close(): Promise<boolean> {
+    if (!this.hasPage) {
+      await this.destroy();
+      return true;
+    }
     const isKept = new Promise<boolean>((kept) => {
       const refuse = async ({ method, params }: DevToolsEvent) => {
         if (method !== 'Page.javascriptDialogOpening' || params.type !== 'beforeunload') return;
@@ -130,7 +136,9 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   }
 
   private noteAddress({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
-    if (!parentId) this.emit('moved', unreachableUrl ?? url + urlFragment);
+    if (parentId || url.startsWith('data:')) return;
+    this.hasPage = true;
+    this.emit('moved', unreachableUrl ?? url + urlFragment);
   }
 
   private receive({ method, params }: DevToolsEvent): void {
