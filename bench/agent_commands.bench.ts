@@ -3,7 +3,7 @@
 import { execFile } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { promisify } from 'node:util';
-import { prepareNativeCommand } from '../src/class/agent/machine/command';
+import { prepareNativeCommand } from '../src/class/agent/machine/commands/command';
 import { nativeHelper } from '../src/class/process/native_helper';
 import { nativeCall } from '../test/peers/native_call';
 import { compare } from './report';

@@ -1,5 +1,5 @@
-import { localAgentEnvironmentErrorCode } from '../class/agent/machine/environment_errors';
-import { logLocalAgentEnvironmentError } from '../class/agent/machine/environment_log';
+import { localAgentEnvironmentErrorCode } from '../class/agent/machine/environments/environment_errors';
+import { logLocalAgentEnvironmentError } from '../class/agent/machine/environments/environment_log';
 import { localAgentOwner } from '../class/agent/machine/sessions/owner';
 import { openThisMachine } from '../class/agent/machine/this_machine';
 import { localAgentContextErrorCode } from '../class/agent/policy/local_errors';

@@ -1,7 +1,7 @@
 /** Runs one command as the agent does, and tells how it ended: to be started as another user, or to be killed. */
 import { tmpdir } from 'node:os';
-import { UnfinishedNativeRun } from '../../src/class/agent/machine/native_run';
-import { runLocalNativeProcess } from '../../src/class/agent/machine/native_runner';
+import { UnfinishedNativeRun } from '../../src/class/agent/machine/commands/native_run';
+import { runLocalNativeProcess } from '../../src/class/agent/machine/commands/native_runner';
 
 const [script = '', timeoutMs] = process.argv.slice(2);
 const say = (text: string) => process.stdout.write(`${text}\n`);

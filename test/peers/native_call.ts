@@ -1,4 +1,4 @@
-import type { LocalNativeCallContext } from '../../src/class/agent/machine/call_context';
+import type { LocalNativeCallContext } from '../../src/class/agent/machine/calls/call_context';
 import { LOCAL_NATIVE_ADAPTER } from '../../src/class/agent/resources/adapters';
 
 const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;

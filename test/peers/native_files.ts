@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFile
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach } from 'vitest';
-import type { LocalNativeCallContext } from '../../src/class/agent/machine/call_context';
+import type { LocalNativeCallContext } from '../../src/class/agent/machine/calls/call_context';
 import {
   type NativeFileToolName,
   prepareNativeFileOperation,

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import type { LocalNativeCallContext } from '../../src/class/agent/machine/call_context';
+import type { LocalNativeCallContext } from '../../src/class/agent/machine/calls/call_context';
 import { probeWslSupport } from '../../src/class/agent/machine/wsl/guest_support';
 import { nativeCall } from './native_call';
 import type { WslLauncher } from './wsl_launcher';

@@ -10,11 +10,11 @@ import { nativeHelper } from '../../process/native_helper';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
 import { agentStore } from '../runs/agent_store';
-import type { LocalNativeCallContext } from './call_context';
-import { LocalAgentEnvironmentRegistry, type LocalExecutionIdentity } from './environments';
+import type { LocalNativeCallContext } from './calls/call_context';
+import { LocalAgentEnvironmentRegistry, type LocalExecutionIdentity } from './environments/environments';
+import { findShellCapabilities } from './environments/shell_capabilities';
 import { LocalAgentContextManager } from './sessions/context_manager';
 import { type LocalAgentOwner, localAgentOwnerKey } from './sessions/owner';
-import { findShellCapabilities } from './shell_capabilities';
 import { wslCallTarget } from './wsl/call_target';
 import { probeLocalWslEnvironment, verifyLocalWslEnvironment } from './wsl/environment';
 

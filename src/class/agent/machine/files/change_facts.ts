@@ -4,7 +4,7 @@ import { sha256 } from '../../../local_file/digest';
 import { parseJson } from '../../../parse_json';
 import { asLocalTarget } from '../../policy/local_target';
 import type { AgentFileChangeRow } from '../../records/file_changes';
-import type { LocalNativeCallContext } from '../call_context';
+import type { LocalNativeCallContext } from '../calls/call_context';
 
 export interface ChangeFacts {
   schemaVersion: 2;

@@ -2,8 +2,8 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentToolResult } from '../../tools/tool';
-import type { LocalNativeCallContext } from '../call_context';
-import type { Fields } from '../request';
+import type { LocalNativeCallContext } from '../calls/call_context';
+import type { Fields } from '../calls/request';
 import type { BoundNode } from './bound_node';
 
 export interface FileCall {

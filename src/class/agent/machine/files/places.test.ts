@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { UnfinishedNativeRun } from '../native_run';
+import { UnfinishedNativeRun } from '../commands/native_run';
 import { FilePlaces } from './places';
 
 afterEach(() => void vi.useRealTimers());

@@ -1,6 +1,6 @@
 import { untilAborted } from '../../../local/deadline';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { UnfinishedNativeRun } from '../native_run';
+import { UnfinishedNativeRun } from '../commands/native_run';
 
 /** Longer than the helper's processes are waited for before they are killed. */
 const END_LIMIT_MS = 15_000;

@@ -2,8 +2,8 @@
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentToolResult } from '../../tools/tool';
-import type { LocalNativeCallContext } from '../call_context';
-import { UnfinishedNativeRun } from '../native_run';
+import type { LocalNativeCallContext } from '../calls/call_context';
+import { UnfinishedNativeRun } from '../commands/native_run';
 import { type ChangeFacts, changeIdOf, factsOf, intentOf, readFacts } from './change_facts';
 import { nativeFileErrorCode } from './error_codes';
 import { type FailureStatus, failure } from './file_work';

@@ -1,7 +1,7 @@
 /** What may be asked of the file tools, and what they take for granted: the same wherever the files are. */
 import { CONTROL } from '../../../local/checks';
 import { holdsRedactionMark, redactAgentText } from '../../policy/redaction';
-import { type Fields, invalidInput, requireInteger } from '../request';
+import { type Fields, invalidInput, requireInteger } from '../calls/request';
 import { isDigest } from './change_facts';
 
 /** What an earlier preparation has resolved. It is compared, and never taken for what is there now. */

@@ -1,7 +1,7 @@
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { AgentFileChangeRow } from '../../records/file_changes';
-import { type Fields, invalidInput } from '../request';
+import { type Fields, invalidInput } from '../calls/request';
 import { BoundNode, changed } from './bound_node';
 import { findOwnFacts, findRestorable } from './change_facts';
 import type { FileCall, FileTool } from './file_work';

@@ -6,8 +6,8 @@ import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
+import { resolveNativeExecutable } from '../commands/program_lookup';
 import { type HostPlatform, hostPlatform } from '../host';
-import { resolveNativeExecutable } from '../program_lookup';
 import { PORT_PROGRAMS, PROCESS_PROGRAM } from './programs';
 
 /** For all of it: the person waits for the list of shells meanwhile. */

@@ -5,9 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { LocalNativeCallContext } from '../call_context';
+import type { LocalNativeCallContext } from '../calls/call_context';
+import { type NativeProcessResult, type NativeRunOptions, UnfinishedNativeRun } from '../commands/native_run';
 import { type HostPlatform, hostPlatform } from '../host';
-import { type NativeProcessResult, type NativeRunOptions, UnfinishedNativeRun } from '../native_run';
 import { type NativeQueryHost, NativeSystemQueryBudget, prepareNativeSystemOperation } from './operation';
 import type { NativeSystemToolName } from './queries';
 

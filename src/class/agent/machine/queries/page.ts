@@ -1,4 +1,4 @@
-import { type Fields, requireInteger } from '../request';
+import { type Fields, requireInteger } from '../calls/request';
 
 export const PAGE_FIELDS = ['offset', 'limit'];
 const MAX_OFFSET = 10_000;

@@ -7,8 +7,8 @@ import type { LocalDirectoryIntent, LocalSessionState } from '../../../../types/
 import { LocalProfileError } from '../../../local/checks';
 import { JsonStore } from '../../../storage/json_store';
 import type { LocalAgentOutcome } from '../../run/local_execution';
-import { LocalAgentEnvironmentRegistry } from '../environments';
-import { UnfinishedNativeRun } from '../native_run';
+import { UnfinishedNativeRun } from '../commands/native_run';
+import { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import { LocalAgentContextManager, type LocalStart } from './context_manager';
 import type { LocalAgentOwner } from './owner';
 

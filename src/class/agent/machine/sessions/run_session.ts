@@ -2,7 +2,7 @@ import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes'
 import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../types/local_agent_session';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalAgentOperation, LocalAgentOutcome } from '../../run/local_execution';
-import { UnfinishedNativeRun } from '../native_run';
+import { UnfinishedNativeRun } from '../commands/native_run';
 
 export type SessionOperation = Pick<LocalAgentOperation, 'operationId' | 'cancel' | 'settled'>;
 

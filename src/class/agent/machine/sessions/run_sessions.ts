@@ -4,8 +4,8 @@ import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../type
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { LocalAgentOutcome } from '../../run/local_execution';
-import type { LocalAgentEnvironmentDto } from '../environment_catalogue';
-import type { LocalAgentEnvironmentRegistry } from '../environments';
+import type { LocalAgentEnvironmentDto } from '../environments/environment_catalogue';
+import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import type { LocalAgentOwner } from './owner';
 import { LocalRunSession, type SessionOperation } from './run_session';
 

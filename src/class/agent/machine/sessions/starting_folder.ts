@@ -4,11 +4,11 @@ import { LocalProfileError } from '../../../local/checks';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import type { LocalTerminalAgentContext } from '../../../local_terminal/session';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { WslCallTarget } from '../call_context';
-import type { LocalAgentEnvironmentDto } from '../environment_catalogue';
-import type { LocalExecutionIdentity } from '../environments';
+import type { WslCallTarget } from '../calls/call_context';
+import { type NativeDirectory, prepareNativeDirectory } from '../calls/working_folder';
+import type { LocalAgentEnvironmentDto } from '../environments/environment_catalogue';
+import type { LocalExecutionIdentity } from '../environments/environments';
 import { hostPlatform, pathsOf } from '../host';
-import { type NativeDirectory, prepareNativeDirectory } from '../working_folder';
 import { findWslDirectory } from '../wsl/directory';
 
 /** Of a running terminal that belongs to the same document; throws for any other. */

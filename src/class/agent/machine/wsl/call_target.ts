@@ -1,8 +1,8 @@
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
-import type { WslCallTarget } from '../call_context';
-import type { LocalAgentEnvironmentRegistry, LocalExecutionIdentity } from '../environments';
-import { UnfinishedNativeRun } from '../native_run';
+import type { WslCallTarget } from '../calls/call_context';
+import { UnfinishedNativeRun } from '../commands/native_run';
+import type { LocalAgentEnvironmentRegistry, LocalExecutionIdentity } from '../environments/environments';
 
 /** Undefined for a shell of this machine, and for a distribution in which nothing can be done. */
 export function wslCallTarget(

@@ -5,7 +5,7 @@ import { alive, LEAVES_OUTSIDERS } from '../../../../../test/peers/processes';
 import { wslCall } from '../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { LocalNativeCallContext } from '../call_context';
+import type { LocalNativeCallContext } from '../calls/call_context';
 import { prepareWslCommand } from './command';
 import { prepareWslDirectory, queryWslDirectory } from './directory';
 

@@ -1,11 +1,11 @@
 import { isPlainRecord } from '../../../../rules/records';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { LocalNativeCallContext } from '../call_context';
-import { prepareCommand } from '../command';
-import { describeFailure } from '../failed_result';
-import type { NativeProcessResult } from '../native_run';
-import type { PreparedNativeOperation } from '../prepared_operation';
-import { ProcessPlaces } from '../process_places';
+import type { LocalNativeCallContext } from '../calls/call_context';
+import { describeFailure } from '../calls/failed_result';
+import type { PreparedNativeOperation } from '../calls/prepared_operation';
+import { prepareCommand } from '../commands/command';
+import type { NativeProcessResult } from '../commands/native_run';
+import { ProcessPlaces } from '../commands/process_places';
 import { WSL_DIRECTORY_PYTHON } from './directory';
 import commandProgram from './guest/command.py?raw';
 import { runWslPython } from './run_python';

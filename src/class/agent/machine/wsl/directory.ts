@@ -1,8 +1,8 @@
 import { isPlainRecord } from '../../../../rules/records';
 import { CONTROL } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { LocalNativeCallContext, WslCallTarget } from '../call_context';
-import type { NativeDirectory, NativeDirectoryRequest } from '../working_folder';
+import type { LocalNativeCallContext, WslCallTarget } from '../calls/call_context';
+import type { NativeDirectory, NativeDirectoryRequest } from '../calls/working_folder';
 import directoryFunctions from './guest/directory.py?raw';
 import directoryQuery from './guest/directory_query.py?raw';
 import { isGuestIdentity, type WslGuest, type WslPythonOptions } from './python_request';

@@ -7,10 +7,10 @@ import type { LocalWslDiscovery, LocalWslDistribution } from '../../../../types/
 import { StartedProcesses } from '../../../process/started_processes';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { discoverLocalWsl, getLocalWslFailure } from '../../../wsl/wsl';
-import { LocalAgentEnvironmentError } from '../environment_errors';
-import { setLocalAgentEnvironmentStage } from '../environment_log';
-import type { LocalAgentEnvironmentObservation } from '../environment_records';
-import { inspectShell, PATH_TIMEOUT_MS, type ShellMachine } from '../native_shells';
+import { LocalAgentEnvironmentError } from '../environments/environment_errors';
+import { setLocalAgentEnvironmentStage } from '../environments/environment_log';
+import type { LocalAgentEnvironmentObservation } from '../environments/environment_records';
+import { inspectShell, PATH_TIMEOUT_MS, type ShellMachine } from '../environments/native_shells';
 import {
   parseLocalEnvironmentWslRegistrations,
   queryLocalEnvironmentWslRegistrations,

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import type { LocalWslDiscovery } from '../../../../types/local_wsl';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import { discoverLocalAgentEnvironments } from '../discovery';
-import type { LocalAgentEnvironmentObservation } from '../environment_records';
+import { discoverLocalAgentEnvironments } from '../environments/discovery';
+import type { LocalAgentEnvironmentObservation } from '../environments/environment_records';
 import type { WslMachine } from './distributions';
 import { probeLocalWslEnvironment, verifyLocalWslEnvironment } from './environment';
 

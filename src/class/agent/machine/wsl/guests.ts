@@ -1,10 +1,13 @@
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import { verifyLocalAgentWslRegistration } from '../discovery';
-import type { EnvironmentProofs, WslProof } from '../environment_catalogue';
-import { type LocalAgentEnvironmentCode, LocalAgentEnvironmentError } from '../environment_errors';
-import { setLocalAgentEnvironmentStage } from '../environment_log';
-import { isDistinct, type LocalAgentEnvironmentObservation } from '../environment_records';
+import { verifyLocalAgentWslRegistration } from '../environments/discovery';
+import type { EnvironmentProofs, WslProof } from '../environments/environment_catalogue';
+import {
+  type LocalAgentEnvironmentCode,
+  LocalAgentEnvironmentError,
+} from '../environments/environment_errors';
+import { setLocalAgentEnvironmentStage } from '../environments/environment_log';
+import { isDistinct, type LocalAgentEnvironmentObservation } from '../environments/environment_records';
 import type { WslMachine } from './distributions';
 import { launcherFingerprintOf } from './environment';
 import { isGuestIdentity } from './python_request';

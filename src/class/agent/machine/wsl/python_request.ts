@@ -1,7 +1,7 @@
 import { isAbsolute, win32 } from 'node:path';
 import { CONTROL } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { invalidInput, requireInteger } from '../request';
+import { invalidInput, requireInteger } from '../calls/request';
 import loader from './guest/loader.py?raw';
 import supervisor from './guest/supervisor.py?raw';
 

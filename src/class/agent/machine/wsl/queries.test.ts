@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { wslCall } from '../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { LocalNativeCallContext } from '../call_context';
+import type { LocalNativeCallContext } from '../calls/call_context';
 import type { NativeSystemToolName } from '../queries/queries';
 import { prepareWslSystemOperation, probeWslSystemCapabilities } from './queries';
 

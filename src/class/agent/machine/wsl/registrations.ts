@@ -6,10 +6,10 @@ import { CONTROL, LocalProfileError } from '../../../local/checks';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
 import { runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
-import { LocalAgentEnvironmentError } from '../environment_errors';
-import { setLocalAgentEnvironmentStage } from '../environment_log';
-import { isDistinct } from '../environment_records';
-import { powerShellArguments } from '../powershell';
+import { powerShellArguments } from '../commands/powershell';
+import { LocalAgentEnvironmentError } from '../environments/environment_errors';
+import { setLocalAgentEnvironmentStage } from '../environments/environment_log';
+import { isDistinct } from '../environments/environment_records';
 
 export interface WslRegistration {
   /** Another one once it is installed anew, under whatever name. */

@@ -6,7 +6,7 @@ import { alive, LEAVES_OUTSIDERS } from '../../../../../test/peers/processes';
 import { until } from '../../../../../test/peers/until';
 import { canBeGuest, GUEST_USERS, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { UnfinishedNativeRun } from '../native_run';
+import { UnfinishedNativeRun } from '../commands/native_run';
 import { distributionEnds } from './distribution_ends';
 import { probeWslSupport } from './guest_support';
 import { launcherEnvironment, type WslPythonOptions } from './python_request';

@@ -5,8 +5,8 @@ import { isPlainRecord } from '../../../../rules/records';
 import { parseJson } from '../../../parse_json';
 import { retireProcess } from '../../../process/retire_process';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { UnfinishedNativeRun } from '../native_run';
-import { ProcessPlaces } from '../process_places';
+import { UnfinishedNativeRun } from '../commands/native_run';
+import { ProcessPlaces } from '../commands/process_places';
 import { distributionEnds } from './distribution_ends';
 import {
   launcherEnvironment,

@@ -1,5 +1,5 @@
 import type { AgentFileChangeRow, AgentFileChangeStore } from '../../../records/file_changes';
-import type { LocalNativeCallContext } from '../../call_context';
+import type { LocalNativeCallContext } from '../../calls/call_context';
 import type { FileWorker } from './file_worker';
 
 /** One call about a file of a distribution, as it was approved. */

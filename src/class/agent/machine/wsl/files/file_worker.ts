@@ -1,11 +1,11 @@
 import type { LocalAgentContextCode } from '../../../../../rules/local_agent_codes';
 import { isPlainRecord } from '../../../../../rules/records';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
-import { withCode } from '../../call_checks';
-import type { LocalNativeCallContext, WslCallTarget } from '../../call_context';
-import { statusOfFailure } from '../../failed_result';
+import { withCode } from '../../calls/call_checks';
+import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
+import { statusOfFailure } from '../../calls/failed_result';
+import { UnfinishedNativeRun } from '../../commands/native_run';
 import type { FailureStatus } from '../../files/file_work';
-import { UnfinishedNativeRun } from '../../native_run';
 import { runWslPython } from '../run_python';
 import { WSL_FILE_WORKER } from './worker_program';
 

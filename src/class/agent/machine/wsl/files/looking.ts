@@ -1,8 +1,8 @@
 import { isPlainRecord } from '../../../../../rules/records';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import type { AgentToolResult } from '../../../tools/tool';
+import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
-import { requireInteger } from '../../request';
 import type { GuestFileCall } from './call';
 import { malformed } from './file_worker';
 

@@ -21,9 +21,9 @@ import { canBeGuest, WslLauncher } from '../../../../../../test/peers/wsl_launch
 import { sha256 } from '../../../../local_file/digest';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { AgentFileChangeStore } from '../../../records/file_changes';
-import type { LocalNativeCallContext } from '../../call_context';
+import type { LocalNativeCallContext } from '../../calls/call_context';
+import { UnfinishedNativeRun } from '../../commands/native_run';
 import type { NativeFileToolName } from '../../files/operation';
-import { UnfinishedNativeRun } from '../../native_run';
 import { runWslPython } from '../run_python';
 import { probeWslFileCapabilities } from './capabilities';
 import { prepareWslFileOperation } from './operation';

@@ -3,8 +3,11 @@ import { LocalAgentContextError, localAgentContextErrorCode } from '../../../pol
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import type { AgentFileChangeStore } from '../../../records/file_changes';
 import type { AgentToolResult } from '../../../tools/tool';
-import { requireOwnTarget } from '../../call_checks';
-import type { LocalNativeCallContext, WslCallTarget } from '../../call_context';
+import { requireOwnTarget } from '../../calls/call_checks';
+import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
+import type { PreparedNativeOperation } from '../../calls/prepared_operation';
+import { type Fields, invalidInput, readFields } from '../../calls/request';
+import { UnfinishedNativeRun } from '../../commands/native_run';
 import { isDigest } from '../../files/change_facts';
 import { asContextError } from '../../files/error_codes';
 import { failure } from '../../files/file_work';
@@ -22,9 +25,6 @@ import {
   statRequest,
   writeRequest,
 } from '../../files/requests';
-import { UnfinishedNativeRun } from '../../native_run';
-import type { PreparedNativeOperation } from '../../prepared_operation';
-import { type Fields, invalidInput, readFields } from '../../request';
 import { prepareWslDirectory } from '../directory';
 import type { GuestFileCall } from './call';
 import { change, requireRestorable, rollBack, trash } from './changing';

@@ -1,0 +1,62 @@
+import type { AgentFileChangeStore } from '../../records/file_changes';
+import { prepareNativeCommand } from '../commands/command';
+import { runLocalNativeProcess } from '../commands/native_runner';
+import { NATIVE_FILE_TOOL_NAMES, prepareNativeFileOperation } from '../files/operation';
+import { prepareNativeSystemOperation } from '../queries/operation';
+import { NATIVE_SYSTEM_TOOL_NAMES } from '../queries/queries';
+import { prepareWslCommand } from '../wsl/command';
+import { prepareWslFileOperation } from '../wsl/files/operation';
+import { prepareWslSystemOperation } from '../wsl/queries';
+import type { LocalNativeCallContext } from './call_context';
+import type { PreparedNativeOperation } from './prepared_operation';
+import { prepareNativeResourceContext } from './resource_context';
+
+export type PrepareCall = (
+  context: LocalNativeCallContext,
+  request: Record<string, unknown>,
+  /** Where changes of files are written down. */
+  files: AgentFileChangeStore,
+) => Promise<PreparedNativeOperation>;
+
+type Preparers = ReadonlyMap<string, PrepareCall>;
+
+const NATIVE: Preparers = new Map<string, PrepareCall>([
+  ['native_resource_context', prepareNativeResourceContext],
+  ['local_command_exec', (context, request) => prepareNativeCommand(context, request)],
+  ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    (context, request) =>
+      prepareNativeSystemOperation(context, name, request, { run: runLocalNativeProcess }),
+  ]),
+  ...NATIVE_FILE_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    (context, request, store) => prepareNativeFileOperation(context, name, request, { store }),
+  ]),
+]);
+
+/**
+ * Whatever is about to be done in a distribution proves that and its folder by itself, right before. Ahead of that,
+ * nothing there is looked at that could hold the program up.
+ */
+const inGuest =
+  (prepare: PrepareCall): PrepareCall =>
+  async (...call) => ({ ...(await prepare(...call)), reach: async () => undefined });
+
+const WSL: Preparers = new Map<string, PrepareCall>([
+  ['native_resource_context', inGuest(prepareNativeResourceContext)],
+  ['local_command_exec', inGuest(prepareWslCommand)],
+  ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    inGuest((context, request) => prepareWslSystemOperation(context, name, request)),
+  ]),
+  ...NATIVE_FILE_TOOL_NAMES.map((name): [string, PrepareCall] => [
+    name,
+    (context, request, store) => prepareWslFileOperation(context, name, request, { store }),
+  ]),
+]);
+
+/** What resolves the calls of each tool, by the kind of environment that they are for. */
+export const CALL_PREPARERS: Record<LocalNativeCallContext['environment']['environmentKind'], Preparers> = {
+  native: NATIVE,
+  wsl: WSL,
+};

@@ -1,0 +1,16 @@
+import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type { AgentToolResult } from '../../tools/tool';
+
+const STOPPED: Partial<Record<LocalAgentContextCode, 'cancelled' | 'timed_out'>> = {
+  LOCAL_AGENT_CANCELLED: 'cancelled',
+  LOCAL_AGENT_TIMED_OUT: 'timed_out',
+};
+
+/** Of a call that has changed nothing. */
+export function failedResult(code: LocalAgentContextCode): AgentToolResult {
+  return { ok: false, error: code, data: describeFailure(code) };
+}
+
+export const describeFailure = (code: LocalAgentContextCode) => ({ status: statusOfFailure(code), code });
+
+export const statusOfFailure = (code: LocalAgentContextCode) => STOPPED[code] ?? 'failed';

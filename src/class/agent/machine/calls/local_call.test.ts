@@ -1,0 +1,228 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import { nativeCall } from '../../../../../test/peers/native_call';
+import { wslCall } from '../../../../../test/peers/wsl_call';
+import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
+import { sha256 } from '../../../local_file/digest';
+import {
+  createLocalAgentPermissionBinding,
+  evaluateLocalAgentPermission,
+  hashLocalAgentPermissionBinding,
+} from '../../policy/local_binding';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { AgentFileChangeStore } from '../../records/file_changes';
+import type { LocalAgentPreparedCall } from '../../run/local_execution';
+import { createBuiltinAgentTools } from '../../tools/catalogue';
+import type { AgentTool, AgentToolContext } from '../../tools/tool';
+import type { LocalNativeCallContext } from './call_context';
+import { prepareLocalNativeCall } from './local_call';
+
+let handles: Handles;
+let folder = '';
+beforeEach(() => {
+  handles = openHandles();
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'local-calls-')));
+});
+afterEach(() => {
+  handles.close();
+  rmSync(folder, { recursive: true });
+});
+
+const files = new AgentFileChangeStore();
+const { signal } = new AbortController();
+
+function toolOf(name: string): AgentTool {
+  const tool = createBuiltinAgentTools().get(name);
+  if (!tool) throw new Error(name);
+  return tool;
+}
+
+let calls = 0;
+interface Call {
+  context?: LocalNativeCallContext;
+  resolveTool?: (name: string) => AgentTool | undefined;
+}
+function prepare(name: string, args: Record<string, unknown>, { context, resolveTool = toolOf }: Call = {}) {
+  calls += 1;
+  const call = context ?? nativeCall(folder, { operationId: `call-${calls}` });
+  const { runId, operationId: callId, snapshot } = call;
+  const request = { runId, callId, target: snapshot.target, tool: toolOf(name), signal };
+  return prepareLocalNativeCall(call, { ...request, arguments: args }, { resolveTool, files });
+}
+
+/** As a run does it, by the tool itself. */
+const carryOut = (name: string, localPermission: LocalAgentPreparedCall, args = {}) =>
+  toolOf(name).execute(
+    { targetRef: localPermission.call.target, localPermission, signal } as AgentToolContext,
+    args,
+  );
+const hashOf = ({ call, authority }: LocalAgentPreparedCall) =>
+  hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(call, authority));
+const changes = () => files.list({ runId: 'run' });
+
+test('what was resolved is what gets approved, to the last argument', async () => {
+  mkdirSync(join(folder, 'work'));
+  writeFileSync(join(folder, 'notes'), 'old');
+  const context = nativeCall(join(folder, 'work'));
+  const write = { path: '../notes', expectedSha256: sha256('old'), content: 'new' };
+  const first = await prepare('local_file_write_atomic', write, { context });
+  const { normalizedArguments } = first.call;
+  expect(normalizedArguments).toMatchObject({ cwd: join(folder, 'work'), path: join(folder, 'notes') });
+  expect(evaluateLocalAgentPermission(first.call, first.authority)).toBe('ask');
+  const again = await prepare('local_file_write_atomic', normalizedArguments, { context });
+  expect(hashOf(again)).toBe(hashOf(first));
+  const other = { ...normalizedArguments, content: 'newer' };
+  expect(hashOf(await prepare('local_file_write_atomic', other, { context }))).not.toBe(hashOf(first));
+  expect(readFileSync(join(folder, 'notes'), 'utf8')).toBe('old');
+  expect(changes()).toEqual([]);
+});
+
+test('nothing is created once the folder, the tool, the permission or an argument has changed', async () => {
+  const work = join(folder, 'work');
+  mkdirSync(work);
+  let hasPermission = true;
+  let version = '1.0.0';
+  const prepareCreate = (path: string) => {
+    const context = nativeCall(work, {
+      assertCurrent() {
+        if (!hasPermission) throw new LocalAgentContextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
+      },
+    });
+    const resolveTool = (name: string) => ({ ...toolOf(name), version });
+    return prepare('native_file_create', { path }, { context, resolveTool });
+  };
+  const [moved, updated, revoked, altered] = await Promise.all(['a', 'b', 'c', 'd'].map(prepareCreate));
+  if (!moved || !updated || !revoked || !altered) throw new Error('not prepared');
+  const refused = (code: string) => ({ ok: false, error: code, data: { status: 'failed', code } });
+  altered.call.normalizedArguments.path = join(work, 'e');
+  expect(await altered.execute(signal)).toEqual(refused('LOCAL_AGENT_CONTEXT_MISMATCH'));
+  version = '1.0.1';
+  expect(await updated.execute(signal)).toEqual(refused('LOCAL_AGENT_PERMISSION_DENIED'));
+  version = '1.0.0';
+  hasPermission = false;
+  expect(await revoked.execute(signal)).toEqual(refused('LOCAL_AGENT_CALLER_INVALID'));
+  hasPermission = true;
+  renameSync(work, join(folder, 'before'));
+  mkdirSync(work);
+  expect(await moved.execute(signal)).toEqual(refused('LOCAL_AGENT_CALLER_INVALID'));
+  expect(['work', 'before'].flatMap((name) => readdirSync(join(folder, name)))).toEqual([]);
+  expect(changes()).toEqual([]);
+});
+
+test('a file is created, read, written, taken back and thrown away by the tools of a run', async () => {
+  const call = async (name: string, args: Record<string, unknown>) => {
+    const result = await carryOut(name, await prepare(name, args));
+    expect(result).toMatchObject({ ok: true });
+    return result.data as Record<string, unknown>;
+  };
+  await call('native_file_create', { path: 'notes' });
+  expect(await call('native_file_read', { path: './notes' })).toMatchObject({ content: '' });
+  const { sha256: expectedSha256 } = await call('native_file_stat', { path: 'notes' });
+  const { changeId } = await call('local_file_write_atomic', {
+    path: 'notes',
+    expectedSha256,
+    content: 'new',
+  });
+  expect(readFileSync(join(folder, 'notes'), 'utf8')).toBe('new');
+  await call('local_file_rollback', { changeId });
+  expect(readFileSync(join(folder, 'notes'), 'utf8')).toBe('');
+  expect(changes()).toHaveLength(2);
+  const { version } = await call('native_file_stat', { path: 'notes' });
+  const drop = { path: 'notes', expectedSha256, expectedVersion: version, mode: 'trash' };
+  const { call: resolved, authority } = await prepare('local_file_delete', drop);
+  expect(evaluateLocalAgentPermission(resolved, authority)).toBe('ask');
+});
+
+test('the other tools tell where a run works, and run its commands', async () => {
+  const context = await carryOut('native_resource_context', await prepare('native_resource_context', {}));
+  expect(context).toMatchObject({
+    ok: true,
+    data: {
+      cwd: folder,
+      initialCwd: folder,
+      permissionMode: 'confirm',
+      environment: { shellFamily: 'bash' },
+    },
+  });
+  const command = { command: 'pwd', cwd: '.', missingCapability: 'none has it' };
+  const prepared = await prepare('local_command_exec', command);
+  // What the model says now counts for nothing.
+  const result = await carryOut('local_command_exec', prepared, { command: 'id' });
+  expect(result).toMatchObject({ ok: true, data: { stdout: `${folder}\n` } });
+  expect(await carryOut('native_system_info', await prepare('native_system_info', {}))).toMatchObject({
+    data: { platform: 'linux' },
+  });
+});
+
+test('a call that is no call of the session is refused', async () => {
+  const refused = 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE';
+  await expect(prepare('terminal_exec', {})).rejects.toThrow(refused);
+  await expect(prepare('native_file_list', { path: '.' }, { resolveTool: () => undefined })).rejects.toThrow(
+    refused,
+  );
+  const context = nativeCall(folder);
+  const inWsl = { ...context, environment: { ...context.environment, environmentKind: 'wsl' as const } };
+  await expect(prepare('native_resource_context', {}, { context: inWsl })).rejects.toThrow(refused);
+  const without = {
+    ...context,
+    environment: { ...context.environment, capabilities: ['file.stat' as const] },
+  };
+  await expect(prepare('native_file_list', { path: '.' }, { context: without })).rejects.toThrow(refused);
+  await expect(prepare('native_resource_context', { path: '.' })).rejects.toThrow(
+    'LOCAL_AGENT_INVALID_INPUT',
+  );
+});
+
+test.skipIf(!canBeGuest)('a call in a distribution takes the same way', async () => {
+  const launcher = new WslLauncher();
+  try {
+    const context = await wslCall(launcher, launcher.folder);
+    const args = { command: 'pwd', cwd: '.', missingCapability: 'nothing else tells it' };
+    const command = await prepare('local_command_exec', args, { context });
+    const { cwdIdentity } = command.call.normalizedArguments;
+    expect(await command.execute(signal)).toMatchObject({
+      ok: true,
+      data: { stdout: `${launcher.folder}\n` },
+    });
+    const place = await prepare('native_resource_context', { cwd: '.', cwdIdentity }, { context });
+    expect(await place.execute(signal)).toMatchObject({ ok: true, data: { cwd: launcher.folder } });
+  } finally {
+    launcher.remove();
+  }
+});
+
+test.each([
+  ['native_resource_context', { ok: false, error: 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE' }],
+  ['native_port_list', { ok: false, error: 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE' }],
+  ['native_file_read', { ok: false, error: 'LOCAL_AGENT_CONTEXT_MISMATCH' }],
+  [
+    'local_command_exec',
+    {
+      ok: false,
+      error: 'LOCAL_AGENT_PERMISSION_DENIED',
+      data: { status: 'failed', code: 'LOCAL_AGENT_PERMISSION_DENIED' },
+    },
+  ],
+])('%s does nothing that was not prepared for it', async (name, refusal) => {
+  const prepared = await prepare('native_system_info', {});
+  const target = prepared.call.target;
+  const execute = (context: Partial<AgentToolContext>) =>
+    toolOf(name).execute({ signal, ...context } as AgentToolContext, {});
+  expect(await execute({ targetRef: target })).toEqual(refusal);
+  const remote = { kind: 'terminal', connectionId: '1' } as const;
+  expect(await execute({ targetRef: remote, localPermission: prepared })).toEqual(refusal);
+  if (name !== 'native_file_read')
+    expect(await execute({ targetRef: target, localPermission: prepared })).toEqual(refusal);
+});

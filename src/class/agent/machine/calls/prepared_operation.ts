@@ -1,0 +1,13 @@
+import type { AgentToolResult } from '../../tools/tool';
+
+/** What a tool of this machine is about to do, resolved and bound to the very folder and file that were looked at. */
+export interface PreparedNativeOperation {
+  /** As an approval is bound to them. Preparing with them again can only confirm what they name, never choose anew. */
+  arguments: Record<string, unknown>;
+  /** Never waits: await `reach` right before. */
+  assertCurrent(): void;
+  /** Looks at the disk with a limit, so that `assertCurrent` isn't held up by one that no longer answers. */
+  reach(signal: AbortSignal): Promise<void>;
+  /** Once. Fails only when nobody knows what became of it; any other failure is a result. */
+  execute(signal: AbortSignal): Promise<AgentToolResult>;
+}

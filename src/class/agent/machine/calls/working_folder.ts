@@ -1,0 +1,93 @@
+import { createHash } from 'node:crypto';
+import { lstatSync } from 'node:fs';
+import { CONTROL, LocalProfileError } from '../../../local/checks';
+import { withDeadline } from '../../../local/deadline';
+import { sharedPathCalls } from '../../../local/shared_path_calls';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { isLocalAgentPath } from '../../policy/local_target';
+import { hostPlatform, pathsOf } from '../host';
+import type { LocalNativeCallContext } from './call_context';
+
+const LOOK_MS = 5000;
+const MAX_PATH_LENGTH = 32_768;
+/** Devices, and paths that depend on where a drive was left. */
+const WINDOWS_REFUSED = /^[\\/]{2}[?.][\\/]|^[a-z]:(?![\\/])/i;
+/** Paths that came from Windows. */
+const POSIX_REFUSED = /\\|^[a-z]:/i;
+
+export interface NativeDirectory {
+  /** The real path. */
+  cwd: string;
+  /** Changes when another folder takes its place. */
+  cwdIdentity: string;
+  /**
+   * To be awaited right before each `assertCurrent`, which would hold up the whole program on a drive that no longer
+   * answers.
+   */
+  reach(signal: AbortSignal): Promise<void>;
+  /** Throws once the call may no longer go on, or the folder is no longer the same. */
+  assertCurrent(): void;
+}
+
+export interface NativeDirectoryRequest {
+  /** Absent for the folder that the session began in; others can be relative to that. */
+  cwd?: string | undefined;
+  /** Of an earlier preparation. */
+  cwdIdentity?: unknown;
+}
+
+/** What a folder is looked for in: a call, or a session that is about to begin. */
+export interface FolderPlace extends Pick<LocalNativeCallContext, 'signal' | 'assertCurrent'> {
+  snapshot: Pick<LocalNativeCallContext['snapshot'], 'environmentKind' | 'pathStyle' | 'initialCwd'>;
+  environment: Pick<LocalNativeCallContext['environment'], 'environmentKind'>;
+}
+
+export async function prepareNativeDirectory(
+  context: FolderPlace,
+  request: NativeDirectoryRequest,
+): Promise<NativeDirectory> {
+  const { snapshot, environment, signal } = context;
+  if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+  if (snapshot.environmentKind !== 'native' || environment.environmentKind !== 'native')
+    throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  if ((snapshot.pathStyle === 'windows') !== (hostPlatform() === 'windows'))
+    throw failure('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
+
+  const asked = request.cwd ?? snapshot.initialCwd;
+  const refused = snapshot.pathStyle === 'windows' ? WINDOWS_REFUSED : POSIX_REFUSED;
+  if (asked === '' || asked.length > MAX_PATH_LENGTH || CONTROL.test(asked) || refused.test(asked))
+    throw invalidFolder();
+  const path = pathsOf(hostPlatform()).resolve(snapshot.initialCwd, asked);
+  const cwd = await look(signal, () => sharedPathCalls.realpath(path));
+  // An approval couldn't name it.
+  if (!isLocalAgentPath(cwd, snapshot.pathStyle)) throw invalidFolder();
+
+  const reach = async (caller: AbortSignal) => void (await look(caller, () => sharedPathCalls.stat(cwd)));
+  await reach(signal);
+  const cwdIdentity = identityOf(cwd);
+  if (request.cwdIdentity !== undefined && request.cwdIdentity !== cwdIdentity) throw invalidFolder();
+  const assertCurrent = () => {
+    context.assertCurrent();
+    if (identityOf(cwd) !== cwdIdentity) throw invalidFolder();
+  };
+  return { cwd, cwdIdentity, reach, assertCurrent };
+}
+
+async function look<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {
+  try {
+    return await withDeadline(signal, LOOK_MS, ask);
+  } catch (error) {
+    if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+    throw error instanceof LocalProfileError ? failure('LOCAL_AGENT_TIMED_OUT') : invalidFolder();
+  }
+}
+
+function identityOf(cwd: string): string {
+  const entry = lstatSync(cwd, { bigint: true, throwIfNoEntry: false });
+  if (!entry?.isDirectory()) throw invalidFolder();
+  const identity = JSON.stringify([cwd, String(entry.dev), String(entry.ino)]);
+  return createHash('sha256').update(identity).digest('hex');
+}
+
+const failure = (code: LocalAgentContextError['code']) => new LocalAgentContextError(code);
+const invalidFolder = () => failure('LOCAL_AGENT_DIRECTORY_INVALID');

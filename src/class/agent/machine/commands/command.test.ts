@@ -1,0 +1,140 @@
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import { nativeCall } from '../../../../../test/peers/native_call';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { nativeCommandArguments, prepareNativeCommand } from './command';
+import { type NativeRunner, UnfinishedNativeRun } from './native_run';
+import { ProcessPlaces } from './process_places';
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'agent-commands-')));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const { signal } = new AbortController();
+const requestOf = (command: unknown, fields: object = {}) => ({
+  ...{ command, cwd: '.', missingCapability: 'nothing else builds it', ...fields },
+});
+const prepare = (command: unknown, fields?: object, call = nativeCall(folder)) =>
+  prepareNativeCommand(call, requestOf(command, fields));
+const failed = (code: string, status = 'failed') => ({
+  ok: false,
+  error: code,
+  data: { status, code, exitCode: null, durationMs: 0, truncated: false },
+});
+
+test('a request is completed, and bound to the very folder that was looked at', async () => {
+  const selected = join(folder, 'selected');
+  mkdirSync(selected);
+  const prepared = await prepare('pwd', { cwd: 'selected', timeoutMs: null });
+  expect(prepared.arguments).toEqual({
+    targetRef: nativeCall(folder).snapshot.target,
+    command: 'pwd',
+    cwd: selected,
+    cwdIdentity: expect.stringMatching(/^[0-9a-f]{64}$/),
+    missingCapability: 'nothing else builds it',
+    timeoutMs: 30_000,
+    maxOutputChars: 65_536,
+  });
+  const again = () => prepareNativeCommand(nativeCall(folder), prepared.arguments);
+  expect((await again()).arguments).toEqual(prepared.arguments);
+
+  renameSync(selected, join(folder, 'moved'));
+  mkdirSync(selected);
+  expect(prepared.assertCurrent).toThrow('LOCAL_AGENT_DIRECTORY_INVALID');
+  await expect(again()).rejects.toThrow('LOCAL_AGENT_DIRECTORY_INVALID');
+  expect(await prepared.execute(signal)).toEqual(failed('LOCAL_AGENT_DIRECTORY_INVALID'));
+});
+
+test.each<[object]>([
+  [{ command: ' ' }],
+  [{ command: 'a\0b' }],
+  [{ command: 'x'.repeat(8193) }],
+  [{ timeoutMs: 999 }],
+  [{ maxOutputChars: 262_145 }],
+  [{ environment: {} }],
+  [{ cwd: undefined }],
+  [{ missingCapability: null }],
+  [{ missingCapability: ' ' }],
+  [{ missingCapability: 'x'.repeat(501) }],
+  [{ missingCapability: 'a\nb' }],
+  [{ targetRef: { kind: 'local' } }],
+])('%j is refused', async (fields) => {
+  await expect(prepare('true', fields)).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
+});
+
+test('nothing is prepared for another environment', async () => {
+  const { target } = nativeCall(folder).snapshot;
+  const other = { ...target, environmentId: target.deviceId };
+  await expect(prepare('true', { targetRef: other })).rejects.toThrow('LOCAL_AGENT_CONTEXT_MISMATCH');
+  const call = nativeCall(folder);
+  const inWsl = { ...call, snapshot: { ...call.snapshot, environmentKind: 'wsl' as const } };
+  await expect(prepare('true', {}, inWsl)).rejects.toThrow('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+});
+
+test('each shell gets the command as one argument and reads no settings of the person', () => {
+  const command = `echo "$HOME"; 'a' 🙂`;
+  expect(nativeCommandArguments('bash', command)).toEqual(['--noprofile', '--norc', '-c', command]);
+  expect(nativeCommandArguments('zsh', command)).toEqual(['-f', '-c', command]);
+  expect(nativeCommandArguments('sh', command)).toEqual(['-c', command]);
+  expect(nativeCommandArguments('cmd', command)).toEqual(['/d', '/s', '/c', command]);
+  const [encoded = '', ...options] = nativeCommandArguments('powershell', command).toReversed();
+  expect(options).toEqual(['-EncodedCommand', '-NonInteractive', '-NoProfile', '-NoLogo']);
+  expect(Buffer.from(encoded, 'base64').toString('utf16le').endsWith(`\n${command}`)).toBe(true);
+});
+
+test('a command runs once, without the keys of this program', async () => {
+  const hidden = { OPENAI_API_KEY: 'k', GITHUB_TOKEN: 't', NODE_OPTIONS: '--no-warnings', BASH_ENV: '/x' };
+  for (const [name, value] of Object.entries(hidden)) vi.stubEnv(name, value);
+  try {
+    const prepared = await prepare('echo 中文🙂; env >&2');
+    const result = await prepared.execute(signal);
+    expect(result).toMatchObject({
+      ok: true,
+      data: { status: 'completed', exitCode: 0, stdout: '中文🙂\n', cwd: folder },
+    });
+    const { stderr } = result.data as { stderr: string };
+    expect(stderr).toContain(`\nHOME=`);
+    for (const name of Object.keys(hidden)) expect(stderr).not.toContain(name);
+    expect(await prepared.execute(signal)).toEqual(failed('LOCAL_AGENT_REQUEST_CONFLICT'));
+  } finally {
+    vi.unstubAllEnvs();
+  }
+});
+
+test.each([
+  ['exit 125', {}, 'LOCAL_AGENT_INTERNAL_ERROR', { status: 'failed', exitCode: 125 }],
+  ['sleep 900', { timeoutMs: 1000 }, 'LOCAL_AGENT_TIMED_OUT', { status: 'timed_out', exitCode: null }],
+  [
+    `printf '🙂%.0s' $(seq 2000)`,
+    { maxOutputChars: 1024 },
+    'LOCAL_AGENT_LIMIT_EXCEEDED',
+    { status: 'failed', truncated: true, stdout: '🙂'.repeat(1024), stderr: '' },
+  ],
+])('the result of %j says how it ended', async (command, fields, error, data) => {
+  const result = await (await prepare(command, fields)).execute(signal);
+  expect(result).toMatchObject({ ok: false, error, data });
+});
+
+test('two commands run at once; one of which something is left keeps its place as long', async () => {
+  const ends: (() => void)[] = [];
+  const run: NativeRunner = vi.fn(async () => {
+    throw new UnfinishedNativeRun(new Promise((resolve) => ends.push(resolve)));
+  });
+  const host = { run, places: new ProcessPlaces(2) };
+  const command = async () => prepareNativeCommand(nativeCall(folder), requestOf('true'), host);
+  for (let count = 0; count < 2; count += 1)
+    await expect((await command()).execute(signal)).rejects.toThrow(UnfinishedNativeRun);
+  const third = await command();
+  expect(await third.execute(signal)).toEqual(failed('LOCAL_AGENT_LIMIT_EXCEEDED'));
+  expect(run).toHaveBeenCalledTimes(2);
+  ends[0]?.();
+  await Promise.resolve();
+  // It was refused and not used up, by the lack of a place as by a stop.
+  expect(await third.execute(AbortSignal.abort())).toEqual(failed('LOCAL_AGENT_CANCELLED', 'cancelled'));
+  vi.mocked(run).mockRejectedValueOnce(new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE'));
+  expect(await third.execute(signal)).toEqual(failed('LOCAL_AGENT_CAPABILITY_UNAVAILABLE'));
+  vi.mocked(run).mockRejectedValueOnce(new TypeError('unforeseen'));
+  await expect((await command()).execute(signal)).rejects.toThrow('LOCAL_AGENT_RESULT_UNKNOWN');
+  expect(await (await command()).execute(signal)).toEqual(failed('LOCAL_AGENT_LIMIT_EXCEEDED'));
+});

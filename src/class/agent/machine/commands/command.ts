@@ -1,0 +1,201 @@
+import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import type { AgentToolResult } from '../../tools/tool';
+import { requireOwnTarget, withCode } from '../calls/call_checks';
+import type { LocalNativeCallContext } from '../calls/call_context';
+import { prepareCallDirectory } from '../calls/call_directory';
+import type { PreparedNativeOperation } from '../calls/prepared_operation';
+import { invalidInput, readFields, requireInteger } from '../calls/request';
+import type { NativeDirectory } from '../calls/working_folder';
+import {
+  type NativeProcessResult,
+  type NativeRunner,
+  type NativeRunOptions,
+  UnfinishedNativeRun,
+} from './native_run';
+import { runLocalNativeProcess } from './native_runner';
+import { powerShellArguments } from './powershell';
+import { buildNativeProcessEnvironment } from './process_environment';
+import { ProcessPlaces } from './process_places';
+
+const MAX_COMMAND_LENGTH = 8192;
+const MAX_REASON_LENGTH = 500;
+const TIMEOUT_MS = { least: 1000, usual: 30_000, most: 120_000 };
+const OUTPUT_CHARS = { least: 1024, usual: 65_536, most: 262_144 };
+/** They can be anything, and each may use all of the machine. */
+const MAX_ACTIVE_COMMANDS = 2;
+
+const sharedPlaces = new ProcessPlaces(MAX_ACTIVE_COMMANDS);
+
+export interface NativeCommandHost {
+  run: NativeRunner;
+  places: ProcessPlaces;
+}
+
+/** Of one command for the session's shell. */
+export function prepareNativeCommand(
+  context: LocalNativeCallContext,
+  request: unknown,
+  { run, places }: NativeCommandHost = { run: runLocalNativeProcess, places: sharedPlaces },
+): Promise<PreparedNativeOperation> {
+  return prepareCommand(context, request, {
+    places,
+    prepareRun({ command, cwd, timeoutMs, maxOutputChars }) {
+      const { executable, environment: shell } = context;
+      const args = nativeCommandArguments(shell.shellFamily, command);
+      const environment = buildNativeProcessEnvironment(context);
+      return (caller) =>
+        run({ ...caller, ...{ executable, args, cwd, environment, timeoutMs, maxOutputChars } });
+    },
+    describeFailure: (code) => ({
+      status: code === 'LOCAL_AGENT_CANCELLED' ? 'cancelled' : 'failed',
+      ...{ code, exitCode: null, durationMs: 0, truncated: false },
+    }),
+  });
+}
+
+/** With its folder, and all defaults. */
+export interface ShellCommand {
+  command: string;
+  cwd: string;
+  cwdIdentity: string;
+  timeoutMs: number;
+  maxOutputChars: number;
+}
+
+/** What runs commands, here or in a distribution. */
+export interface CommandShell {
+  places: ProcessPlaces;
+  /** Starts nothing yet. The run itself settles as a `NativeRunner` does. */
+  prepareRun(command: ShellCommand): (caller: CommandCaller) => Promise<NativeProcessResult>;
+  /** Of a command that has told nothing. */
+  describeFailure(code: LocalAgentContextCode): Record<string, unknown>;
+}
+
+export type CommandCaller = Pick<NativeRunOptions, 'signal' | 'assertCurrent'>;
+
+/** Starts nothing, so that it can be repeated and dropped. */
+export async function prepareCommand(
+  context: LocalNativeCallContext,
+  request: unknown,
+  shell: CommandShell,
+): Promise<PreparedNativeOperation> {
+  context.assertCurrent();
+  const { snapshot } = context;
+  const { targetRef, cwd: askedCwd, cwdIdentity: known, ...asked } = readCommand(request);
+  requireOwnTarget(targetRef, snapshot);
+  const directory = await prepareCallDirectory(context, { cwd: askedCwd, cwdIdentity: known });
+  const { cwd, cwdIdentity, assertCurrent, reach } = directory;
+  const command = { cwd, cwdIdentity, ...asked };
+  return {
+    arguments: { targetRef: { ...snapshot.target }, ...command },
+    assertCurrent,
+    reach,
+    execute: executeOnce(command, directory, shell),
+  };
+}
+
+/** What the shell is started with. The command is one of them, as it was written. */
+export function nativeCommandArguments(
+  shellFamily: LocalExecutionSnapshot['shellFamily'],
+  command: string,
+): string[] {
+  switch (shellFamily) {
+    case 'bash':
+      return ['--noprofile', '--norc', '-c', command];
+    case 'zsh':
+      return ['-f', '-c', command];
+    case 'sh':
+      return ['-c', command];
+    case 'cmd':
+      return ['/d', '/s', '/c', command];
+    case 'powershell':
+      return powerShellArguments(command);
+  }
+}
+
+const FIELDS = [
+  'targetRef',
+  'cwd',
+  'cwdIdentity',
+  'command',
+  'missingCapability',
+  'timeoutMs',
+  'maxOutputChars',
+];
+
+function readCommand(request: unknown) {
+  const { targetRef, cwd, cwdIdentity, command, missingCapability, timeoutMs, maxOutputChars } = readFields(
+    request,
+    FIELDS,
+  );
+  if (typeof cwd !== 'string') throw invalidInput();
+  return {
+    ...{ targetRef, cwd, cwdIdentity },
+    command: requireText(command, MAX_COMMAND_LENGTH, /\0/),
+    missingCapability: requireText(missingCapability, MAX_REASON_LENGTH, /[\0\r\n]/),
+    timeoutMs: requireInteger(timeoutMs ?? TIMEOUT_MS.usual, TIMEOUT_MS.least, TIMEOUT_MS.most),
+    maxOutputChars: requireInteger(
+      maxOutputChars ?? OUTPUT_CHARS.usual,
+      OUTPUT_CHARS.least,
+      OUTPUT_CHARS.most,
+    ),
+  };
+}
+
+function requireText(value: unknown, most: number, refused: RegExp): string {
+  if (typeof value !== 'string' || value.trim() === '' || value.length > most || refused.test(value))
+    throw invalidInput();
+  return value;
+}
+
+function executeOnce(
+  command: ShellCommand,
+  directory: NativeDirectory,
+  shell: CommandShell,
+): PreparedNativeOperation['execute'] {
+  let isUsed = false;
+  return async (signal) => {
+    let release = () => {};
+    let isEntered = false;
+    try {
+      await directory.reach(signal);
+      directory.assertCurrent();
+      if (isUsed) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+      release = shell.places.claim();
+      if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+      isUsed = true;
+      const run = shell.prepareRun(command);
+      isEntered = true;
+      const result = await run({ signal, assertCurrent: () => withCode(directory.assertCurrent) });
+      release();
+      return resultOfRun(result, command.cwd);
+    } catch (error) {
+      if (error instanceof UnfinishedNativeRun) {
+        void error.gone.then(release);
+        throw error;
+      }
+      // With a code of ours it fails only when nothing of it is at work.
+      if (isEntered && !(error instanceof LocalAgentContextError))
+        throw failure('LOCAL_AGENT_RESULT_UNKNOWN');
+      release();
+      const code = localAgentContextErrorCode(error);
+      return { ok: false, error: code, data: shell.describeFailure(code) };
+    }
+  };
+}
+
+function resultOfRun(result: NativeProcessResult, cwd: string): AgentToolResult {
+  const error = codeOfRun(result);
+  return { ok: !error, ...(error && { error }), data: { ...result, cwd } };
+}
+
+function codeOfRun({ status, truncated }: NativeProcessResult): LocalAgentContextCode | undefined {
+  if (status === 'cancelled') return 'LOCAL_AGENT_CANCELLED';
+  if (status === 'timed_out') return 'LOCAL_AGENT_TIMED_OUT';
+  if (truncated) return 'LOCAL_AGENT_LIMIT_EXCEEDED';
+  return status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : undefined;
+}
+
+const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -1,0 +1,43 @@
+/** What whoever runs programs for the agent on this machine takes and gives. */
+import { LocalAgentContextError } from '../../policy/local_errors';
+import type { ProcessEnvironment } from './process_environment';
+
+export interface NativeRunOptions {
+  /** The program's absolute path. */
+  executable: string;
+  args: readonly string[];
+  cwd: string;
+  environment: ProcessEnvironment;
+  signal: AbortSignal;
+  /** Called before the program starts: it stays unstarted when this throws. */
+  assertCurrent: () => void;
+  timeoutMs: number;
+  /** For both outputs together. The program is ended when it prints more. */
+  maxOutputChars: number;
+  maxOutputBytes?: number;
+  /** Refuse what is no UTF-8, instead of marking the place. */
+  strictUtf8?: boolean;
+  onOutput?: (stream: 'stdout' | 'stderr', text: string) => void;
+}
+
+export interface NativeProcessResult {
+  status: 'completed' | 'failed' | 'cancelled' | 'timed_out';
+  /** Null when the program didn't end by itself. */
+  exitCode: number | null;
+  stdout: string;
+  stderr: string;
+  truncated: boolean;
+  /** Some of it was no UTF-8, so that none is given. */
+  outputInvalid: boolean;
+  durationMs: number;
+}
+
+/** Settles when the program and all that it has started are gone; else it fails with `UnfinishedNativeRun`. */
+export type NativeRunner = (options: NativeRunOptions) => Promise<NativeProcessResult>;
+
+/** Something of the program may still be at work. Whoever holds a place for it gives that back when it is `gone`. */
+export class UnfinishedNativeRun extends LocalAgentContextError {
+  constructor(readonly gone: Promise<void>) {
+    super('LOCAL_AGENT_RESULT_UNKNOWN');
+  }
+}

@@ -1,0 +1,117 @@
+import { untilAborted } from '../../../local/deadline';
+import { LocalAgentEnvironmentError } from './environment_errors';
+
+interface Job<Result> {
+  key: string | null;
+  /** How many still wait for it. */
+  callers: number;
+  controller: AbortController;
+  /** Fails at once when the job is given up. */
+  outcome: Promise<Result>;
+  /** When all of its work has ended, however it did. */
+  ended: Promise<void>;
+}
+
+const MAX_PENDING = 64;
+
+/**
+ * One look at the machine at a time, shared by all who ask for the same: the whole of it, or one environment
+ * by its id. It is given up when nobody waits for it any more or its time is over, and the next one begins
+ * only when its work has really ended.
+ */
+export class EnvironmentJobs<Result> {
+  private job: Job<Result> | null = null;
+  private pending = 0;
+  private readonly closing = new AbortController();
+  private closed: Promise<void> | null = null;
+
+  /** The limit holds for each job, and for the wait behind one. */
+  constructor(private readonly timeoutMs: number) {}
+
+  /** Aborted once it is closed. */
+  get end(): AbortSignal {
+    return this.closing.signal;
+  }
+
+  async run(
+    key: string | null,
+    caller: AbortSignal,
+    work: (signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    this.check(caller);
+    if (this.pending >= MAX_PENDING) throw new LocalAgentEnvironmentError('LOCAL_AGENT_LIMIT_EXCEEDED');
+    this.pending += 1;
+    try {
+      // One that everybody has left is about to fail, which is no answer to somebody new.
+      while (this.job && (this.job.key !== key || this.job.callers === 0)) {
+        await this.waitBehind(this.job, caller);
+        this.check(caller);
+      }
+      this.job ??= this.start(key, work);
+      return await join(this.job, caller);
+    } finally {
+      this.pending -= 1;
+    }
+  }
+
+  /** Resolves when the last work has ended. */
+  close(): Promise<void> {
+    this.closed ??= this.job?.ended ?? Promise.resolve();
+    const reason = callerGone();
+    this.closing.abort(reason);
+    this.job?.controller.abort(reason);
+    return this.closed;
+  }
+
+  private check(caller: AbortSignal): void {
+    caller.throwIfAborted();
+    this.end.throwIfAborted();
+  }
+
+  private async waitBehind({ ended }: Job<Result>, caller: AbortSignal): Promise<void> {
+    const limit = new AbortController();
+    const timer = this.limit(limit);
+    try {
+      await untilAborted(AbortSignal.any([caller, this.end, limit.signal]), ended);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  private start(key: string | null, work: (signal: AbortSignal) => Promise<Result>): Job<Result> {
+    const controller = new AbortController();
+    const timer = this.limit(controller);
+    // Not before it is known as the job, which the work may ask for.
+    const result = Promise.resolve().then(() => work(controller.signal));
+    const end = () => {
+      clearTimeout(timer);
+      this.job = null;
+    };
+    const ended = result.then(end, end);
+    return { key, callers: 0, controller, outcome: untilAborted(controller.signal, result), ended };
+  }
+
+  private limit(controller: AbortController): NodeJS.Timeout {
+    const stop = () => controller.abort(new LocalAgentEnvironmentError('LOCAL_AGENT_TIMED_OUT'));
+    return setTimeout(stop, this.timeoutMs).unref();
+  }
+}
+
+async function join<Result>(job: Job<Result>, caller: AbortSignal): Promise<Result> {
+  const leave = () => {
+    job.callers -= 1;
+    if (job.callers === 0) job.controller.abort(callerGone());
+  };
+  job.callers += 1;
+  caller.addEventListener('abort', leave, { once: true });
+  try {
+    return await job.outcome;
+  } finally {
+    caller.removeEventListener('abort', leave);
+    // Whoever asks for one environment goes on to use it, and must not meet what still looks at it.
+    if (job.key !== null) await job.ended;
+    caller.throwIfAborted();
+  }
+}
+
+const callerGone = () => new LocalAgentEnvironmentError('LOCAL_AGENT_CALLER_INVALID');

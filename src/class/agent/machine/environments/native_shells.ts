@@ -1,0 +1,221 @@
+/**
+ * The shells of this machine that the agent may work in: system files in a few fixed places, told apart by
+ * what the file system knows of them. None of them is run or read.
+ */
+import { createHash } from 'node:crypto';
+import { type BigIntStats, realpathSync, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { posix, win32 } from 'node:path';
+import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
+import type { LocalPlatform } from '../../../../types/local_profile';
+import { LocalProfileError } from '../../../local/checks';
+import { withDeadline } from '../../../local/deadline';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
+import { sharedPathCalls } from '../../../local/shared_path_calls';
+import { platformCandidates } from '../../../local_terminal/profiles/shell_candidates';
+import { LocalAgentEnvironmentError } from './environment_errors';
+import { setLocalAgentEnvironmentStage } from './environment_log';
+import { type LocalAgentEnvironmentObservation, nativeShellIdentity } from './environment_records';
+
+type ShellFamily = LocalExecutionSnapshot['shellFamily'];
+
+export interface NativeShellCandidate {
+  label: string;
+  family: ShellFamily;
+  executable: string;
+  /** The real file must lie in the folder that this leads to. */
+  trustedRoot: string;
+}
+
+/** What the fingerprint is made of, in whole numbers: a file's number can be too large for any other. */
+type ShellFileStatus = Pick<BigIntStats, 'dev' | 'ino' | 'size' | 'mtimeNs' | 'ctimeNs' | 'mode' | 'isFile'>;
+
+export interface ShellFileSystem extends LocalPathFileSystem {
+  status(path: string): Promise<ShellFileStatus>;
+  realpathNow(path: string): string;
+  statusNow(path: string): ShellFileStatus;
+}
+
+/** Where shells are looked for. The program itself gives the platform alone. */
+export interface ShellMachine {
+  platform: LocalPlatform;
+  candidates?: () => NativeShellCandidate[];
+  fileSystem?: ShellFileSystem;
+  /** The limit of each look at the disk. */
+  pathTimeoutMs?: number;
+}
+
+export const PATH_TIMEOUT_MS = 1000;
+const MAX_CANDIDATES = 32;
+
+export const systemFiles: ShellFileSystem = {
+  ...sharedPathCalls,
+  status: (path) => stat(path, { bigint: true }),
+  // As the other one: on Windows, in the letter case of the disk.
+  realpathNow: (path) => realpathSync.native(path),
+  statusNow: (path) => statSync(path, { bigint: true }),
+};
+
+/** A shell that isn't there is passed over. One that is there and can't be used fails the whole search. */
+export async function discoverNativeShells(
+  machine: ShellMachine,
+  signal: AbortSignal,
+): Promise<LocalAgentEnvironmentObservation[]> {
+  setLocalAgentEnvironmentStage(signal, { stage: 'agent-shell-candidates' });
+  const found: LocalAgentEnvironmentObservation[] = [];
+  for (const candidate of candidatesOf(machine)) {
+    const shell = shellKind(candidate.family);
+    setLocalAgentEnvironmentStage(signal, { stage: 'agent-shell-check', shell });
+    const observation = await observe(candidate, machine, signal);
+    if (observation) found.push(observation);
+  }
+  return found;
+}
+
+/** Fails unless the shell is still the same file, in one of the places where shells are looked for. */
+export async function verifyLocalAgentNativeEnvironment(
+  known: LocalAgentEnvironmentObservation,
+  machine: ShellMachine,
+  signal: AbortSignal,
+): Promise<void> {
+  const { platform } = machine;
+  const identity = nativeShellIdentity(known.executable, platform);
+  const candidate = candidatesOf(machine).find(
+    ({ executable, family }) =>
+      family === known.shellFamily && nativeShellIdentity(executable, platform) === identity,
+  );
+  if (known.environmentKind !== 'native' || !candidate) throw unavailable();
+  const fingerprint = await inspectShell(candidate, machine, signal).catch((error: unknown) => {
+    signal.throwIfAborted();
+    throw shellFailure(error);
+  });
+  if (fingerprint !== known.fingerprint) throw changed();
+}
+
+/** The same for the file alone and at once, so that nothing comes between the look and the use. */
+export function assertNativeShell(
+  { executable, shellFamily, fingerprint }: LocalAgentEnvironmentObservation,
+  { fileSystem = systemFiles }: ShellMachine,
+): void {
+  let present: string | undefined;
+  try {
+    const real = fileSystem.realpathNow(executable);
+    const status = fileSystem.statusNow(real);
+    if (status.isFile()) present = localAgentShellFingerprint(real, status, shellFamily);
+  } catch (error) {
+    throw unavailable(error);
+  }
+  if (present !== fingerprint) throw changed();
+}
+
+/** Of the file that the path really leads to. */
+export function localAgentShellFingerprint(
+  resolved: string,
+  { dev, ino, size, mtimeNs, ctimeNs, mode }: Omit<ShellFileStatus, 'isFile'>,
+  family: string,
+): string {
+  const numbers = [dev, ino, size, mtimeNs, ctimeNs, mode].map(String);
+  const text = JSON.stringify([resolved, ...numbers, family, 'local-agent-shell-v1']);
+  return createHash('sha256').update(text).digest('hex');
+}
+
+/** As the error log names them. */
+export const shellKind = (family: ShellFamily) =>
+  family === 'cmd' || family === 'powershell' ? family : 'posix';
+
+function candidatesOf({ platform, candidates }: ShellMachine): NativeShellCandidate[] {
+  const list = candidates?.() ?? fixedCandidates(platform);
+  if (list.length > MAX_CANDIDATES) throw new LocalAgentEnvironmentError('LOCAL_AGENT_LIMIT_EXCEEDED');
+  return list;
+}
+
+function fixedCandidates(platform: LocalPlatform): NativeShellCandidate[] {
+  if (platform === 'win32') return windowsCandidates();
+  const families =
+    platform === 'darwin' ? (['zsh', 'bash', 'sh'] as const) : (['bash', 'zsh', 'sh'] as const);
+  return families.map((family) => ({
+    label: family,
+    family,
+    executable: `/bin/${family}`,
+    trustedRoot: '/bin',
+  }));
+}
+
+/** The same as terminals have. */
+function windowsCandidates(): NativeShellCandidate[] {
+  const candidates = platformCandidates('win32').flatMap(({ name, shell, executable, trustedRoot }) =>
+    (shell === 'powershell' || shell === 'cmd') && trustedRoot !== undefined
+      ? [{ label: name, family: shell, executable, trustedRoot }]
+      : [],
+  );
+  // Every Windows has one. Without it, the system's own folder isn't known.
+  if (!candidates.some(({ family }) => family === 'cmd')) throw unavailable();
+  return candidates;
+}
+
+async function observe(
+  candidate: NativeShellCandidate,
+  machine: ShellMachine,
+  signal: AbortSignal,
+): Promise<LocalAgentEnvironmentObservation | null> {
+  const { family: shellFamily, label: shellLabel, executable } = candidate;
+  try {
+    const fingerprint = await inspectShell(candidate, machine, signal);
+    const identity = nativeShellIdentity(executable, machine.platform);
+    const shell = { shellFamily, shellLabel, executable, identity, fingerprint };
+    return { environmentKind: 'native', distribution: null, ...shell };
+  } catch (error) {
+    signal.throwIfAborted();
+    if (error instanceof LocalProfileError && error.code === 'LOCAL_FILE_NOT_FOUND') return null;
+    throw shellFailure(error);
+  }
+}
+
+/** The fingerprint. However it ends, none of its calls is left behind, so that they can't pile up on a dead disk. */
+export async function inspectShell(
+  { executable, trustedRoot, family }: NativeShellCandidate,
+  { platform, fileSystem = systemFiles, pathTimeoutMs = PATH_TIMEOUT_MS }: ShellMachine,
+  signal: AbortSignal,
+): Promise<string> {
+  const calls: Promise<unknown>[] = [];
+  const kept = <T>(call: Promise<T>) => {
+    calls.push(call);
+    return call;
+  };
+  const files: LocalPathFileSystem = {
+    realpath: (path) => kept(fileSystem.realpath(path)),
+    stat: (path) => kept(fileSystem.stat(path)),
+    access: (path, mode) => kept(fileSystem.access(path, mode)),
+  };
+  const check = (path: string, kind: 'executable' | 'directory') =>
+    checkLocalProfilePath(path, kind, platform, signal, files, pathTimeoutMs);
+  try {
+    const real = await check(executable, 'executable');
+    const realRoot = await check(trustedRoot, 'directory');
+    // Other systems may keep the folder elsewhere, and lead there by a link.
+    const isMoved = platform === 'win32' && realRoot.toLowerCase() !== trustedRoot.toLowerCase();
+    if (isMoved || !isWithin(real, realRoot, platform)) throw unavailable();
+    const status = await withDeadline(signal, pathTimeoutMs, () => kept(fileSystem.status(real)));
+    if (!status.isFile()) throw unavailable();
+    return localAgentShellFingerprint(real, status, family);
+  } finally {
+    await Promise.allSettled(calls);
+  }
+}
+
+function isWithin(path: string, folder: string, platform: LocalPlatform): boolean {
+  const { relative, isAbsolute, sep } = platform === 'win32' ? win32 : posix;
+  const way = relative(folder, path);
+  return !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`);
+}
+
+function shellFailure(error: unknown): LocalAgentEnvironmentError {
+  if (error instanceof LocalAgentEnvironmentError) return error;
+  return error instanceof LocalProfileError && error.code === 'LOCAL_OPERATION_TIMEOUT'
+    ? new LocalAgentEnvironmentError('LOCAL_AGENT_TIMED_OUT', { cause: error })
+    : unavailable(error);
+}
+
+const unavailable = (cause?: unknown) =>
+  new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });
+const changed = () => new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_CHANGED');
