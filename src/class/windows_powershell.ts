@@ -20,3 +20,9 @@ export function resolveWindowsPowerShellLocation(
   if (!/^[a-z]:\\/i.test(root) || win32.basename(root).toLowerCase() !== 'windows') return null;
   return { systemRoot: root, executablePath: win32.join(root, RELATIVE_PATH) };
 }
+
+/** All that a program of the system needs, and nothing of this program's own. */
+export const systemProgramEnvironment = (systemRoot: string) => ({
+  ...{ SystemRoot: systemRoot, WINDIR: systemRoot },
+  PATH: win32.join(systemRoot, 'System32'),
+});

@@ -10,17 +10,19 @@ const MAX_DISTRIBUTIONS = 256;
 /** All control characters but tab and line ends, and what a decoder leaves in place of damage. */
 const OUTPUT_CONTROL = /(?![\t\n\r])[\p{Cc}\ufffd\ufeff]/u;
 
-/** The launcher writes UTF-16, newer ones UTF-8 on request, and neither says which. */
 export function decodeOutput(bytes: Uint8Array): string {
   let text: string;
   try {
-    text = new TextDecoder(isWide(Buffer.from(bytes)) ? 'utf-16le' : 'utf-8', { fatal: true }).decode(bytes);
+    text = new TextDecoder(encodingOf(bytes), { fatal: true }).decode(bytes);
   } catch (cause) {
     throw queryFailed(cause);
   }
   if (OUTPUT_CONTROL.test(text)) throw queryFailed();
   return text;
 }
+
+/** The launcher writes UTF-16, newer ones UTF-8 on request, and neither says which. */
+export const encodingOf = (bytes: Uint8Array) => (isWide(Buffer.from(bytes)) ? 'utf-16le' : 'utf-8');
 
 function isWide(bytes: Buffer): boolean {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return true;

@@ -1,12 +1,13 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
-import { win32 } from 'node:path';
 import { type ProcessOutput, runProcess } from '../process/run_process';
+import { systemProgramEnvironment } from '../windows_powershell';
 
 const QUERY_TIMEOUT_MS = 5000;
 
 const STAGES = { '--quiet': 'wsl-list-quiet', '--verbose': 'wsl-list-verbose' };
 
-const CODES = {
+/** How a question to the system's own programs fails. */
+export const QUERY_CODES = {
   timeout: 'LOCAL_WSL_QUERY_TIMEOUT',
   flood: 'LOCAL_WSL_OUTPUT_LIMIT',
   broken: 'LOCAL_WSL_QUERY_FAILED',
@@ -30,7 +31,7 @@ export function runQuery(
   const start = () =>
     query(launcher, ['--list', mode], {
       cwd: systemRoot,
-      env: { SystemRoot: systemRoot, WINDIR: systemRoot, PATH: win32.join(systemRoot, 'System32') },
+      env: systemProgramEnvironment(systemRoot),
       shell: false,
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -39,6 +40,6 @@ export function runQuery(
     stage: STAGES[mode],
     timeoutMs: queryTimeoutMs,
     maxBytes,
-    codes: CODES,
+    codes: QUERY_CODES,
   });
 }

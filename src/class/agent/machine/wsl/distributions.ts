@@ -1,5 +1,4 @@
 /** The distributions of this machine. None of them is started or looked into. */
-
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { win32 } from 'node:path';

@@ -1,5 +1,6 @@
 import { isAbsolute, win32 } from 'node:path';
 import { CONTROL } from '../../../local/checks';
+import { systemProgramEnvironment } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { invalidInput, requireInteger } from '../calls/request';
 import loader from './guest/loader.py?raw';
@@ -70,11 +71,7 @@ export const pythonArguments = (distribution: string): string[] => [
   ...['--distribution', distribution, '--exec', '/usr/bin/python3', '-I', '-u', '-c', loader],
 ];
 
-/** Nothing of this program's own, which the launcher could pass on into the guest. */
-export function launcherEnvironment(launcher: string, platform = process.platform): Record<string, string> {
-  if (platform !== 'win32') return {};
-  const systemRoot = systemRootOf(launcher);
-  return { SystemRoot: systemRoot, WINDIR: systemRoot, PATH: win32.join(systemRoot, 'System32') };
-}
+export const launcherEnvironment = (launcher: string, platform = process.platform) =>
+  platform === 'win32' ? systemProgramEnvironment(systemRootOf(launcher)) : {};
 
 export const systemRootOf = (launcher: string) => win32.dirname(win32.dirname(launcher));

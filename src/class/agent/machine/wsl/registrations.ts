@@ -6,6 +6,8 @@ import { CONTROL, LocalProfileError } from '../../../local/checks';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
 import { runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
+import { systemProgramEnvironment } from '../../../windows_powershell';
+import { QUERY_CODES } from '../../../wsl/query';
 import { powerShellArguments } from '../commands/powershell';
 import { LocalAgentEnvironmentError } from '../environments/environment_errors';
 import { setLocalAgentEnvironmentStage } from '../environments/environment_log';
@@ -68,13 +70,13 @@ export async function queryLocalEnvironmentWslRegistrations(
     processes.add(
       start(executable, powerShellArguments(REGISTRATION_SCRIPT), {
         cwd: systemRoot,
-        env: { SystemRoot: systemRoot, WINDIR: systemRoot, PATH: win32.join(systemRoot, 'System32') },
+        env: systemProgramEnvironment(systemRoot),
         shell: false,
         windowsHide: true,
         stdio: ['ignore', 'pipe', 'pipe'],
       }),
     );
-  const limits = { ...STAGE, timeoutMs, maxBytes: MAX_OUTPUT_BYTES, codes: CODES };
+  const limits = { ...STAGE, timeoutMs, maxBytes: MAX_OUTPUT_BYTES, codes: QUERY_CODES };
   let diagnostics: LocalTerminalDiagnosticContext = {};
   try {
     const output = await runProcess(launch, signal, limits);
@@ -90,18 +92,12 @@ export async function queryLocalEnvironmentWslRegistrations(
   }
 }
 
-const CODES = {
-  timeout: 'LOCAL_WSL_QUERY_TIMEOUT',
-  flood: 'LOCAL_WSL_OUTPUT_LIMIT',
-  broken: 'LOCAL_WSL_QUERY_FAILED',
-} as const;
-
 function queryFailure(error: unknown): LocalAgentEnvironmentError {
   if (error instanceof LocalAgentEnvironmentError) return error;
   const code = error instanceof LocalProfileError ? error.code : undefined;
-  if (code === CODES.timeout)
+  if (code === QUERY_CODES.timeout)
     return new LocalAgentEnvironmentError('LOCAL_AGENT_TIMED_OUT', { cause: error });
-  if (code === CODES.flood)
+  if (code === QUERY_CODES.flood)
     return new LocalAgentEnvironmentError('LOCAL_AGENT_LIMIT_EXCEEDED', { cause: error });
   return unavailable(error);
 }

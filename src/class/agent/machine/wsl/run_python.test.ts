@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
 import { alive, LEAVES_OUTSIDERS } from '../../../../../test/peers/processes';
@@ -9,7 +10,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import { distributionEnds } from './distribution_ends';
 import { probeWslSupport } from './guest_support';
-import { launcherEnvironment, type WslPythonOptions } from './python_request';
+import { launcherEnvironment, pythonArguments, type WslPythonOptions } from './python_request';
 import { runWslPython } from './run_python';
 
 const launchers: WslLauncher[] = [];
@@ -77,7 +78,7 @@ ${end}`;
 
   test('no process of a program gets at its way to the host', async () => {
     const spy = `
-import os, subprocess, sys
+import os, subprocess
 parents = [os.getpid(), os.getppid()]
 attempts = ['/proc/{}/{}'.format(pid, way) for pid in parents for way in ('fd/1', 'mem')]
 code = """
@@ -86,7 +87,7 @@ for path in sys.argv[1:]:
     try: open(path, 'r+b', 0); print('open')
     except PermissionError: print('refused')
 """
-emit(subprocess.check_output([sys.executable, '-c', code] + attempts, env=safe_environment).decode().split())`;
+emit(subprocess.check_output(['/usr/bin/python3', '-c', code] + attempts, env=safe_environment).decode().split())`;
     expect(await run(spy)).toEqual(Array(4).fill('refused'));
   });
 });
@@ -183,9 +184,19 @@ test('what may still be at work keeps its place until its distribution has ended
   distributionEnds.beginLook()([]);
 });
 
-test('the launcher of Windows gets three variables', () => {
+test('the launcher of Windows gets three variables, and a program that its command line leaves as it is', () => {
+  expect(pythonArguments('Ubuntu').at(-1)).not.toMatch(/["\\$%]/);
   const SystemRoot = 'C:\\Windows';
   expect(launcherEnvironment('C:\\Windows\\System32\\wsl.exe', 'win32')).toEqual({
     ...{ SystemRoot, WINDIR: SystemRoot, PATH: 'C:\\Windows\\System32' },
   });
+});
+
+test('the programs for distributions are read by Python 3.6, too', () => {
+  const names = readdirSync(import.meta.dirname, { recursive: true }).map(String);
+  const files = names.filter((name) => name.endsWith('.py'));
+  expect(files.length).toBeGreaterThan(5);
+  const check =
+    'import ast, sys\nfor path in sys.argv[1:]: ast.parse(open(path).read(), path, feature_version=(3, 6))';
+  execFileSync('/usr/bin/python3', ['-c', check, ...files], { cwd: import.meta.dirname });
 });

@@ -3,6 +3,8 @@ import { spawn } from 'node:child_process';
 import { CONTROL, LocalProfileError } from '../../../local/checks';
 import { type ProcessOutput, runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
+import { encodingOf } from '../../../wsl/listing';
+import { QUERY_CODES } from '../../../wsl/query';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { distributionEnds } from './distribution_ends';
 import { launcherEnvironment, systemRootOf } from './python_request';
@@ -11,12 +13,6 @@ const TIMEOUT_MS = 5000;
 const MAX_OUTPUT_BYTES = 64 * 1024;
 const MAX_DISTRIBUTIONS = 256;
 const MAX_NAME_LENGTH = 256;
-
-const CODES = {
-  timeout: 'LOCAL_WSL_QUERY_TIMEOUT',
-  flood: 'LOCAL_WSL_OUTPUT_LIMIT',
-  broken: 'LOCAL_WSL_QUERY_FAILED',
-} as const;
 
 /** Those under WSL 2. None is started by the question. */
 export async function queryRunningWsl2(executable: string, signal: AbortSignal): Promise<string[]> {
@@ -42,15 +38,15 @@ async function listRunning(executable: string, signal: AbortSignal): Promise<Pro
     stage: 'wsl-list-running',
     timeoutMs: TIMEOUT_MS,
     maxBytes: MAX_OUTPUT_BYTES,
-    codes: CODES,
+    codes: QUERY_CODES,
   };
   try {
     return await runProcess(launch, signal, limits);
   } catch (error) {
     if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
     const code = error instanceof LocalProfileError ? error.code : undefined;
-    if (code === CODES.timeout) throw new LocalAgentContextError('LOCAL_AGENT_TIMED_OUT');
-    throw code === CODES.flood ? tooMuch() : unavailable();
+    if (code === QUERY_CODES.timeout) throw new LocalAgentContextError('LOCAL_AGENT_TIMED_OUT');
+    throw code === QUERY_CODES.flood ? tooMuch() : unavailable();
   } finally {
     await processes.ended();
   }
@@ -78,11 +74,7 @@ export function parseRunningWsl2(bytes: Uint8Array): string[] {
   return names;
 }
 
-/** The launcher writes UTF-16, newer ones UTF-8 on request, and neither says which. */
-function decode(bytes: Uint8Array): string {
-  const isWide = (bytes[0] === 0xff && bytes[1] === 0xfe) || bytes.includes(0);
-  return new TextDecoder(isWide ? 'utf-16le' : 'utf-8').decode(bytes);
-}
+const decode = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes);
 
 /** A state of several words is told from a name with blanks by the wider gaps between columns. */
 const ROWS = [/^(\S.*?)(?:\s{2,}|\t)(?:\S+\s)*\S+(?:\s{2,}|\t)\s*2$/u, /^(\S.*?)\s+\S+\s+2$/u];

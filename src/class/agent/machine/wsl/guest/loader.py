@@ -1,5 +1,10 @@
 # Comes on a command line of Windows, which changes double quotes and backslashes: it has none.
-import json, os
+import json, os, sys
+# Up to Python 3.6, names beyond ASCII can't be used in the plain locale that the launcher leaves.
+if sys.getfilesystemencoding() != 'utf-8' and os.environ.get('LC_ALL') != 'C.UTF-8':
+    with open('/proc/self/cmdline', 'rb') as file:
+        command = file.read().split(bytes(1))[:-1]
+    os.execve(command[0], command, dict(os.environ, LC_ALL='C.UTF-8'))
 line = bytearray()
 while True:
     # One at a time, so that what follows the line is left for the program that it holds.
