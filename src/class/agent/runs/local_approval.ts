@@ -13,7 +13,6 @@ import { hashLocalAgentPermissionBinding } from '../policy/local_binding';
 import { LocalAgentContextError, LocalAgentPermissionError } from '../policy/local_errors';
 import { hashLocalAgentPermissionArguments } from '../policy/local_hash';
 import { allowedLocalAgentGrantScopes } from '../policy/local_permissions';
-import { redactAgentText } from '../policy/redaction';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import type { AgentApprovalRow } from '../records/approval_store';
 import { AgentFileChangeStore } from '../records/file_changes';
@@ -100,11 +99,10 @@ function previewOf(
   target: AgentLocalResourceRef,
   args: Record<string, unknown>,
 ): Record<string, unknown> | undefined {
-  const texts = SHOWN.flatMap((name) => {
-    const text = args[name];
-    return typeof text === 'string' ? [[name, redactAgentText(text)]] : [];
-  });
-  const preview = Object.fromEntries(texts);
+  // With nothing taken out: what looks like a secret can be a command as well.
+  const preview = Object.fromEntries(
+    SHOWN.filter((name) => typeof args[name] === 'string').map((name) => [name, args[name]]),
+  );
   if (toolName !== 'local_file_rollback') return preview;
   // What is put back stands in the record of the change, whatever the model says.
   const change = new AgentFileChangeStore().getNativeChange(String(args.changeId), target);

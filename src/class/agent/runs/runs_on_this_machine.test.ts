@@ -79,7 +79,7 @@ const decide = (runId: string, approved = true, scope = 'once') =>
 const sessionOf = (runId: string) => JSON.parse(agentStore().getRun(runId)?.localSessionStates ?? '[]')[0];
 
 test('a task is started once, however often it is sent, and does what was approved', async () => {
-  const task = await taskFor('echo ran >> asked');
+  const task = await taskFor('token=ran; echo $token >> asked');
   const [first, second] = await Promise.all([startTask(page.owner, task), startTask(page.owner, task)]);
   const { id } = first.run;
   expect(second.run.id).toBe(id);
