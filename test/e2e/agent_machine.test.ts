@@ -118,8 +118,6 @@ test('a yes is for the very file that was asked about, and a change can be taken
   renameSync(at('saved'), path);
   await allow();
   await shows('文件在你确认之前已被其他程序更改');
-  // The reason takes some of the room that the question had.
-  await button('等待确认').click();
   await button('拒绝').click();
   await shows('menu: done');
   expect(readFileSync(path, 'utf8')).toBe('pears');
@@ -185,6 +183,7 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
     .waitFor();
   model.script.splice(0, Infinity, improvise, { text: 'once more: done' });
   await button('重新运行').click();
+  expect(await button('恢复任务').count()).toBe(0);
   // Nobody knows what the killed one has done.
   if (end === 'killed') {
     await shows('原任务存在未确认的结果');
