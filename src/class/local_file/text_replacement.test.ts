@@ -191,7 +191,7 @@ test.runIf(canMount())('on a full disk the old text stays', async () => {
     writeFileSync(at('notes'), 'old');
     const text = 'x'.repeat(50_000);
     await expect(replace({ nextDigest: digestOf(text), agentStage: stageOf(text) })).rejects.toMatchObject({
-      code: 'LOCAL_FILE_UNSUPPORTED',
+      code: 'LOCAL_FILE_NO_SPACE',
     });
     expect(content().notes).toBe('old');
   } finally {

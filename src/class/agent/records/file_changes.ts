@@ -1,4 +1,4 @@
-import { and, desc, eq, ne, sql } from 'drizzle-orm';
+import { and, desc, eq, sql } from 'drizzle-orm';
 import { messageOf, Refusal } from '../../../common/errors';
 import { AgentFileChange } from '../../../entity/agent_file_change';
 import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
@@ -82,11 +82,11 @@ export class AgentFileChangeStore {
     return this.save(change, { status, error: redactStoredText(error), originalSha256: original });
   }
 
-  /** For a run whose process has ended: nobody hears any more how its writes on servers went. */
+  /** For a run whose process has ended: nobody hears any more how its writes went. */
   loseWrites(runId: string): void {
-    const { status, terminalId } = AgentFileChange;
+    const { status } = AgentFileChange;
     withAgentTransaction((tx) => {
-      const isLeft = and(eq(AgentFileChange.runId, runId), eq(status, 'preparing'), ne(terminalId, ''));
+      const isLeft = and(eq(AgentFileChange.runId, runId), eq(status, 'preparing'));
       const left = tx.select().from(AgentFileChange).where(isLeft).all();
       for (const { id } of left) updateRow(tx, AgentFileChange, id, { status: 'unknown' });
     });

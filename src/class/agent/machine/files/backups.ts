@@ -5,7 +5,8 @@ import { localFileErrorCode } from '../../../local/path';
 import { removeLocalTarget } from '../../../local_file/native_changes';
 import { agentDatabase } from '../../records/database';
 import { BoundNode } from './bound_node';
-import { readFacts } from './change_facts';
+import { type ChangeFacts, readFacts } from './change_facts';
+import { readWhole } from './reading';
 
 const { signal } = new AbortController();
 
@@ -14,10 +15,10 @@ const { signal } = new AbortController();
  * which alone they could be put back, and only while nobody has changed or replaced them.
  */
 export async function removeBackups(runIds: string[]): Promise<void> {
-  const { runId, backupPath, localMetadata } = AgentFileChange;
+  const { runId, backupPath, expectedSha256, localMetadata } = AgentFileChange;
   const isOfRuns = sql`${runId} IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))`;
   const changes = agentDatabase()
-    .select({ backupPath, localMetadata })
+    .select({ backupPath, expectedSha256, localMetadata })
     .from(AgentFileChange)
     .where(and(isOfRuns, ne(localMetadata, ''), ne(backupPath, '')))
     .all();
@@ -29,11 +30,21 @@ export async function removeBackups(runIds: string[]): Promise<void> {
     if (facts?.kind !== 'native-file' || silent.has(folder)) continue;
     try {
       const copy = await BoundNode.look(change.backupPath, signal);
-      const isOwn = copy.info && copy.version === facts.backupVersion;
-      if (isOwn) await removeLocalTarget(copy.path, copy.identity, signal);
+      if (await isLeftBy(change, facts, copy)) await removeLocalTarget(copy.path, copy.identity, signal);
     } catch (error) {
       // It stays: whoever deletes the history of a run isn't kept from it by a drive that has gone.
       if (localFileErrorCode(error) === 'LOCAL_OPERATION_TIMEOUT') silent.add(folder);
     }
   }
+}
+
+/** When the program was killed during the change, it has noted no version of the copy. Then the old text tells. */
+async function isLeftBy(
+  { expectedSha256 }: { expectedSha256: string },
+  { backupVersion }: ChangeFacts,
+  copy: BoundNode,
+): Promise<boolean> {
+  if (!copy.info) return false;
+  if (backupVersion) return copy.version === backupVersion;
+  return (await readWhole(copy, signal)).sha256 === expectedSha256;
 }

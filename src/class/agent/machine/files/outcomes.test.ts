@@ -1,8 +1,10 @@
 /** What becomes of a change while other programs, the person and the machine do something else. */
 import { randomUUID } from 'node:crypto';
-import { renameSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as rest } from 'node:timers/promises';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { ownHelpers } from '../../../../../test/peers/processes';
 import { tidyHere } from '../../../local/tidy_here';
@@ -118,15 +120,36 @@ test('a stop at the moment of the change leaves no new file, and nothing beside 
   expect(store.list()).toMatchObject([{ status: 'unknown' }]);
 });
 
-test('a change whose record fails is told as unknown', async () => {
-  vi.spyOn(AgentFileChangeStore.prototype, 'markApplied').mockImplementation(() => {
-    throw new Error('disk I/O error');
-  });
+test.each([
+  ['told as unknown', ['markApplied']],
+  ['given up with its run, and its copy goes with it', ['markApplied', 'markWriteOutcome']],
+] as const)('a change whose end is not recorded is %s', async (_, lost) => {
+  for (const method of lost)
+    vi.spyOn(AgentFileChangeStore.prototype, method).mockImplementation(() => {
+      throw new Error('disk I/O error');
+    });
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const result = await carryOut('local_file_write_atomic', writeOf('new'));
   expect(result).toMatchObject(failedWith(UNKNOWN, 'unknown'));
   expect(text('notes')).toBe('new');
+  store.loseWrites('run');
   expect(store.list()).toMatchObject([{ status: 'unknown' }]);
+  await removeBackups(['run']);
+  expect(names()).toEqual(['notes']);
+});
+
+test.runIf(canMount())('a full disk keeps the file, and nothing lies beside it', async () => {
+  const disk = smallDisk();
+  try {
+    const path = join(disk.path, 'notes');
+    writeFileSync(path, 'old');
+    const result = await carryOut('local_file_write_atomic', { ...writeOf('x'.repeat(60_000)), path });
+    expect(result).toMatchObject(failedWith('LOCAL_AGENT_LIMIT_EXCEEDED'));
+    expect(readFileSync(path, 'utf8')).toBe('old');
+    expect(readdirSync(disk.path)).toEqual(['notes']);
+  } finally {
+    disk.end();
+  }
 });
 
 test('one file is changed by one call at a time', async () => {

@@ -11,7 +11,11 @@ import { rollbackRequest } from './requests';
 import { readChangeable } from './writing';
 
 /** Those with which a replacement ends that has left the file as it was. */
-const UNCHANGED: readonly LocalErrorCode[] = ['LOCAL_FILE_CHANGED', 'LOCAL_FILE_READ_ONLY'];
+const UNCHANGED: readonly LocalErrorCode[] = [
+  'LOCAL_FILE_CHANGED',
+  'LOCAL_FILE_READ_ONLY',
+  'LOCAL_FILE_NO_SPACE',
+];
 
 type CallWithoutNode = Omit<FileCall, 'node'>;
 
