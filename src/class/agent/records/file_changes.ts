@@ -93,9 +93,14 @@ export class AgentFileChangeStore {
   }
 
   /** A change of the same terminal, whichever run made it. */
-  getForRollback(id: string, terminalId: string): AgentFileChangeRow {
+  getLocalChange(id: string, terminalId: string): AgentFileChangeRow | undefined {
     const change = findRow(agentDatabase(), AgentFileChange, id);
-    if (change?.terminalId !== terminalId) throw new Refusal('Agent 文件变更记录不存在');
+    return change?.terminalId === terminalId ? change : undefined;
+  }
+
+  getForRollback(id: string, terminalId: string): AgentFileChangeRow {
+    const change = this.getLocalChange(id, terminalId);
+    if (!change) throw new Refusal('Agent 文件变更记录不存在');
     if (!CAN_ROLL_BACK.includes(change.status))
       throw new Refusal(`Agent 文件变更当前不能回滚：${change.status}`);
     return change;

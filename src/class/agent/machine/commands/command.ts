@@ -6,7 +6,7 @@ import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import { prepareCallDirectory } from '../calls/call_directory';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
-import { invalidInput, readFields, requireInteger } from '../calls/request';
+import { type Fields, invalidInput, readFields, requireInteger } from '../calls/request';
 import type { NativeDirectory } from '../calls/working_folder';
 import {
   type NativeProcessResult,
@@ -19,8 +19,8 @@ import { powerShellArguments } from './powershell';
 import { buildNativeProcessEnvironment } from './process_environment';
 import { ProcessPlaces } from './process_places';
 
-const MAX_COMMAND_LENGTH = 8192;
-const MAX_REASON_LENGTH = 500;
+export const MAX_COMMAND_LENGTH = 8192;
+export const MAX_REASON_LENGTH = 500;
 const TIMEOUT_MS = { least: 1000, usual: 30_000, most: 120_000 };
 const OUTPUT_CHARS = { least: 1024, usual: 65_536, most: 262_144 };
 /** They can be anything, and each may use all of the machine. */
@@ -135,16 +135,16 @@ function readCommand(request: unknown) {
     ...{ targetRef, cwd, cwdIdentity },
     command: requireText(command, MAX_COMMAND_LENGTH, /\0/),
     missingCapability: requireText(missingCapability, MAX_REASON_LENGTH, /[\0\r\n]/),
-    timeoutMs: requireInteger(timeoutMs ?? TIMEOUT_MS.usual, TIMEOUT_MS.least, TIMEOUT_MS.most),
-    maxOutputChars: requireInteger(
-      maxOutputChars ?? OUTPUT_CHARS.usual,
-      OUTPUT_CHARS.least,
-      OUTPUT_CHARS.most,
-    ),
+    ...readLimits({ timeoutMs, maxOutputChars }),
   };
 }
 
-function requireText(value: unknown, most: number, refused: RegExp): string {
+export const readLimits = ({ timeoutMs, maxOutputChars }: Fields) => ({
+  timeoutMs: requireInteger(timeoutMs ?? TIMEOUT_MS.usual, TIMEOUT_MS.least, TIMEOUT_MS.most),
+  maxOutputChars: requireInteger(maxOutputChars ?? OUTPUT_CHARS.usual, OUTPUT_CHARS.least, OUTPUT_CHARS.most),
+});
+
+export function requireText(value: unknown, most: number, refused: RegExp): string {
   if (typeof value !== 'string' || value.trim() === '' || value.length > most || refused.test(value))
     throw invalidInput();
   return value;

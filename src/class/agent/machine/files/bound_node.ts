@@ -102,7 +102,7 @@ async function reach(path: string, signal: AbortSignal): Promise<void> {
   }
 }
 
-type NodeState = Pick<LocalSearchNodeInfo, 'dev' | 'ino' | 'mode' | 'size' | 'mtimeNs' | 'ctimeNs'>;
+export type NodeState = Pick<LocalSearchNodeInfo, 'dev' | 'ino' | 'mode' | 'size' | 'mtimeNs' | 'ctimeNs'>;
 
 export const isSameState = (one: NodeState, other: NodeState): boolean =>
   stateOf(one).join() === stateOf(other).join();

@@ -40,7 +40,12 @@ export const inFolder = <T>(
   work: (folder: LocalSearchDirectoryAccess) => Promise<T>,
 ): Promise<T> => withLocalSearchDirectory(process.platform as LocalPlatform, path, info, path, signal, work);
 
-async function readEntries(folder: LocalSearchDirectoryAccess, path: string, offset: number, limit: number) {
+export async function readEntries(
+  folder: LocalSearchDirectoryAccess,
+  path: string,
+  offset: number,
+  limit: number,
+) {
   const names = await folder.opendir();
   const entries: ReturnType<typeof entryOf>[] = [];
   try {

@@ -10,7 +10,7 @@ import { replaceLocalTextFile } from '../../../local_file/text_replacement';
 import { BoundNode } from './bound_node';
 import type { RunningCall } from './file_work';
 import { readWhole } from './reading';
-import type { ChangeEnd } from './recorded_change';
+import type { DoneChange, FailedChange } from './recorded_change';
 
 export interface Installation {
   /** What was looked at: a file that gets new content, or a name that has nothing yet. */
@@ -61,14 +61,23 @@ async function install(
   }
 }
 
+export interface Installed extends DoneChange {
+  file: BoundNode;
+  /** Of the old content. */
+  copy: BoundNode | null;
+}
+
 /** `unchanged` are the codes of a replacement that has left the file as it was. */
 export async function carryOut(
   installation: Installation,
   unchanged: readonly LocalErrorCode[],
   { check, signal }: Pick<RunningCall, 'check' | 'signal'>,
-): Promise<ChangeEnd> {
+): Promise<Installed | FailedChange> {
   const { node, content, oldDigest, backup } = installation;
-  const failed = (error: unknown): ChangeEnd => ({ status: signal.aborted ? 'cancelled' : 'failed', error });
+  const failed = (error: unknown): FailedChange => ({
+    status: signal.aborted ? 'cancelled' : 'failed',
+    error,
+  });
   try {
     await check();
   } catch (error) {
@@ -76,9 +85,16 @@ export async function carryOut(
   }
   try {
     const receipt = await install(installation, signal);
-    const version = await confirm(node.path, sha256(content), receipt.installed);
-    const backupVersion = backup ? await confirm(backup, oldDigest, receipt.backup) : undefined;
-    return { status: 'done', facts: { version, backupVersion }, told: { version } };
+    const file = await confirm(node.path, sha256(content), receipt.installed);
+    const copy = backup ? await confirm(backup, oldDigest, receipt.backup) : null;
+    const { version } = file;
+    return {
+      status: 'done',
+      file,
+      copy,
+      facts: { version, backupVersion: copy?.version },
+      told: { version },
+    };
   } catch (error) {
     if (unchanged.includes(localFileErrorCode(error))) return failed(error);
     // The copy goes with the record, and so has to be known again.
@@ -90,13 +106,13 @@ export async function carryOut(
 /** Whoever wants to know how a change went hears it, whatever has been stopped meanwhile. */
 const UNSTOPPED = new AbortController().signal;
 
-/** The version of the file at the path, when it has the content and is the one that the receipt names. */
-async function confirm(path: string, digest: string, receipt: LocalFileReceipt | null): Promise<string> {
+/** The file at the path, when it has the content and is the one that the receipt names. */
+async function confirm(path: string, digest: string, receipt: LocalFileReceipt | null): Promise<BoundNode> {
   try {
     const node = await BoundNode.look(path, UNSTOPPED);
     if (!receipt || !isReceiptOf(node.present, receipt)) throw outcomeUnknown();
     if ((await readWhole(node, UNSTOPPED)).sha256 !== digest) throw outcomeUnknown();
-    return node.version;
+    return node;
   } catch {
     throw outcomeUnknown();
   }

@@ -1,13 +1,14 @@
 import type {
   LocalSearchDirectoryAccess,
   LocalSearchFileHandle,
+  LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../../../types/local_profile';
 import { LocalFileError } from '../../../local/path';
 import { sha256 } from '../../../local_file/digest';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { type BoundNode, changed, isSameState } from './bound_node';
+import { type BoundNode, changed, isSameState, type NodeState } from './bound_node';
 import { MAX_WHOLE_BYTES } from './requests';
 
 const PIECE_BYTES = 64 * 1024;
@@ -24,34 +25,45 @@ export async function readWhole(node: BoundNode, signal: AbortSignal): Promise<W
   return { bytes, sha256: sha256(bytes) };
 }
 
-/** Of exactly the file that was looked at: it is held while it is read, and compared once more at the end. */
-export async function readPart(
-  node: BoundNode,
-  { offset, length }: { offset: number; length: number },
-  signal: AbortSignal,
-): Promise<Buffer> {
+interface FilePart {
+  offset: number;
+  length: number;
+}
+
+export async function readPart(node: BoundNode, part: FilePart, signal: AbortSignal): Promise<Buffer> {
   if (isSensitiveNativeFilePath(node.path, process.platform)) throw new LocalFileError('LOCAL_PATH_INVALID');
   const { parentPath, parent, name, present } = node;
   const platform = process.platform as LocalPlatform;
   return withLocalSearchDirectory(platform, parentPath, parent, parentPath, signal, async (folder) => {
-    const requireSame = async (info: ReturnType<LocalSearchFileHandle['stat']>) => {
-      if (!isSameState(await info, present)) throw changed();
-    };
-    await requireSame(folder.lstat(name));
-    const bytes = await readOpen(folder, name, async (file) => {
-      await requireSame(file.stat());
-      const content = await readBytes(file, offset, length);
-      await requireSame(file.stat());
-      return content;
-    });
-    await requireSame(folder.lstat(name));
+    const bytes = await readUnchanged(folder, name, present, part);
     await node.reach(signal);
     node.assertCurrent();
     return bytes;
   });
 }
 
-export async function readOpen<T>(
+/** Of exactly the file that was looked at: it is held while it is read, and compared once more at the end. */
+export async function readUnchanged(
+  folder: LocalSearchDirectoryAccess,
+  name: string,
+  seen: NodeState,
+  { offset, length }: FilePart,
+): Promise<Buffer> {
+  const requireSame = async (info: Promise<LocalSearchNodeInfo>) => {
+    if (!isSameState(await info, seen)) throw changed();
+  };
+  await requireSame(folder.lstat(name));
+  const bytes = await readOpen(folder, name, async (file) => {
+    await requireSame(file.stat());
+    const content = await readBytes(file, offset, length);
+    await requireSame(file.stat());
+    return content;
+  });
+  await requireSame(folder.lstat(name));
+  return bytes;
+}
+
+async function readOpen<T>(
   folder: LocalSearchDirectoryAccess,
   name: string,
   read: (file: LocalSearchFileHandle) => Promise<T>,
@@ -65,11 +77,7 @@ export async function readOpen<T>(
 }
 
 /** Fails when the file has fewer. */
-export async function readBytes(
-  file: LocalSearchFileHandle,
-  offset: number,
-  length: number,
-): Promise<Buffer> {
+async function readBytes(file: LocalSearchFileHandle, offset: number, length: number): Promise<Buffer> {
   const bytes = Buffer.alloc(length);
   for (let done = 0; done < length; ) {
     const piece = Math.min(PIECE_BYTES, length - done);

@@ -28,13 +28,13 @@ export interface NewChange {
 /** What is known of both files afterwards. */
 type NewFacts = Pick<ChangeFacts, 'version' | 'backupVersion'>;
 
-interface DoneChange {
+export interface DoneChange {
   status: 'done';
   facts: NewFacts;
   /** What else the result tells. */
   told: Record<string, unknown>;
 }
-interface FailedChange {
+export interface FailedChange {
   /** All but `unknown` have left the file as it was. */
   status: FailureStatus;
   error: unknown;
@@ -112,7 +112,8 @@ function settle(
 
 const UNRECORDED = { status: 'unknown', error: 'LOCAL_AGENT_RESULT_UNKNOWN' } as const;
 
-function unlessLost<T>(save: () => T): T | undefined {
+/** Undefined when it can't be saved. */
+export function unlessLost<T>(save: () => T): T | undefined {
   try {
     return save();
   } catch (error) {

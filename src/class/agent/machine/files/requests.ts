@@ -86,7 +86,7 @@ export const deleteRequest = {
   fields: ['mode', 'expectedSha256', 'expectedVersion'],
   read(given: Fields) {
     if (given.mode !== 'trash') throw invalidInput();
-    return { mode: 'trash', ...readExpected(given) };
+    return { mode: 'trash' as const, ...readExpected(given) };
   },
 };
 

@@ -8,11 +8,10 @@ import type {
 import { LocalFileError, localFileErrorCode } from '../../../local/path';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { hostPlatform, pathsOf } from '../host';
-import { type BoundNode, changed, isSameState } from './bound_node';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';
-import { readBytes, readOpen, textOf } from './reading';
+import { readUnchanged, textOf } from './reading';
 import { type SearchRequest, searchRequest } from './requests';
 import { previewOf } from './shown_text';
 
@@ -40,8 +39,10 @@ export const searchTool: FileTool = {
     return {
       arguments: { ...request },
       async run({ signal }) {
-        const search = new Search(request, signal);
-        await search.run(node);
+        const search = new FolderSearch(request, signal, ({ path, info }, read) =>
+          inFolder(path, info, signal, read),
+        );
+        await search.run(node.path, node.present);
         const { matches, scanned, skipped, truncated, failures } = search;
         const { path, version } = node;
         const partial = failures.length > 0;
@@ -61,7 +62,13 @@ interface Folder {
   depth: number;
 }
 
-class Search {
+/** Holds a folder until it has been read. */
+type HoldFolder = (
+  folder: Folder,
+  read: (access: LocalSearchDirectoryAccess) => Promise<void>,
+) => Promise<void>;
+
+export class FolderSearch {
   readonly matches: Match[] = [];
   readonly failures: { path: string; code: LocalErrorCode }[] = [];
   scanned = 0;
@@ -74,14 +81,17 @@ class Search {
   constructor(
     private readonly request: SearchRequest,
     private readonly signal: AbortSignal,
+    private readonly hold: HoldFolder,
+    /** Else what can't be searched is told of, and keeps nothing else from being found. */
+    private readonly endsWithFailure = false,
   ) {}
 
-  async run({ path, present }: BoundNode): Promise<void> {
-    this.folders.push({ path, info: present, depth: 0 });
+  async run(path: string, info: LocalDirectoryIdentity): Promise<void> {
+    this.folders.push({ path, info, depth: 0 });
     for (let next = this.folders.pop(); next && !this.truncated; next = this.folders.pop()) {
       const folder = next;
       await this.unlessFailed(folder.path, () =>
-        inFolder(folder.path, folder.info, this.signal, (access) => this.searchFolder(access, folder)),
+        this.hold(folder, (access) => this.searchFolder(access, folder)),
       );
     }
   }
@@ -138,10 +148,7 @@ class Search {
       return;
     }
     this.bytesRead += size;
-    const bytes = await readOpen(access, name, async (file) => {
-      if (!isSameState(await file.stat(), info)) throw changed();
-      return readBytes(file, 0, size);
-    });
+    const bytes = await readUnchanged(access, name, info, { offset: 0, length: size });
     const text = textOf(bytes);
     if (text === undefined) this.skipped++;
     else if (text.includes(this.request.query)) await this.searchLines(path, text);
@@ -149,18 +156,9 @@ class Search {
 
   private async searchLines(path: string, text: string): Promise<void> {
     const { query } = this.request;
-    const lineEnd = /\r\n|\r|\n/g;
-    let start = 0;
-    for (let line = 1; start <= text.length && !this.truncated; line++) {
-      const end = lineEnd.exec(text);
-      const content = text.slice(start, end?.index);
-      const found = content.indexOf(query);
-      if (found >= 0) this.add({ path, line, preview: previewOf(content, found, query) });
-      start = end ? lineEnd.lastIndex : text.length + 1;
-      if (line % LINES_AT_ONCE === 0) {
-        await setImmediate();
-        if (this.signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
-      }
+    for await (const { line, content, found } of linesWith(query, text, this.signal)) {
+      this.add({ path, line, preview: previewOf(content, found, query) });
+      if (this.truncated) return;
     }
   }
 
@@ -169,14 +167,30 @@ class Search {
     this.truncated = this.matches.length === this.request.limit;
   }
 
-  /** What can't be searched is told of, and keeps nothing else from being found. */
   private async unlessFailed(path: string, work: () => Promise<void>): Promise<void> {
     try {
       await work();
     } catch (error) {
-      if (this.signal.aborted) throw error;
+      if (this.signal.aborted || this.endsWithFailure) throw error;
       if (this.failures.length < MAX_FAILURES) this.failures.push({ path, code: localFileErrorCode(error) });
       else this.truncated = true;
+    }
+  }
+}
+
+/** `found` is where the line holds the query first. Lines count from 1. */
+export async function* linesWith(query: string, text: string, signal: AbortSignal) {
+  const lineEnd = /\r\n|\r|\n/g;
+  let start = 0;
+  for (let line = 1; start <= text.length; line++) {
+    const end = lineEnd.exec(text);
+    const content = text.slice(start, end?.index);
+    const found = content.indexOf(query);
+    if (found >= 0) yield { line, content, found };
+    start = end ? lineEnd.lastIndex : text.length + 1;
+    if (line % LINES_AT_ONCE === 0) {
+      await setImmediate();
+      if (signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
     }
   }
 }

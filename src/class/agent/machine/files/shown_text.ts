@@ -4,9 +4,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
 import { decodeUtf8Page } from '../../tools/utf8_page';
 
-export interface ReadPart {
-  path: string;
-  version: string;
+export interface TextPart {
   bytes: Buffer;
   offset: number;
   limit: number;
@@ -14,18 +12,23 @@ export interface ReadPart {
   sizeBytes: number;
 }
 
-export function showPage({ path, version, bytes, offset, limit, sizeBytes }: ReadPart) {
-  const { content, bytesConsumed: bytesRead } = decode(bytes);
-  const nextOffset = offset + bytesRead;
-  const data = {
-    ...{ path, version, content: redactAgentText(content), encoding: 'utf8' },
-    ...{ offset, limit, nextOffset, bytesRead, sizeBytes, eof: nextOffset >= sizeBytes },
-  };
-  const isWhole = offset === 0 && bytesRead === sizeBytes;
-  return isWhole ? { ...data, sha256: sha256(bytes) } : data;
+export function showPage({ path, version, ...part }: TextPart & { path: string; version: string }) {
+  const page = { path, version, ...pageOf(part) };
+  const isWhole = page.offset === 0 && page.bytesRead === page.sizeBytes;
+  return isWhole ? { ...page, sha256: sha256(part.bytes) } : page;
 }
 
-function decode(bytes: Buffer) {
+export function pageOf({ bytes, offset, limit, sizeBytes }: TextPart) {
+  const { content, bytesConsumed: bytesRead } = decodeText(bytes);
+  const nextOffset = offset + bytesRead;
+  return {
+    ...{ content: redactAgentText(content), encoding: 'utf8' },
+    ...{ offset, limit, nextOffset, bytesRead, sizeBytes, eof: nextOffset >= sizeBytes },
+  };
+}
+
+/** Without the character that the end of the part has cut. */
+export function decodeText(bytes: Buffer) {
   if (bytes.includes(0)) throw noText();
   try {
     return decodeUtf8Page(bytes);

@@ -37,8 +37,36 @@ export const deleteTool: FileTool = {
 export async function executeLocalNativeTrash(
   node: BoundNode,
   digest: string,
-  { signal, check }: RunningCall,
+  running: Pick<RunningCall, 'check' | 'signal'>,
 ): Promise<AgentToolResult> {
+  const { path } = node;
+  try {
+    await trashNode(node, digest, running);
+    return { ok: true, data: { status: 'trashed', path } };
+  } catch (error) {
+    const told = { path, code: localFileErrorCode(error) };
+    if (error instanceof LostOnItsWay)
+      return failure('unknown', 'LOCAL_AGENT_RESULT_UNKNOWN', { ...told, recoveryPath: error.recoveryPath });
+    return failure(running.signal.aborted ? 'cancelled' : 'failed', nativeFileErrorCode(error), told);
+  }
+}
+
+/** Nobody knows whether the file has got into the trash. */
+export class LostOnItsWay extends LocalFileError {
+  constructor(
+    /** Where it may lie. */
+    readonly recoveryPath: string,
+  ) {
+    super('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+  }
+}
+
+/** After any failure but `LostOnItsWay`, the file is in its place. */
+export async function trashNode(
+  node: BoundNode,
+  digest: string,
+  { signal, check }: Pick<RunningCall, 'check' | 'signal'>,
+): Promise<void> {
   let recoveryPath: string | null = null;
   const { path, identity: expected } = node;
   const root = { path: node.parentPath, device: expected.parentDevice, inode: expected.parentInode };
@@ -47,18 +75,8 @@ export async function executeLocalNativeTrash(
   };
   try {
     await trashLocalFile({ path, root, expected, digest }, { signal, check, onMove });
-    return { ok: true, data: { status: 'trashed', path } };
   } catch (error) {
-    const code = localFileErrorCode(error);
-    if (recoveryPath && UNCERTAIN.includes(code)) {
-      const unknown = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
-      return failure('unknown', 'LOCAL_AGENT_RESULT_UNKNOWN', { path, code: unknown, recoveryPath });
-    }
-    const isCancelled = signal.aborted;
-    const told = isCancelled ? new LocalFileError('LOCAL_OPERATION_CANCELED') : error;
-    return failure(isCancelled ? 'cancelled' : 'failed', nativeFileErrorCode(told), {
-      path,
-      code: localFileErrorCode(told),
-    });
+    if (recoveryPath && UNCERTAIN.includes(localFileErrorCode(error))) throw new LostOnItsWay(recoveryPath);
+    throw signal.aborted ? new LocalFileError('LOCAL_OPERATION_CANCELED') : error;
   }
 }
