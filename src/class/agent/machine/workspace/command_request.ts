@@ -29,7 +29,7 @@ const REFUSED = [
   ),
   // Another shell would hide what it is to do.
   /invoke-expression|encodedcommand|executionpolicy\s+bypass|start-process.*-verb\s+runas/s,
-  /\b(?:bash|sh|zsh|cmd|powershell|pwsh)\s+.*(?:-c|\/c|-command)\b/,
+  /\b(?:bash|sh|zsh|cmd|powershell|pwsh)\s+(?!\s).*(?:-c|\/c|-command)\b/,
   // What is downloaded would run at once.
   /(?:curl|wget|invoke-webrequest).*\|/s,
   // It starts itself twice, without an end.
