@@ -46,7 +46,7 @@ export async function putInPlace(
   for (const step of steps) {
     if (progress.isDue) await progress.tell(beside.files);
     if (!step.old) nameNew(step.arrived, step.target);
-    else if (!step.old.isFile() || takesPlace(step, copyAttributes))
+    else if (!step.isContent || takesPlace(step, copyAttributes))
       renameSync(systemPath(step.arrived), systemPath(step.target));
     else
       await writeInPlace(step, beside, async () => {
@@ -59,6 +59,8 @@ interface Step {
   arrived: string;
   target: string;
   old: Stats | null;
+  /** Both are files. A link is replaced itself, and gets nothing that belongs to a file. */
+  isContent: boolean;
 }
 
 /** A folder that is new moves whole. */
@@ -68,7 +70,7 @@ function* stepsOf(arrived: string, target: string, old: Stats | null): Generator
     if (old?.isDirectory()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     // Its folder would let it be replaced even if it is protected.
     if (old?.isFile()) accessSync(systemPath(target), constants.W_OK);
-    yield { arrived, target, old };
+    yield { arrived, target, old, isContent: next.isFile() && old?.isFile() === true };
   } else if (old.isDirectory()) {
     for (const { name } of entriesIn(arrived)) {
       const path = join(target, name);

@@ -215,6 +215,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(join(back, 'tree/inner'))).toEqual(['空.txt']);
 
     // A link in them leads out of what was agreed to be changed.
+    const outside = server.write('outside', 'kept');
+    rmSync(script);
+    symlinkSync(outside, script);
+    expect(await told(FtpOperator.upload(id, server.home, [tree], 1))).toBe(null);
+    expect([script, outside].map((path) => readFileSync(path, 'utf8'))).toEqual(['new', 'kept']);
     for (const top of [back, server.home]) {
       const inner = join(top, 'tree/inner');
       rmSync(inner, { recursive: true });

@@ -50,6 +50,18 @@ export async function storeFile(
   await sendInto(commands, path, content, options);
 }
 
+/** Puts a file in the place of a link, which leads out of what somebody has agreed to change. */
+export async function replaceLink(
+  commands: FtpCommands,
+  path: string,
+  content: Content,
+  options: StoreOptions,
+): Promise<void> {
+  const takePlace = (beside: string) => isAccepted(commands.rename(beside, path));
+  if (await putBeside(commands, path, content, takePlace, options)) return;
+  throw new Refusal(say('FTP_PATH_IS_LINK', { path }));
+}
+
 /** `wayOn` says what becomes of a part that remains. */
 async function sendInto(
   commands: FtpCommands,

@@ -23,6 +23,7 @@ import {
   type Content,
   inMemory,
   isStored,
+  replaceLink,
   type Source,
   type StoreOptions,
   storeFile,
@@ -147,13 +148,17 @@ async function storeFolder(
   const taken = isNew ? undefined : await namesIn(session, target);
   // What it leads to is no part of the folder that the person has agreed to change.
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
-  if (link) throw new Refusal(say('FTP_FOLDER_IS_LINK', { path: posix.join(target, basename(link.path)) }));
+  if (link) throw new Refusal(say('FTP_PATH_IS_LINK', { path: posix.join(target, basename(link.path)) }));
   const sent = new Map<string, number>();
   for await (const { path, bytes } of readAhead(files)) {
     const name = basename(path);
     const content = bytes ? inMemory(bytes) : await contentOf(path);
     const isComparedLater = bytes !== undefined;
     const file = posix.join(target, name);
+    if (taken?.get(name)?.isSymbolicLink) {
+      await session.inTurn((commands) => replaceLink(commands, file, content, options));
+      continue;
+    }
     sent.set(name, await storeLocal(session, content, file, taken, { ...options, isComparedLater }));
   }
   if (files.length > 0) await requireAllStored(session, target, sent);

@@ -100,6 +100,21 @@ export async function takeName(
     if (!isOurs) await files.setOwner(path, old.uid, old.gid);
     // They come last: a file that changes hands loses the special ones.
     if (!isOurs || own.mode !== old.mode) await files.setRights(path, old.mode & RIGHTS);
+  } catch (error) {
+    if (isRefused(error)) return false;
+    throw error;
+  }
+  return replaceName(files, server, path, target);
+}
+
+/** The same without a look at owner and rights: a link has none, and whoever asks for them reaches what it leads to. */
+export async function replaceName(
+  files: RemoteFiles,
+  server: OpenServer,
+  path: string,
+  target: string,
+): Promise<boolean> {
+  try {
     return (await files.renameOver(path, target)) || (await swap(files, server, path, target));
   } catch (error) {
     if (isRefused(error)) return false;

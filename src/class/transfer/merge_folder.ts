@@ -3,7 +3,7 @@ import pLimit from 'p-limit';
 import type { OpenServer } from '../sftp/open_server';
 import type { RemoteFiles } from '../sftp/remote_files';
 import type { RemoteStats } from '../sftp/remote_stats';
-import { copyInto, findMoreThanRights, takeName } from '../sftp/take_place';
+import { copyInto, findMoreThanRights, replaceName, takeName } from '../sftp/take_place';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
 import { askInTime, createSftpTransferScanBudget, walkRemoteTree } from './remote_tree';
@@ -42,10 +42,15 @@ export async function mergeFolder(
     if (!old) return files.rename(from, to);
     // A file that is protected from its owner is refused below, where it would be written to.
     const isProtected = attrs.uid !== 0 && (old.mode & OWNER_MAY_WRITE) === 0;
-    const mayRename = !special.has(to) && !isProtected;
-    if (mayRename && (await takeName(files, server, { ...attrs, path: from }, to, old))) return;
+    const areFiles = attrs.isFile() && old.isFile();
+    const mayRename = !isProtected && !(areFiles && special.has(to));
+    const rename = () =>
+      areFiles
+        ? takeName(files, server, { ...attrs, path: from }, to, old)
+        : replaceName(files, server, from, to);
+    if (mayRename && (await rename())) return;
     const content = { path: from, size: attrs.size };
-    const copied = old.isFile() && (await copyInto(files, server, content, to, old, target));
+    const copied = areFiles && (await copyInto(files, server, content, to, old, target));
     if (copied !== 'done')
       throw new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, posix.relative(posix.dirname(target), to));
   };

@@ -6,6 +6,7 @@ import {
   chownSync,
   existsSync,
   linkSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -308,28 +309,46 @@ test.runIf(process.getuid?.() === 0)(
   },
 );
 
-test.each<TransferDirection>(['upload', 'download'])(
-  '%s: nothing is written through a link, wherever links lead',
-  async (direction) => {
-    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
-    for (const at of [from, to]) mkdirSync(join(at, 'folder'));
-    mkdirSync(join(to, 'outside'));
-    symlinkSync('/nothing/there', join(from, 'folder/link'));
-    symlinkSync('../outside', join(to, 'folder/link'));
-    execFileSync('chown', ['-R', '--reference', server.home, remote]);
-    expect(await transfer(direction, join(from, 'folder'), join(to, 'folder'))).toEqual(DONE);
-    expect(readlinkSync(join(to, 'folder/link'))).toBe('/nothing/there');
+test.each<[TransferDirection, login: string, config: string[]]>([
+  ['upload', 'any', []],
+  ['upload', 'one that may run no commands', ['ForceCommand internal-sftp']],
+  ['download', 'any', []],
+])('%s, %s login: nothing is written through a link, wherever links lead', async (direction, _, config) => {
+  const own = config.length > 0 ? await startSshServer({ config }) : null;
+  const through = own ? { session: await openFileSession(own) } : {};
+  const there = own ? own.home : remote;
+  const [from, to] = direction === 'upload' ? [local, there] : [there, local];
+  for (const at of [from, to]) mkdirSync(join(at, 'folder'));
+  mkdirSync(join(to, 'outside'));
+  writeFileSync(join(to, 'outside/file'), 'kept', { mode: 0o640 });
+  symlinkSync('/nothing/there', join(from, 'folder/link'));
+  symlinkSync('../outside', join(to, 'folder/link'));
+  // A file takes the place of a link, and a link that of a file.
+  writeFileSync(join(from, 'folder/file'), 'new', { mode: 0o600 });
+  symlinkSync('../outside/file', join(to, 'folder/file'));
+  symlinkSync('../outside/file', join(from, 'folder/was file'));
+  writeFileSync(join(to, 'folder/was file'), 'old', { mode: 0o755 });
+  execFileSync('chown', ['-hR', '--reference', server.home, there]);
+  expect(await transfer(direction, join(from, 'folder'), join(to, 'folder'), through)).toEqual(DONE);
+  expect(readlinkSync(join(to, 'folder/link'))).toBe('/nothing/there');
+  expect(readlinkSync(join(to, 'folder/was file'))).toBe('../outside/file');
+  const rightsOf = (path: string) => lstatSync(join(to, path)).mode & 0o777;
+  expect([rightsOf('folder/file'), rightsOf('outside/file')]).toEqual([0o600, 0o640]);
+  expect(readFileSync(join(to, 'outside/file'), 'utf8')).toBe('kept');
 
-    rmSync(join(from, 'folder/link'));
-    mkdirSync(join(from, 'folder/link'));
-    writeFileSync(join(from, 'folder/link/file'), '');
-    rmSync(join(to, 'folder/link'));
-    symlinkSync('../outside', join(to, 'folder/link'));
-    const errorCode = 'SFTP_TRANSFER_TYPE_MISMATCH';
-    expect(await transfer(direction, join(from, 'folder'), join(to, 'folder'))).toMatchObject({ errorCode });
-    expect([readdirSync(join(to, 'outside')), readdirSync(join(to, 'folder'))]).toEqual([[], ['link']]);
-  },
-);
+  rmSync(join(from, 'folder/link'));
+  mkdirSync(join(from, 'folder/link'));
+  writeFileSync(join(from, 'folder/link/new'), '');
+  rmSync(join(to, 'folder/link'));
+  symlinkSync('../outside', join(to, 'folder/link'));
+  const errorCode = 'SFTP_TRANSFER_TYPE_MISMATCH';
+  const again = transfer(direction, join(from, 'folder'), join(to, 'folder'), through);
+  expect(await again).toMatchObject({ errorCode });
+  expect(readdirSync(join(to, 'outside'))).toEqual(['file']);
+  expect(readdirSync(join(to, 'folder'))).toEqual(['file', 'link', 'was file']);
+  through.session?.disconnect();
+  await own?.stop();
+});
 
 test('a file in a folder that may not be read is named', async () => {
   mkdirSync(join(remote, 'folder'));

@@ -7,7 +7,7 @@ import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { OpenServer } from '../sftp/open_server';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
 import type { RemoteFiles } from '../sftp/remote_files';
-import { besidePath } from '../sftp/take_place';
+import { besidePath, replaceName } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
@@ -79,14 +79,27 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
       throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH', {}, node.inTree);
   }
   const sendFile = (node: LocalNode) =>
-    withContent(node.path, (content) => {
+    withContent(node.path, async (content) => {
       const rights = node.found.mode & ORDINARY_RIGHTS;
       if (!overwrite) return sendNew(files, pathOf(node), content, rights);
+      const isLink = (await files.findItself(pathOf(node)))?.isSymbolicLink();
+      if (isLink) return replace(node, (path) => sendNew(files, path, content, rights));
       return putFile(files, server, pathOf(node), content, {
         overwrite,
         isExecutable: (rights & 0o100) !== 0,
       });
     });
+  /** What has the name keeps it until the new one is whole. */
+  const replace = async (node: LocalNode, make: (path: string) => Promise<unknown>) => {
+    const path = pathOf(node);
+    const beside = besidePath(posix.dirname(path));
+    const remove = () => files.removeIfThere(beside);
+    await withCopyBeside(server.place, beside, remove, async () => {
+      await make(beside);
+      if (!(await replaceName(files, server, beside, path)))
+        throw new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, node.inTree);
+    });
+  };
   try {
     await Promise.all(ofKind('file').map((node) => inTurn(() => sendFile(node))));
   } finally {
@@ -97,7 +110,8 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
     if (!node.found.isSymbolicLink())
       throw new SftpTransferError('SFTP_TRANSFER_ARCHIVE_UNSAFE', {}, node.inTree);
     const text = textOfPath(await readlink(systemPath(node.path), 'buffer'));
-    if (overwrite) await files.removeIfThere(pathOf(node));
-    await files.makeLink(text, pathOf(node));
+    const makeLink = (path: string) => files.makeLink(text, path);
+    if (overwrite && (await files.findItself(pathOf(node)))) await replace(node, makeLink);
+    else await makeLink(pathOf(node));
   }
 }

@@ -119,10 +119,10 @@ export const FTP_TEXTS = {
   UPLOAD_KIND_INVALID: ['上传类型错误', "This kind of upload doesn't exist", '上傳類型錯誤'],
   LOCAL_PATH_GONE: ['本地路径不存在', 'This path no longer exists on this computer', '本地路徑不存在'],
   LOCAL_KIND_UNSUPPORTED: ['不支持的本地类型', "This kind of file can't be uploaded", '不支援的本地類型'],
-  FTP_FOLDER_IS_LINK: [
-    '远程目录 {path} 是链接，未写入',
-    'The folder {path} on the server is a link. Nothing was written',
-    '遠端目錄 {path} 是連結，未寫入',
+  FTP_PATH_IS_LINK: [
+    '远程路径 {path} 是链接，未写入',
+    '{path} on the server is a link. Nothing was written',
+    '遠端路徑 {path} 是連結，未寫入',
   ],
   FTP_PARTLY_WRITTEN: [
     '远程文件 {path} 只写入了一部分',
