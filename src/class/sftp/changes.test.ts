@@ -1,6 +1,17 @@
-import { chmodSync, existsSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
@@ -23,12 +34,15 @@ afterAll(async () => {
   handles.close();
 });
 
-const onServer: OnServer = (work) => {
-  if (!session.files) throw new Error('The session has ended.');
-  return work(session.files, session);
-};
+const through =
+  (session: SftpSession): OnServer =>
+  (work) => {
+    if (!session.files) throw new Error('The session has ended.');
+    return work(session.files, session);
+  };
 
 test('a login that may run no commands moves and deletes folders, and changes rights', async () => {
+  const onServer = through(session);
   const at = (path: string) => join(server.home, path);
   await onServer(async (files) => {
     for (const path of ['folder', 'folder/inner', 'into', 'outside']) await files.makeDirectory(at(path));
@@ -49,3 +63,47 @@ test('a login that may run no commands moves and deletes folders, and changes ri
   await deleteEntry(onServer, at('into/folder'));
   expect([readdirSync(at('into')), existsSync(at('outside/file'))]).toEqual([[], true]);
 });
+
+test.runIf(canMount())(
+  'no other disk is emptied, and nothing goes that a move has not taken along',
+  async () => {
+    const [disk, other] = [smallDisk('1m'), smallDisk('1m')];
+    const at = (path: string) => join(disk.path, path);
+    for (const path of ['a jail', 'a jail/home', 'folder', 'tools']) mkdirSync(at(path));
+    execFileSync('mount', ['--bind', other.path, at('a jail/home')]);
+    writeFileSync(at('a jail/home/file'), 'kept');
+    writeFileSync(at('folder/file'), 'old');
+    // Somebody works in the folder until the very end of the copy.
+    const change = `echo new >'${at('folder/file')}'; echo new >'${at('folder/added')}'`;
+    writeFileSync(at('tools/cp'), `#!/bin/sh\n/bin/cp "$@"; ${change}\n`, { mode: 0o755 });
+    const open = await startSshServer();
+    writeFileSync(join(open.home, '.bashrc'), `[ -e ~/quiet ] || PATH=${at('tools')}:$PATH`);
+    chmodSync(disk.path, 0o777);
+    chmodSync(other.path, 0o777);
+    execFileSync('chown', ['-R', '--reference', open.home, at('folder')]);
+    const session = await openFileSession(open);
+    const onServer = through(session);
+
+    for (const path of ['a jail', 'a jail/home'])
+      await expect(deleteEntry(onServer, at(path))).rejects.toThrow('挂载了其他磁盘');
+    expect(readFileSync(join(other.path, 'file'), 'utf8')).toBe('kept');
+
+    const into = join(other.path, 'moved');
+    await expect(moveEntries(onServer, [at('folder')], into)).rejects.toThrow('来源在移动期间有变化，已保留');
+    expect([readdirSync(at('folder')), readFileSync(at('folder/file'), 'utf8')]).toEqual([
+      ['added', 'file'],
+      'new\n',
+    ]);
+    writeFileSync(join(open.home, 'quiet'), '');
+    await moveEntries(onServer, [at('folder')], `${into} again`);
+    expect([readdirSync(disk.path), readdirSync(`${into} again`)]).toEqual([
+      ['a jail', 'tools'],
+      ['added', 'file'],
+    ]);
+    session.disconnect();
+    await open.stop();
+    execFileSync('umount', [at('a jail/home')]);
+    disk.end();
+    other.end();
+  },
+);

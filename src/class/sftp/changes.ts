@@ -71,7 +71,7 @@ async function eachInto(
       const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
       const error = await failureOf(async () => {
         if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
-        using adapter = transactionAdapter(files, server, operation);
+        await using adapter = transactionAdapter(files, server, operation);
         const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
         await executeSftpClipboardTransaction(item, adapter);
       });

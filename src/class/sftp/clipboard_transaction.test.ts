@@ -15,6 +15,10 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
     if (content === undefined) throw new Error(`${path} is missing`);
     return content;
   };
+  const removePath = async (path: string) => {
+    meddle('removePath', path);
+    delete files[path];
+  };
   const adapter: TransactionAdapter = {
     createTemporaryPath: async (_, purpose) => `/${purpose}${names++}`,
     async copyPath(path, newPath) {
@@ -30,10 +34,8 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
     },
     replaceFile: async () => false,
     pathExists: async (path) => path in files,
-    async removePath(path) {
-      meddle('removePath', path);
-      delete files[path];
-    },
+    removePath,
+    removeCopied: removePath,
   };
   return { files, adapter };
 }

@@ -30,6 +30,8 @@ export interface TransactionAdapter {
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
   removePath(path: string): Promise<unknown>;
+  /** The same for what was copied to be moved. Fails when somebody has changed it since, and then it stays. */
+  removeCopied(sourcePath: string): Promise<unknown>;
 }
 
 export interface TransactionResult {
@@ -167,7 +169,7 @@ class Transaction {
 
   private async removeSource(sourcePath: string): Promise<void> {
     try {
-      await this.adapter.removePath(sourcePath);
+      await this.adapter.removeCopied(sourcePath);
       this.sourceRemoved = true;
     } catch (error) {
       throw failure(`目标已写入，但移除来源失败：${messageOf(error)}`);

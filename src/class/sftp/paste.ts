@@ -125,7 +125,7 @@ async function runInTurn(
   for (const step of steps) {
     try {
       if (closing.aborted) throw changed();
-      using adapter = transactionAdapter(files, session, operation, closing);
+      await using adapter = transactionAdapter(files, session, operation, closing);
       await executeSftpClipboardTransaction({ ...step, operation }, adapter);
     } catch (error) {
       failures.set(step.sourcePath, error as SftpClipboardTransactionError);

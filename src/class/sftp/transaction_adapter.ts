@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
 import type { ClipboardOperation } from './clipboard_payload';
@@ -8,6 +9,7 @@ import type { TransactionAdapter } from './clipboard_transaction';
 import type { OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
 import { escapePath } from './remote_path';
+import { besidePath } from './take_place';
 import { removeTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
@@ -19,13 +21,21 @@ export function transactionAdapter(
   server: OpenServer,
   operation: ClipboardOperation,
   signal?: AbortSignal,
-): TransactionAdapter & Disposable {
+): TransactionAdapter & AsyncDisposable {
   const noted = new Map<string, NotedFile>();
   const pathExists = async (path: string) => (await files.findItself(path)) !== null;
   const forget = (path: string) => {
     noted.get(path)?.forget();
     noted.delete(path);
   };
+  const removePath = async (path: string) => {
+    // Half removed it is nobody's original any more.
+    noted.get(path)?.turnInto({ kind: 'copy', path });
+    await removeTree(files, server, path);
+    forget(path);
+  };
+  /** Of a source that was copied to be moved: a file as old as the copy, and what was newer than that already. */
+  let copied: { mark: string; changes: string } | undefined;
   return {
     async createTemporaryPath(targetPath, purpose, name) {
       for (let attempt = 0; attempt < TEMPORARY_NAMES; attempt++) {
@@ -38,10 +48,15 @@ export function transactionAdapter(
       }
       throw new Refusal('无法生成不冲突的 SFTP 临时路径');
     },
-    // What moves keeps its owner, its rights and its times, also to another disk.
-    copyPath: (sourcePath, newPath) => {
-      const copy = operation === 'cut' ? 'cp -a --' : 'cp -r --';
-      return server.run(`${copy} ${escapePath(sourcePath)} ${escapePath(newPath)}`, { signal });
+    async copyPath(sourcePath, newPath) {
+      const [from, to] = [sourcePath, newPath].map(escapePath);
+      if (operation === 'copy') return server.run(`cp -r -- ${from} ${to}`, { signal });
+      copied = { mark: besidePath(posix.dirname(sourcePath)), changes: '' };
+      const { mark } = copied;
+      noted.set(mark, noteBeside(server.place, { kind: 'copy', path: mark }));
+      // What moves keeps its owner, its rights and its times, also to another disk.
+      const script = `touch ${escapePath(mark)} && ${changesSince(mark, sourcePath)} && cp -a -- ${from} ${to}`;
+      copied.changes = await server.run(script, { signal });
     },
     async renameNoReplace(path, newPath) {
       await files.rename(path, newPath);
@@ -55,15 +70,38 @@ export function transactionAdapter(
       return isReplaced;
     },
     pathExists,
-    async removePath(path) {
-      // Half removed it is nobody's original any more.
-      noted.get(path)?.turnInto({ kind: 'copy', path });
-      await removeTree(files, server, path);
-      forget(path);
+    removePath,
+    async removeCopied(sourcePath) {
+      if (!copied) return;
+      const { mark, changes } = copied;
+      // Nobody who looks for it by its name changes it any more.
+      const aside = besidePath(posix.dirname(sourcePath));
+      noted.set(aside, noteBeside(server.place, { kind: 'original', path: aside, name: sourcePath }));
+      await files.rename(sourcePath, aside);
+      try {
+        if ((await server.run(changesSince(mark, aside))) !== changes)
+          throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
+      } catch (error) {
+        await files.rename(aside, sourcePath);
+        forget(aside);
+        throw error;
+      }
+      await removePath(aside);
     },
-    /** What still lies there is taken care of at the next connection. */
-    [Symbol.dispose]() {
+    /** What still lies there afterwards is taken care of at the next connection. */
+    async [Symbol.asyncDispose]() {
+      if (copied) {
+        const { mark } = copied;
+        await files.removeIfThere(mark).then(
+          () => forget(mark),
+          () => {},
+        );
+      }
       for (const file of noted.values()) file[Symbol.dispose]();
     },
   };
 }
+
+/** Prints how much in a path has a later time than a file. Some may have one that is still to come. */
+const changesSince = (mark: string, path: string) =>
+  `find ${escapePath(path)} -newer ${escapePath(mark)} | wc -l`;

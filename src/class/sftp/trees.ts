@@ -1,6 +1,8 @@
 /** What is done to a folder with all that is in it. Some logins may run no commands: then it goes by requests alone. */
 import { posix } from 'node:path';
 import pLimit from 'p-limit';
+import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { isNotRun } from '../ssh/command';
 import type { OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
@@ -15,7 +17,8 @@ export async function removeTree(files: RemoteFiles, server: OpenServer, path: s
   const found = await files.findItself(path);
   if (!found?.isDirectory()) return files.removeIfThere(path);
   try {
-    await server.run(`rm -rf -- ${escapePath(path)}`);
+    const isRefused = (await server.run(removeScript(path))) !== '';
+    if (isRefused) throw new Refusal(say('FOLDER_HOLDS_MOUNT', { path }));
   } catch (error) {
     if (!isNotRun(error)) throw error;
     await eachInTree(files, path, (entry, inner) =>
@@ -23,6 +26,18 @@ export async function removeTree(files: RemoteFiles, server: OpenServer, path: s
     );
     await files.removeDirectory(path);
   }
+}
+
+/**
+ * Removes a path, and prints nothing. What another disk holds is no part of a folder, such as the home folders that are
+ * mounted into a jail: then nothing goes, and it prints a word.
+ */
+export function removeScript(path: string): string {
+  const word = escapePath(path);
+  // What follows the place is "type" on Linux, and a bracket on other systems.
+  const mounts = ['/', ' type ', ' ('].map((next) => `-e " on $place${next}"`).join(' ');
+  const holdsMount = `(cd -- ${word} 2>/dev/null && place=$(pwd -P) && mount | grep -F ${mounts} >/dev/null)`;
+  return `if ${holdsMount}; then echo mounted; else rm -rf -- ${word}; fi`;
 }
 
 /** Does something with all that is below a folder, and with a folder after all that is in it. */

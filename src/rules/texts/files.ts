@@ -40,6 +40,16 @@ export const FILES_TEXTS = {
   ],
   PATH_GONE: ['文件或目录不存在', 'This file or folder no longer exists on the server', '檔案或目錄不存在'],
   FILE_KIND_UNSUPPORTED: ['不支持的文件类型', "This kind of file isn't supported", '不支援的檔案類型'],
+  FOLDER_HOLDS_MOUNT: [
+    '目录 {path} 中挂载了其他磁盘，未删除。请先卸载',
+    'Another disk is mounted in the folder {path}. Nothing was deleted. Unmount it first',
+    '目錄 {path} 中掛載了其他磁碟，未刪除。請先卸載',
+  ],
+  SOURCE_CHANGED_DURING_MOVE: [
+    '来源在移动期间有变化，已保留',
+    'The source was changed while it was being moved, and stays',
+    '來源在移動期間有變化，已保留',
+  ],
   SOURCE_PATH_MISSING: ['源路径不能为空', 'Choose what to move or copy', '源路徑不能為空'],
   TARGET_PATH_MISSING: ['目标路径不能为空', 'Enter the target folder', '目標路徑不能為空'],
   NOTHING_TO_DO: ['没有可执行的路径', 'There is nothing to move or copy', '沒有可執行的路徑'],
