@@ -50,7 +50,10 @@ export function transactionAdapter(
     },
     async copyPath(sourcePath, newPath) {
       const [from, to] = [sourcePath, newPath].map(escapePath);
-      if (operation === 'copy') return server.run(`cp -r -- ${from} ${to}`, { signal });
+      if (operation === 'copy') {
+        await server.run(`cp -r -- ${from} ${to}`, { signal });
+        return;
+      }
       copied = { mark: besidePath(posix.dirname(sourcePath)), changes: '' };
       const { mark } = copied;
       noted.set(mark, noteBeside(server.place, { kind: 'copy', path: mark }));
