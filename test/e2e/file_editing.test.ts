@@ -221,13 +221,15 @@ describe('a dialog', () => {
       .toContain('[[{"path":"/srv/www/deploy.sh","type":0},{"path":"/srv/www/new.txt"');
   });
 
-  test('deletes nothing before the phrase is ticked', async () => {
+  test('deletes by one answer, which names the files; whoever still types says no', async () => {
     await page.click('#open-remove');
-    await button('确认').click();
-    expect(await answers()).toBe('');
-    await dialog().getByRole('checkbox', { name: '确认删除' }).press('Space');
-    await button('确认').click();
-    await expect.poll(answers).toBe('[true]');
+    await dialog().getByText('web-1：/srv/www 中的 4 项').waitFor();
+    await dialog().getByText('deploy.sh').waitFor();
+    await press('Enter');
+    await expect.poll(answers).toBe('[false]');
+    await page.click('#open-remove');
+    await button('确认删除').click();
+    await expect.poll(answers).toBe('[false] [true]');
   });
 
   test('finds the directory to move to, in which a refused new one keeps its name', async () => {

@@ -1,18 +1,26 @@
 import { ref } from 'vue';
 import { whileServerWorks } from '../calls';
+import { t } from '../locales';
 import type { OperationResult } from '../widgets/OperationResultDialog.vue';
+import { showSuccessToast } from '../widgets/toasts';
 
 export type FileBatch = ReturnType<typeof useFileBatch>;
 
-/** Changes many files on a server; `results` is what an `OperationResultDialog` shows afterwards. */
-export function useFileBatch() {
+/**
+ * Changes many files on a server. Where some could not be changed, `results` is what an `OperationResultDialog`
+ * shows afterwards.
+ */
+export function useFileBatch(changed: () => unknown) {
   const results = ref<OperationResult[]>();
   const isRunning = ref(false);
 
   async function run(batch: Promise<OperationResult[]>): Promise<void> {
     isRunning.value = true;
-    results.value = await whileServerWorks(batch);
+    const all = await whileServerWorks(batch);
     isRunning.value = false;
+    if (all.some(({ result }) => result === 0)) results.value = all;
+    else showSuccessToast(t('global.suMessage'));
+    void changed();
   }
 
   return { results, isRunning, run };

@@ -1,5 +1,5 @@
 export default {
   tit: 'Deleting File/Folder',
-  txt: 'Click every letter of “Delete” to delete the data permanently. It cannot be recovered.',
+  txt: '“Delete” deletes the data permanently. It cannot be recovered.',
   handle: 'Delete',
 };

@@ -1,4 +1,9 @@
 export default {
+  files: {
+    concerned: '{count} item in {place}: | {count} items in {place}:',
+    onServer: '{server}: {folder}',
+    others: 'and {count} more',
+  },
   modalTitle: {
     groupSubtitle: 'Manage server group details',
     remarkSubtitle: 'Add notes for this server',

@@ -1,4 +1,9 @@
 export default {
+  files: {
+    concerned: '{place} 中的 {count} 项：',
+    onServer: '{server}：{folder}',
+    others: '另有 {count} 项',
+  },
   modalTitle: {
     groupSubtitle: '管理服务器分组信息',
     remarkSubtitle: '补充服务器备注信息',

@@ -1,4 +1,9 @@
 export default {
+  files: {
+    concerned: '{place} 中的 {count} 項：',
+    onServer: '{server}：{folder}',
+    others: '另有 {count} 項',
+  },
   modalTitle: {
     groupSubtitle: '管理伺服器分組資訊',
     remarkSubtitle: '補充伺服器備註資訊',
