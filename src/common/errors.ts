@@ -1,5 +1,3 @@
-import { say } from './say';
-
 /** What to tell somebody of a failure: its message, or whatever was thrown in its place. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
@@ -27,23 +25,3 @@ export class Refusal extends Error {}
 
 /** What another record refers to has been deleted. */
 export class MissingRecord extends Refusal {}
-
-/**
- * What a person is told of a failure. Whatever no domain has foreseen goes to the log; of it the system's own
- * words are passed on, such as a full disk, and never those of a mistake in the program.
- */
-export function tellFailure(error: unknown): string {
-  if (error instanceof Refusal || error instanceof CodedError) return error.message;
-  console.error(error);
-  return isSystemError(error) ? error.message : say('PROGRAM_ERROR');
-}
-
-/** Node's own complaints about a call have codes too. */
-function isSystemError(error: unknown): error is Error {
-  return (
-    error instanceof Error &&
-    'code' in error &&
-    typeof error.code === 'string' &&
-    !error.code.startsWith('ERR_')
-  );
-}

@@ -1,5 +1,5 @@
 import { sendToPage } from '../common/common';
-import { tellFailure } from '../common/errors';
+import { tellFailure } from '../common/tell_failure';
 import { ADDRESS_SCHEME } from './address_scheme';
 
 /**

@@ -15,7 +15,7 @@ test('the page hears what a domain means and what the system says, and the log h
     [new CodedError('请先登录', 1004), { error: '请先登录', code: 1004 }, false],
     [new LocalProfileError('LOCAL_PROFILE_IN_USE'), { code: 'LOCAL_PROFILE_IN_USE' }, false],
     [new LocalFileError('LOCAL_FILE_EXISTS'), { code: 'LOCAL_FILE_EXISTS' }, false],
-    [full, { error: full.message }, true],
+    [full, { error: '磁盘空间不足，请腾出空间后重试' }, true],
     [new TypeError("Cannot read properties of undefined (reading 'id')"), { error: ours }, true],
     [Object.assign(new TypeError('wrong'), { code: 'ERR_INVALID_ARG_TYPE' }), { error: ours }, true],
     [undefined, { error: ours }, true],

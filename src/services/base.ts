@@ -1,4 +1,5 @@
-import { CodedError, tellFailure } from '../common/errors';
+import { CodedError } from '../common/errors';
+import { tellFailure } from '../common/tell_failure';
 import type { ServiceFailure, ServiceResult, ServiceSuccess } from '../types/service_result';
 
 /**

@@ -41,6 +41,6 @@ test('the page reads a small text, chosen or named', async () => {
   expect(await Common.readPathFile(path)).toEqual({ ok: false, error: '文件大小超过 2MB 限制' });
   expect(await Common.readPathFile(join(folder, 'none'))).toMatchObject({
     ok: false,
-    error: expect.stringContaining('ENOENT'),
+    error: `文件或目录不存在（${join(folder, 'none')}）`,
   });
 });

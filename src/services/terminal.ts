@@ -4,8 +4,9 @@ import { addHost, deleteHost, getHost, moveHost, updateHost } from '../class/hos
 import { listHostRows, listHosts } from '../class/hosts/list';
 import { importSshConfig } from '../class/hosts/ssh_config_file';
 import { SSHKeyLoader } from '../class/ssh/key_loader';
-import { messageOf, Refusal } from '../common/errors';
+import { Refusal } from '../common/errors';
 import { say } from '../common/say';
+import { reasonOf } from '../common/tell_failure';
 import type { ImportedRecord } from '../types/imported_record';
 import { type HostFields, ImportType } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
@@ -68,7 +69,7 @@ export class Terminal extends ServiceBase {
       try {
         return await SSHKeyLoader.loadPrivateKey();
       } catch (error) {
-        throw new Refusal(say('KEY_NOT_LOADED', { reason: messageOf(error) }));
+        throw new Refusal(say('KEY_NOT_LOADED', { reason: reasonOf(error) }));
       }
     });
   }

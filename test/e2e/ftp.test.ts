@@ -101,7 +101,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await pane().getByRole('button', { name: '文件路径' }).click();
     await page.keyboard.type(join(server.home, 'nowhere'));
     await press('Enter');
-    await page.getByText('Failed to change directory').waitFor();
+    await page.getByText('文件不存在或没有权限').waitFor();
     // Nothing of what is on screen may be taken for something in a folder that can't be read.
     expect(await pane().getByRole('button', { name: '文件路径' }).getAttribute('title')).toBe('/');
     await press('Enter');
@@ -133,7 +133,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       await page.getByRole('menuitem', { name: '导出' }).click();
       await until(() => expect(existsSync(join(folder, 'answer'))).toBe(false));
     }
-    await page.getByText('导出失败: ENOENT').waitFor();
+    await page.getByText('导出失败: 文件或目录不存在').waitFor();
     expect(await page.getByText('用户取消导出').count()).toBe(0);
   });
 
@@ -162,8 +162,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await pane().getByRole('button', { name: '返回上级目录' }).click();
     await row('site').waitFor();
     await pane().getByRole('button', { name: '粘贴' }).click();
-    await dialog('操作结果').getByText('成功', { exact: true }).waitFor();
-    await press('Escape');
+    await page.getByText('操作成功').waitFor();
     await row('empty me not.txt').waitFor();
     expect(readdirSync(join(server.home, 'site')).toSorted()).toEqual(['index.html', 'later.txt']);
   });

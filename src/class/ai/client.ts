@@ -223,7 +223,7 @@ async function readErrorBody(body: AsyncIterable<Buffer>): Promise<string> {
     for await (const part of body) {
       content += decoder.decode(part.subarray(0, left), { stream: true });
       left -= part.length;
-      if (left < 0) return `${content.trim()}\n[响应内容已截断]`;
+      if (left < 0) return `${content.trim()}\n${say('AI_REST_LEFT_OUT')}`;
     }
   } catch {
     // The status tells enough.

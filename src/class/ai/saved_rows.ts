@@ -42,7 +42,7 @@ export const isSystemLocked = (provider: AiProviderRow) =>
 
 export function assertMutable(provider: AiProviderRow, action: string): void {
   if (isSystemLocked(provider)) {
-    throw new Refusal(say('AI_PROVIDER_FIXED', { name: provider.name || '该服务商', action }));
+    throw new Refusal(say('AI_PROVIDER_FIXED', { name: provider.name || say('AI_THIS_PROVIDER'), action }));
   }
 }
 

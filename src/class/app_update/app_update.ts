@@ -1,9 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { requireHandle, sendToPage } from '../../common/common';
-import { Refusal, tellFailure } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
+import { tellFailure } from '../../common/tell_failure';
 import type { Shell } from '../../shell/types';
 import { type Release, type UpdateEvent, UpdateStatus } from '../../types/app_update';
 import { CloudCode, requestCloud } from '../cloud/request';

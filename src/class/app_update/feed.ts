@@ -5,8 +5,9 @@ import { rm } from 'node:fs/promises';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import { isPlainRecord } from '../../rules/records';
 
 /** A service that says nothing for so long won't go on. A large file may take its time. */
@@ -91,7 +92,7 @@ async function request<T>(
 
 /** What the runtime itself says of a lost connection names no reason; its cause does. */
 function connectionError(text: string, error: unknown): Error {
-  return new Refusal(`${text}：${messageOf((error as Error).cause ?? error)}`, { cause: error });
+  return new Refusal(`${text}：${reasonOf((error as Error).cause ?? error)}`, { cause: error });
 }
 
 function isSignedRelease(value: unknown): value is FeedRelease & { signature: string } {

@@ -1,5 +1,5 @@
 import { requireHandle } from '../../common/common';
-import { tellFailure } from '../../common/errors';
+import { tellFailure } from '../../common/tell_failure';
 import {
   type Change,
   type CloudChange,

@@ -1,5 +1,6 @@
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 
 /** Far more than a portrait needs, and little enough for the page to keep. */
 const MOST_BYTES = 4 * 1024 * 1024;
@@ -13,7 +14,7 @@ export async function loadPicture(address: string): Promise<string> {
     const type = /^image\/[\w.+-]+/.exec(response.headers.get('content-type') ?? '')?.[0] ?? 'image/png';
     return `data:${type};base64,${(await readAll(response)).toString('base64')}`;
   } catch (error) {
-    throw new Refusal(say('PICTURE_UNREADABLE', { reason: messageOf((error as Error).cause ?? error) }), {
+    throw new Refusal(say('PICTURE_UNREADABLE', { reason: reasonOf((error as Error).cause ?? error) }), {
       cause: error,
     });
   }

@@ -1,6 +1,7 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 
 /**
  * A service that accepts a request and stays silent must not hold a sync, or start-up, for ever. An answer that
@@ -80,7 +81,7 @@ async function send({ path, body, headers }: CloudRequest): Promise<string> {
   } catch (error) {
     if (error instanceof Refusal) throw error;
     // "fetch failed" says nothing; its cause does.
-    throw new Refusal(say('CLOUD_UNREACHABLE', { reason: messageOf((error as Error).cause ?? error) }), {
+    throw new Refusal(say('CLOUD_UNREACHABLE', { reason: reasonOf((error as Error).cause ?? error) }), {
       cause: error,
     });
   } finally {

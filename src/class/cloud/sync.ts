@@ -1,7 +1,8 @@
 import { requireHandle, sendToPage } from '../../common/common';
-import { CodedError, tellFailure } from '../../common/errors';
+import { CodedError } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
+import { tellFailure } from '../../common/tell_failure';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import type { AppDatabase } from '../database/open';
 import type { JsonStore } from '../storage/json_store';

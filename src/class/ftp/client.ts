@@ -1,8 +1,11 @@
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
 import { requireHandle } from '../../common/common';
-import { CodedError, messageOf, Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import { proofOf } from '../../common/tls_host';
+import type { PlainTextCode } from '../../rules/texts';
 import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
 import { untilAborted } from '../local/deadline';
 import type { ProxyServer } from '../proxy/proxy_socket';
@@ -164,11 +167,27 @@ export class FtpClient {
   }
 }
 
+/** What a server's refusal means, which it says in its own language only. */
+const REPLIES = new Map<number, PlainTextCode>([
+  [452, 'DISK_FULL'],
+  [530, 'LOGIN_REFUSED'],
+  [550, 'FTP_NOT_DONE'],
+  [552, 'DISK_FULL'],
+  [553, 'FTP_NOT_DONE'],
+]);
+
 /** Mistakes of the program stay what they are. */
 function told(error: unknown): unknown {
-  if (error instanceof FTPError) return new FtpRefusal(error.message, error.code);
+  if (error instanceof FTPError) {
+    const text = REPLIES.get(error.code);
+    const { message } = error;
+    return new FtpRefusal(
+      text ? say('REASON_ABOUT', { reason: say(text), subject: message }) : message,
+      error.code,
+    );
+  }
   const isMistake = [TypeError, ReferenceError, RangeError].some((Mistake) => error instanceof Mistake);
   if (error instanceof Refusal || error instanceof CodedError || isMistake) return error;
   // So begins what is asked of a line that has ended before.
-  return new FtpRefusal(messageOf(error).replace(/^Client is closed because /, ''));
+  return new FtpRefusal(reasonOf(error).replace(/^Client is closed because /, ''));
 }

@@ -1,8 +1,10 @@
 /** How control and data connections reach their server: directly or through a proxy, and with TLS over either. */
+
 import { connect as connectTcp, type Socket } from 'node:net';
 import tls, { type TLSSocket } from 'node:tls';
 import type { FTPResponse } from 'basic-ftp';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
+import { reasonOf } from '../../common/tell_failure';
 import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
 import type { ControlConnection, FtpServer } from './control_connection';
 
@@ -83,8 +85,8 @@ function openStream(
     const refuse = (error: Error) =>
       fail(
         purpose === 'data'
-          ? `Can't open data connection in passive mode: ${messageOf(error)}`
-          : messageOf(error),
+          ? `Can't open data connection in passive mode: ${reasonOf(error)}`
+          : reasonOf(error),
       );
     const limit = setTimeout(
       () => fail(`Timeout when trying to open ${purpose} connection to ${host}:${port}`),

@@ -55,7 +55,7 @@ test('listings of other systems and places are read, and names in them lead nowh
 
 test('a reply that arrives in pieces is one reply', async () => {
   const { id } = await play({ inPieces: true, replies: { SITE: '550 Not yours' }, listings: {} });
-  expect(await told(FtpOperator.chmod(id, '/a', '644'))).toBe('修改权限失败: 550 Not yours');
+  expect(await told(FtpOperator.chmod(id, '/a', '644'))).toMatch(/^修改权限失败: .+（550 Not yours）$/);
 });
 
 test.each([

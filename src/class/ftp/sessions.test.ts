@@ -379,7 +379,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     for (const path of [link, inner]) symlinkSync(join(server.home, 'site'), path);
     symlinkSync(kept, join(server.home, 'link to file'));
     expect(await names(id, link)).toEqual(['kept']);
-    expect(await told(FtpOperator.list(id, join(server.home, 'link to file')))).toMatch(/^550 /);
+    expect(await told(FtpOperator.list(id, join(server.home, 'link to file')))).toMatch(/没有权限（550 /);
     // Some servers list it as a folder.
     for (const path of [link, join(server.home, 'old')])
       expect(await told(FtpOperator.delete(id, path, true))).toBe(null);
@@ -417,13 +417,16 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       [FtpOperator.readFileText(id, at('x/y/c.txt')), { content: '新' }],
       // The folder would let it be replaced.
       [FtpOperator.chmod(id, at('x/y/c.txt'), '440'), null],
-      [FtpOperator.writeFileText(id, at('x/y/c.txt'), 'lost'), expect.stringMatching(/^553 /)],
+      [FtpOperator.writeFileText(id, at('x/y/c.txt'), 'lost'), expect.stringMatching(/没有权限（553 /)],
       [FtpOperator.chmod(id, at('x/y/c.txt'), '640'), null],
       [FtpOperator.readFileText(id, at('x/y/c.txt')), { content: '新' }],
-      [FtpOperator.delete(id, at('x'), false), expect.stringMatching(/^文件删除失败: 550/)],
-      [FtpOperator.list(id, at('none')), expect.stringMatching(/^550 /)],
+      [FtpOperator.delete(id, at('x'), false), expect.stringMatching(/^文件删除失败: .+（550/)],
+      [FtpOperator.list(id, at('none')), expect.stringMatching(/没有权限（550 /)],
       [FtpOperator.readFileText(id, ' '), '打开的文件路径不能为空'],
-      [FtpOperator.download(id, '/none', [{ path: other, type: 1 }]), expect.stringMatching(/^ENOENT/)],
+      [
+        FtpOperator.download(id, '/none', [{ path: other, type: 1 }]),
+        expect.stringMatching(/^文件或目录不存在/),
+      ],
       [FtpOperator.download(id, '/', [{ path: at('tmp'), type: 1 }]), '本机已有同名文件夹: /tmp'],
     ];
     for (const [step, result] of steps) expect(await told(step)).toEqual(result);
@@ -457,7 +460,9 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       chownSync(old, ownUser.id, ownUser.id);
       const large = server.write('file', Buffer.alloc(3_000_000));
       const id = await open(accessToFtp(server));
-      expect(await told(FtpOperator.download(id, disk.path, [{ path: large, type: 1 }]))).toMatch(/^ENOSPC/);
+      expect(await told(FtpOperator.download(id, disk.path, [{ path: large, type: 1 }]))).toMatch(
+        /^磁盘空间不足/,
+      );
       expect(await told(FtpOperator.upload(id, disk.path, [large], 0))).toMatch(/^451 /);
       expect(readdirSync(disk.path)).toEqual(['file']);
       expect(readFileSync(old, 'utf8')).toBe('old');
@@ -507,7 +512,9 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
 
   test('the page hears when a session ends, and its id answers no more', async () => {
     const server = await start(['idle_session_timeout=1']);
-    expect(await told(FtpOperator.connect(accessToFtp(server, { pass: 'wrong' })))).toMatch(/^530 /);
+    expect(await told(FtpOperator.connect(accessToFtp(server, { pass: 'wrong' })))).toMatch(
+      /^登录被拒绝.*（530 /,
+    );
     const id = await open(accessToFtp(server));
     await until(() => expect(data.events('ftp')).toHaveLength(1));
     expect(data.events('ftp')).toEqual([{ ftpId: id, status: 2, message: '服务器主动结束连接' }]);

@@ -1,6 +1,7 @@
 import type { ServerHostKeyAlgorithm } from 'ssh2';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import { fingerprint, isNamedByRoad, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
 
 /** In order of preference; one type of key can sign in several ways. */
@@ -74,6 +75,6 @@ function readKeys(address: ServerAddress): { own: KnownKey[]; general: KnownKey[
     const { host, port } = address;
     return { own, general: isNamedByRoad(address) ? knownHosts().find({ host, port }) : [] };
   } catch (error) {
-    throw new HostKeyError(say('HOST_KEYS_UNREADABLE', { reason: messageOf(error) }));
+    throw new HostKeyError(say('HOST_KEYS_UNREADABLE', { reason: reasonOf(error) }));
   }
 }

@@ -182,7 +182,9 @@ test('dialogs that are closed, and files that cannot be written', async () => {
   expect(await Terminal.importFile(2)).toEqual({ ok: false, error: '导入类型错误' });
   expect(await Terminal.exportFile()).toEqual({ ok: false, error: '用户取消导出' });
   shell.answers.savePath = join(data.userData, 'missing/export.json');
-  expect(await Terminal.exportFile()).toMatchObject({ error: expect.stringMatching(/^导出失败: ENOENT/) });
+  expect(await Terminal.exportFile()).toMatchObject({
+    error: expect.stringMatching(/^导出失败: 文件或目录不存在/),
+  });
 });
 
 const CONFIG = `

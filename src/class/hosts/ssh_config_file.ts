@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import SSHConfig, { type Directive, LineType, type Section } from 'ssh-config';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { HostFields } from '../../types/saved_host';
 import { HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
@@ -56,7 +57,7 @@ function parse(text: string): SSHConfig {
   try {
     return SSHConfig.parse(text);
   } catch (error) {
-    throw new Refusal(say('SSH_CONFIG_INVALID', { reason: messageOf(error) }));
+    throw new Refusal(say('SSH_CONFIG_INVALID', { reason: reasonOf(error) }));
   }
 }
 

@@ -1,8 +1,9 @@
 import { sendToPage } from '../../common/common';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import type { SavedPanel } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../local/caller';
 import { clientOf } from './clients';
@@ -43,6 +44,6 @@ function readNow(id: string): SavedPanel {
   try {
     return getPanel(id);
   } catch (error) {
-    throw new PanelRequestError(messageOf(error));
+    throw new PanelRequestError(reasonOf(error));
   }
 }

@@ -1,7 +1,8 @@
 /** The file that carries the saved panels, with their groups and proxies, to another installation. */
 import pLimit from 'p-limit';
-import { Refusal, tellFailure } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { tellFailure } from '../../common/tell_failure';
 import type { ImportedPanel } from '../../types/panel';
 import { importProxies } from '../proxy/imported_proxies';
 import { listProxies } from '../proxy/saved_proxies';

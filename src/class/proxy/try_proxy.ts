@@ -1,8 +1,9 @@
 import { get } from 'node:https';
 import tls from 'node:tls';
 import { buildSettings } from '../../common/build_settings';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import type { ProxyRecord } from '../../types/saved_proxy';
 import { createProxySocket, type ProxyServer } from './proxy_socket';
 import { toServer } from './saved_proxies';
@@ -17,7 +18,7 @@ export async function tryProxy(proxy: ProxyRecord): Promise<void> {
   try {
     status = await fetchStatus(server);
   } catch (error) {
-    throw new Refusal(say('FAILED_BECAUSE', { reason: messageOf(error) }));
+    throw new Refusal(say('FAILED_BECAUSE', { reason: reasonOf(error) }));
   }
   if (status !== 200) throw new Refusal(say('PROXY_STATUS', { status }));
 }

@@ -1,6 +1,7 @@
 /** Settings that change more than a value of the file. */
 import { requireHandle } from '../../common/common';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
+import { reasonOf } from '../../common/tell_failure';
 import type { AgentPermissionMode } from '../../rules/permission_modes';
 import { keepSetting, requireSetting, writeSetting } from './app_settings';
 import { requirePlatform } from './platform';
@@ -22,7 +23,7 @@ export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 
     await requireHandle('shell').setLoginItem({ name: 'kv-term', enabled, hidden: true });
   } catch (error) {
     if (error instanceof Error && /System Events|osascript/.test(error.message)) return { exception: 1 };
-    throw new Refusal(messageOf(error), { cause: error });
+    throw new Refusal(reasonOf(error), { cause: error });
   }
   keepSetting('app.system.autoLaunch', status);
   return { exception: 0 };

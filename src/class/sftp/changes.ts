@@ -1,7 +1,8 @@
 /** Making, naming, moving and removing remote files and directories. */
 import { posix } from 'node:path';
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import type { PathResult } from '../../types/remote_file';
 import type { ClipboardOperation } from './clipboard_payload';
 import { executeSftpClipboardTransaction } from './clipboard_transaction';
@@ -92,6 +93,6 @@ async function failureOf(work: () => Promise<void>): Promise<string> {
     await work();
     return '';
   } catch (error) {
-    return messageOf(error) || say('UNKNOWN_REASON');
+    return reasonOf(error) || say('UNKNOWN_REASON');
   }
 }

@@ -2,8 +2,10 @@ import { posix } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import pLimit from 'p-limit';
 import { requireHandle } from '../../common/common';
-import { CodedError, messageOf, Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import {
   type ClipboardOperation,
   createSftpClipboardPayload,
@@ -40,7 +42,7 @@ export class SftpClipboard {
 
   async write(termId: string, operation: ClipboardOperation, paths: string[]): Promise<SftpClipboardPayload> {
     const session = sftpSessions().get(termId);
-    if (!session) throw new Refusal('未找到来源连接');
+    if (!session) throw new Refusal(say('PASTE_SOURCE_NOT_CONNECTED'));
     const payload = createSftpClipboardPayload(session.connectionKey, termId, operation, paths);
     await requireSeparatePaths(session, payload.paths);
     try {
@@ -48,7 +50,7 @@ export class SftpClipboard {
     } catch (error) {
       console.error(error);
       this.trusted = null;
-      throw new Refusal('写入 SFTP 文件剪贴板失败');
+      throw new Refusal(say('CLIPBOARD_NOT_WRITTEN'));
     }
     return payload;
   }
@@ -61,17 +63,17 @@ export class SftpClipboard {
   /** Everything that a paste rests on, looked at once more after the wait for the server. */
   async pasteContext(termId: string, directory: string, nonce: string): Promise<PasteContext> {
     const copy = await this.inTurn(() => this.readTrusted());
-    if (!copy) throw new CodedError('SFTP 剪贴板为空、已过期或已被替换', 'SFTP_CLIPBOARD_UNAVAILABLE');
+    if (!copy) throw new CodedError(say('PASTE_NOTHING_THERE'), 'SFTP_CLIPBOARD_UNAVAILABLE');
     const { payload, endpoint } = copy;
-    const changed = new CodedError('SFTP 剪贴板内容已变化，请重新粘贴', 'SFTP_CLIPBOARD_CHANGED');
+    const changed = new CodedError(say('PASTE_CLIPBOARD_CHANGED'), 'SFTP_CLIPBOARD_CHANGED');
     if (payload.nonce !== nonce) throw changed;
     const session = sftpSessions().get(termId);
-    if (!session) throw new CodedError('未找到目标连接', 'SFTP_SESSION_NOT_FOUND');
+    if (!session) throw new CodedError(say('PASTE_TARGET_NOT_CONNECTED'), 'SFTP_SESSION_NOT_FOUND');
     if (session.connectionKey !== payload.sourceConnectionKey) {
-      throw new CodedError('暂不支持在不同服务器之间粘贴 SFTP 文件', 'SFTP_CROSS_SERVER_UNSUPPORTED');
+      throw new CodedError(say('PASTE_OTHER_SERVER'), 'SFTP_CROSS_SERVER_UNSUPPORTED');
     }
     if (session.endpoint !== endpoint) {
-      throw new CodedError('服务器连接配置已变化，请重新复制文件', 'SFTP_CLIPBOARD_SOURCE_CHANGED');
+      throw new CodedError(say('PASTE_SOURCE_CHANGED'), 'SFTP_CLIPBOARD_SOURCE_CHANGED');
     }
     const targetDirectory = await requireDirectory(session, directory);
     if (!isDeepStrictEqual(await this.inTurn(() => this.readTrusted()), copy)) throw changed;
@@ -126,9 +128,9 @@ async function requireSeparatePaths({ files }: SftpSession, paths: string[]): Pr
   const found = await Promise.allSettled(byLength.map((path) => files?.lstat(path)));
   const all = new Set(paths);
   for (const [at, path] of byLength.entries()) {
-    if (ancestorsOf(path).some((one) => all.has(one))) throw new Refusal('不能同时复制目录及其子项');
+    if (ancestorsOf(path).some((one) => all.has(one))) throw new Refusal(say('COPY_FOLDER_WITH_CONTENT'));
     const look = found[at];
-    if (look?.status === 'rejected') throw new Refusal(`${path}：${messageOf(look.reason)}`);
+    if (look?.status === 'rejected') throw new Refusal(`${path}：${reasonOf(look.reason)}`);
   }
 }
 
@@ -139,16 +141,16 @@ async function requireDirectory(session: SftpSession, directory: string): Promis
     directory.startsWith('/') &&
     directory.length <= MAX_DIRECTORY_PATH_LENGTH &&
     !directory.includes('\0');
-  if (!isPath) throw new Refusal('目标目录无效');
+  if (!isPath) throw new Refusal(say('TARGET_FOLDER_INVALID'));
   const path = posix.resolve(directory);
   const found = await session.files?.stat(path).catch((error) => {
     requireUnchanged(session);
     throw error;
   });
-  if (!found?.isDirectory()) throw new Refusal('粘贴位置必须为目录');
+  if (!found?.isDirectory()) throw new Refusal(say('PASTE_ONLY_INTO_FOLDERS'));
   return path;
 }
 
 function requireUnchanged(session: SftpSession): void {
-  if (!session.files) throw new CodedError('目标 SFTP 连接已变化，请重新粘贴', 'SFTP_SESSION_NOT_FOUND');
+  if (!session.files) throw new CodedError(say('PASTE_TARGET_CHANGED'), 'SFTP_SESSION_NOT_FOUND');
 }

@@ -2,8 +2,10 @@
  * The record that stands on the system's clipboard for copied or cut remote files. Any program can put one
  * there, so everything about it is checked. It holds no address and no login.
  */
+
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 
 export const SFTP_CLIPBOARD_MIME = 'application/x-kv-sftp-files';
@@ -159,7 +161,7 @@ export function createSftpClipboardPayload(
 
 export function encodeSftpClipboardPayload(payload: SftpClipboardPayload, options?: PayloadOptions): string {
   const text = JSON.stringify(requireValid(payload, options));
-  if (Buffer.byteLength(text) > MAX_BYTES) throw new Refusal('SFTP 剪贴板内容超过大小限制');
+  if (Buffer.byteLength(text) > MAX_BYTES) throw new Refusal(say('CLIPBOARD_TOO_LARGE'));
   return text;
 }
 

@@ -2,7 +2,9 @@
  * Puts one copied or cut path in its new place, all on the server. New content gets its name only by a
  * rename that replaces nothing, and what it takes the place of stands aside until then.
  */
+
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ClipboardOperation } from './clipboard_payload';
 
 export interface TransactionItem {
@@ -101,7 +103,10 @@ class Transaction {
 
   /** Somebody else has put something there. */
   private changed(): SftpClipboardTransactionError {
-    return new SftpClipboardTransactionError(`粘贴目标已发生变化：${this.item.targetPath}`, 'target-changed');
+    return new SftpClipboardTransactionError(
+      say('PASTE_NAME_CHANGED', { targetPath: this.item.targetPath }),
+      'target-changed',
+    );
   }
 
   private async refuseTarget(): Promise<void> {
@@ -116,7 +121,7 @@ class Transaction {
     } catch (error) {
       throw this.moveFailure === undefined
         ? error
-        : failure(`移动远端路径失败：${this.moveFailure}；回退复制失败：${messageOf(error)}`);
+        : failure(say('PASTE_MOVE_FAILED', { moveFailure: this.moveFailure, reason: messageOf(error) }));
     }
   }
 
@@ -156,10 +161,10 @@ class Transaction {
     if (here.status === 'fulfilled') return this.commit();
     // Gone by itself, it is in nobody's way.
     if (away.status === 'rejected' && (await adapter.pathExists(targetPath))) {
-      throw failure(`无法隔离原粘贴目标：${messageOf(away.reason)}`);
+      throw failure(say('PASTE_NOT_SET_ASIDE', { reason: messageOf(away.reason) }));
     }
     await this.refuseTarget();
-    throw failure(`安装粘贴目标失败：${messageOf(here.reason)}`);
+    throw failure(say('PASTE_NOT_INSTALLED', { reason: messageOf(here.reason) }));
   }
 
   private commit(): void {
@@ -172,7 +177,7 @@ class Transaction {
       await this.adapter.removeCopied(sourcePath);
       this.sourceRemoved = true;
     } catch (error) {
-      throw failure(`目标已写入，但移除来源失败：${messageOf(error)}`);
+      throw failure(say('PASTE_SOURCE_NOT_REMOVED', { reason: messageOf(error) }));
     }
   }
 
@@ -180,7 +185,7 @@ class Transaction {
   private async undo(error: unknown): Promise<SftpClipboardTransactionError> {
     const { incoming, isMoved, adapter, item } = this;
     if (incoming !== undefined) {
-      await this.orWarn(`临时内容清理失败：${incoming}`, async () => {
+      await this.orWarn(say('PASTE_REST_STAYS', { incoming }), async () => {
         if (isMoved) await adapter.renameNoReplace(incoming, item.sourcePath);
         else await adapter.removePath(incoming);
         this.sourceRemoved = false;
@@ -197,9 +202,9 @@ class Transaction {
   private async restoreBackup(): Promise<void> {
     const { backup, item, adapter } = this;
     if (backup === undefined) return;
-    await this.orWarn(`恢复原目标失败：${backup}`, async () => {
+    await this.orWarn(say('PASTE_NOT_RESTORED', { backup }), async () => {
       if (await adapter.pathExists(item.targetPath)) {
-        this.warnings.push(`原目标保留在恢复路径：${backup}`);
+        this.warnings.push(say('PASTE_KEPT_AT', { backup }));
         return;
       }
       await adapter.renameNoReplace(backup, item.targetPath);
@@ -210,7 +215,7 @@ class Transaction {
   private async removeBackup(): Promise<void> {
     const { backup } = this;
     if (backup === undefined) return;
-    await this.orWarn(`旧目标备份清理失败：${backup}`, async () => {
+    await this.orWarn(say('PASTE_BACKUP_STAYS', { backup }), async () => {
       await this.adapter.removePath(backup);
       this.backup = undefined;
     });

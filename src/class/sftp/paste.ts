@@ -1,6 +1,8 @@
 import { posix } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { CodedError, messageOf, Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import { isPlainRecord } from '../../rules/records';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
@@ -56,7 +58,7 @@ export async function paste(
 ): Promise<{ operation: ClipboardOperation; results: PasteItemResult[] }> {
   requireItems(items);
   if (!sftpClipboard().holdsCut(nonce)) return pasteItems(termId, directory, nonce, items);
-  if (movingCuts.has(nonce)) throw new CodedError('该剪切粘贴正在执行，请稍后再试', 'SFTP_CLIPBOARD_BUSY');
+  if (movingCuts.has(nonce)) throw new CodedError(say('PASTE_RUNNING'), 'SFTP_CLIPBOARD_BUSY');
   movingCuts.add(nonce);
   try {
     return await pasteItems(termId, directory, nonce, items);
@@ -66,12 +68,12 @@ export async function paste(
 }
 
 function requireItems(items: unknown): void {
-  if (!Array.isArray(items) || items.length === 0) throw new Refusal('没有可粘贴的文件');
+  if (!Array.isArray(items) || items.length === 0) throw new Refusal(say('PASTE_EMPTY'));
   const areComplete = items.every(
     (item) =>
       isPlainRecord(item) && typeof item.sourcePath === 'string' && typeof item.allowOverwrite === 'boolean',
   );
-  if (!areComplete) throw new Refusal('粘贴文件及覆盖授权无效');
+  if (!areComplete) throw new Refusal(say('PASTE_REQUEST_INVALID'));
 }
 
 type Step = PasteItem & PasteConflict;
@@ -85,7 +87,7 @@ async function pasteItems(termId: string, directory: string, nonce: string, item
   const unexpected = steps.filter(({ conflict, allowOverwrite }) => conflict && !allowOverwrite);
   if (unexpected.length > 0) {
     const targets = unexpected.map(({ targetPath }) => targetPath).join('；');
-    throw targetChanged(`粘贴目标已发生变化，请重新确认覆盖策略：${targets}`);
+    throw targetChanged(say('PASTE_ASK_AGAIN', { targets }));
   }
 
   const failures = await runSteps(context, steps);
@@ -136,7 +138,7 @@ async function runInTurn(
 
 function failureOf(failures: Failures, tried: number): CodedError {
   const details = [...failures].map(([path, { message }]) => `${path}：${message}`).join('；');
-  const message = `${failures.size}/${tried} 个路径粘贴失败：${details}`;
+  const message = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: details });
   const isOnlyChange = [...failures.values()].every(({ code }) => code === 'target-changed');
   if (isOnlyChange && failures.size === tried) return targetChanged(message);
   return new CodedError(message, 'SFTP_CLIPBOARD_PARTIAL_FAILURE');
@@ -179,7 +181,7 @@ async function requireSafeSources(
   ]);
   const targets = new Set(sources.map((path) => posix.join(directory, posix.basename(path))));
   const endangered = realParents.flatMap((path) => ancestorsOf(`${path}/`)).find((path) => targets.has(path));
-  if (endangered !== undefined) throw new Refusal(`不能覆盖包含来源文件的目录：${endangered}`);
+  if (endangered !== undefined) throw new Refusal(say('PASTE_OVER_SOURCE', { endangered }));
 }
 
 /** What the paths alone tell; the empty text when nothing speaks against them. */
@@ -189,10 +191,10 @@ function refusalOf(
   targetPath: string,
   earlierSource: string | undefined,
 ): string {
-  if (!payload.paths.includes(sourcePath) || earlierSource === sourcePath) return '粘贴文件列表无效';
-  if (targetPath === sourcePath) return '源文件已位于当前目录';
-  if (`${targetDirectory}/`.startsWith(`${sourcePath}/`)) return '不能将目录粘贴到自身或其子目录';
-  return earlierSource === undefined ? '' : '多个源文件会写入同一个目标路径';
+  if (!payload.paths.includes(sourcePath) || earlierSource === sourcePath) return say('PASTE_LIST_INVALID');
+  if (targetPath === sourcePath) return say('PASTE_SAME_FOLDER');
+  if (`${targetDirectory}/`.startsWith(`${sourcePath}/`)) return say('PASTE_INTO_ITSELF');
+  return earlierSource === undefined ? '' : say('PASTE_SAME_NAMES');
 }
 
 async function lookAt(
@@ -202,14 +204,14 @@ async function lookAt(
 ): Promise<PasteConflict> {
   const [source, target] = await Promise.all([
     files?.lstat(sourcePath).catch((error) => {
-      throw new Refusal(`${sourcePath}：${messageOf(error)}`);
+      throw new Refusal(`${sourcePath}：${reasonOf(error)}`);
     }),
     files?.findItself(targetPath),
   ]);
   if (!source?.isFile() && !source?.isDirectory()) {
-    throw new Refusal(`${sourcePath}：不支持符号链接或特殊文件`);
+    throw new Refusal(say('LINK_NOT_PASTED', { sourcePath }));
   }
   return { sourcePath, targetPath, conflict: Boolean(target) };
 }
 
-const changed = () => new SftpClipboardTransactionError('目标 SFTP 连接已变化', 'operation-failed');
+const changed = () => new SftpClipboardTransactionError(say('PASTE_SESSION_CHANGED'), 'operation-failed');

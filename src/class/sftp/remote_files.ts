@@ -1,4 +1,6 @@
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import type { PlainTextCode } from '../../rules/texts';
 import { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
 import type { FileClient } from '../file_thread/connection';
@@ -194,8 +196,17 @@ export class RemoteFiles {
   }
 }
 
-function refuse(error: Error & { code?: unknown }): never {
-  throw new RemoteFileError(error.message, error.code);
+/** What a server says without words of its own. */
+const ANSWERS = new Map<unknown, [usual: RegExp, text: PlainTextCode]>([
+  [STATUS_CODE.NO_SUCH_FILE, [/^(No such file.*)?$/i, 'NO_SUCH_FILE']],
+  [STATUS_CODE.PERMISSION_DENIED, [/^(Permission denied)?$/i, 'NO_PERMISSION']],
+  [STATUS_CODE.FAILURE, [/^(Failure)?$/i, 'SERVER_FAILED']],
+  [STATUS_CODE.OP_UNSUPPORTED, [/^(Operation unsupported)?$/i, 'SERVER_LACKS_THIS']],
+]);
+
+function refuse({ message, code }: Error & { code?: unknown }): never {
+  const [usual, text] = ANSWERS.get(code) ?? [];
+  throw new RemoteFileError(text && usual?.test(message) ? say(text) : message, code);
 }
 
 const MODES = {

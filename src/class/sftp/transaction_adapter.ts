@@ -46,7 +46,7 @@ export function transactionAdapter(
         noted.set(path, noteBeside(server.place, file));
         return path;
       }
-      throw new Refusal('无法生成不冲突的 SFTP 临时路径');
+      throw new Refusal(say('NO_TEMPORARY_NAME'));
     },
     async copyPath(sourcePath, newPath) {
       const [from, to] = [sourcePath, newPath].map(escapePath);

@@ -2,6 +2,7 @@ import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { ALGORITHMS } from './algorithms';
 import { ssh2 } from './library';
@@ -98,8 +99,8 @@ function asUnreached(error: ConnectionError & { syscall?: unknown }): Connection
   if (error.syscall === 'getaddrinfo') error.level = 'client-dns';
   // A host with several addresses fails with one error for each, and an empty message for all.
   if (error instanceof AggregateError && !error.message) {
-    error.message = error.errors.map((one: Error) => one.message).join('；');
-  }
+    error.message = error.errors.map(reasonOf).join('；');
+  } else error.message = error.level === 'client-timeout' ? say('HOST_SILENT') : reasonOf(error);
   return error;
 }
 
@@ -107,6 +108,7 @@ function asUnreached(error: ConnectionError & { syscall?: unknown }): Connection
 function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError {
   // Only what a server says when it hangs up has a number for a code.
   if (typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
+  else if (error.message.startsWith('All configured')) error.message = say('LOGIN_REFUSED');
   return error;
 }
 

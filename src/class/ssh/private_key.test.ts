@@ -28,7 +28,7 @@ test.each(['ed25519', 'ecdsa', 'rsa'])(
     expect(readPrivateKey(privateKey).getPublicSSH().toString('base64')).toBe(openKey);
     const wrong = { ...login, passphrase: 'other' };
     await unlockKey(wrong);
-    expect(() => withOpenKey(wrong)).toThrow(/^Cannot parse privateKey: \S/);
+    expect(() => withOpenKey(wrong)).toThrow('私钥的口令不正确');
   },
 );
 
@@ -48,8 +48,9 @@ test.each([
     encoding: 'utf8',
   });
   expect(readPrivateKey(locked, 'secret').getPublicSSH()).toEqual(key.getPublicSSH());
-  for (const wrong of ['', 'other']) {
-    expect(() => readPrivateKey(locked, wrong)).toThrow(/^Cannot parse privateKey: \S/);
+  const refusals = { '': '请填写私钥的口令', other: '私钥的口令不正确' };
+  for (const [wrong, refusal] of Object.entries(refusals)) {
+    expect(() => readPrivateKey(locked, wrong)).toThrow(refusal);
   }
 });
 

@@ -8,9 +8,18 @@ import { fromPkcs8, isPkcs8 } from './pkcs8';
 export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
   // A file may hold several keys; the first one counts.
   const [key] = [parseAnyForm(text, passphrase)].flat();
-  if (key instanceof Error) throw new Refusal(`Cannot parse privateKey: ${key.message}`);
+  if (key instanceof Error) throw new Refusal(reasonOfKey(key, text, passphrase));
   if (!key?.isPrivateKey()) throw new Refusal('privateKey value does not contain a (valid) private key');
   return key;
+}
+
+/** Of OpenSSH's own form only the library's complaint tells that a key is locked; the others say so at their top. */
+const COMPLAINT = /passphrase|decrypt|integrity/i;
+
+function reasonOfKey({ message }: Error, text: string, passphrase: string | undefined): string {
+  if (!COMPLAINT.test(message) && !text.includes('ENCRYPTED'))
+    return say('KEY_UNREADABLE', { reason: message });
+  return say(passphrase ? 'KEY_PASSPHRASE_WRONG' : 'KEY_NEEDS_PASSPHRASE');
 }
 
 /** OpenSSL writes the curve's name ahead of the key, which repeats it. */

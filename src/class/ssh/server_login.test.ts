@@ -30,7 +30,7 @@ test('files and commands are there without a page, over one connection', async (
   expect(await readText(login.onServer, file)).toMatchObject({ text: 'new' });
   const remove = (name: string) => login.onServer((files) => files.removeDirectory(join(server.home, name)));
   await remove('empty');
-  await expect(remove('full')).rejects.toThrow('Failure');
+  await expect(remove('full')).rejects.toThrow('服务器未能完成操作');
   expect((await login.run('ls')).stdout).toBe('file\nfull\n');
   await login.close();
   expect(connections()).toBe(before + 1);

@@ -1,6 +1,7 @@
 import { newId, requireHandle } from '../../common/common';
-import { CodedError, MissingRecord, messageOf, Refusal } from '../../common/errors';
+import { CodedError, MissingRecord, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
@@ -27,7 +28,7 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
     try {
       session.begin(options);
     } catch (error) {
-      throw new Refusal(say('SSH_CONNECT_FAILED', { reason: messageOf(error) }));
+      throw new Refusal(say('SSH_CONNECT_FAILED', { reason: reasonOf(error) }));
     }
     this.sessions.set(session.id, session);
     session.ended.addEventListener('abort', () => this.sessions.delete(session.id));

@@ -1,7 +1,8 @@
-import { messageOf, Refusal } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../local/caller';
 import { logIn } from './connection';
@@ -26,6 +27,6 @@ export async function testLogin(fields: HostAccess): Promise<string> {
     (await logIn(options)).close();
     return say('SSH_TEST_PASSED');
   } catch (error) {
-    throw new Refusal(say('SSH_TEST_FAILED', { reason: messageOf(error) }));
+    throw new Refusal(say('SSH_TEST_FAILED', { reason: reasonOf(error) }));
   }
 }

@@ -1,9 +1,10 @@
 /** Files in which people carry saved records from one installation to another. */
 import { readFile } from 'node:fs/promises';
 import { requireHandle, sendToPage } from '../../common/common';
-import { messageOf, Refusal, tellFailure } from '../../common/errors';
+import { Refusal } from '../../common/errors';
 import { localTime } from '../../common/local_time';
 import { say } from '../../common/say';
+import { reasonOf, tellFailure } from '../../common/tell_failure';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
@@ -30,7 +31,7 @@ export async function exportRecords(kind: string, readLists: () => Record<string
   try {
     writeWholeFile(file, text);
   } catch (error) {
-    throw new Refusal(say('EXPORT_FAILED', { reason: messageOf(error) }));
+    throw new Refusal(say('EXPORT_FAILED', { reason: reasonOf(error) }));
   }
 }
 
@@ -56,7 +57,7 @@ function parseDocument(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new Refusal(say('IMPORT_UNREADABLE_BECAUSE', { reason: messageOf(error) }));
+    throw new Refusal(say('IMPORT_UNREADABLE_BECAUSE', { reason: reasonOf(error) }));
   }
 }
 

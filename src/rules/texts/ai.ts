@@ -260,4 +260,5 @@ export const AI_TEXTS = {
     '{name}為系統服務商，無法{action}。',
   ],
   AI_THIS_PROVIDER: ['该服务商', 'This provider', '該服務商'],
+  AI_REST_LEFT_OUT: ['[响应内容已截断]', '[the rest is left out]', '[回應內容已截斷]'],
 } as const;

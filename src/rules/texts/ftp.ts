@@ -140,4 +140,9 @@ export const FTP_TEXTS = {
     ', and the next connection completes it',
     '，下次連線時自動補全',
   ],
+  FTP_NOT_DONE: [
+    '服务器未执行：文件不存在或没有权限',
+    'The server refused: there is no such file, or you lack permission',
+    '伺服器未執行：檔案不存在或沒有權限',
+  ],
 } as const;

@@ -6,7 +6,9 @@ import { FTP_TEXTS } from './ftp';
 import { MONITOR_TEXTS } from './monitor';
 import { PAGE_TEXTS } from './page';
 import { PANELS_TEXTS } from './panels';
+import { PASTING_TEXTS } from './pasting';
 import { PROGRAM_TEXTS } from './program';
+import { REASONS_TEXTS } from './reasons';
 import { SSH_TEXTS } from './ssh';
 import { UPDATES_AND_SYNC_TEXTS } from './updates_and_sync';
 import type { NamesIn } from './values';
@@ -21,7 +23,9 @@ export const TEXTS = {
   ...MONITOR_TEXTS,
   ...PAGE_TEXTS,
   ...PANELS_TEXTS,
+  ...PASTING_TEXTS,
   ...PROGRAM_TEXTS,
+  ...REASONS_TEXTS,
   ...SSH_TEXTS,
   ...UPDATES_AND_SYNC_TEXTS,
 } as const satisfies Table;

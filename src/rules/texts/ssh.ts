@@ -118,4 +118,15 @@ export const SSH_TEXTS = {
   SSH_TEST_FAILED: ['连接失败: {reason}', 'Connecting failed: {reason}', '連線失敗: {reason}'],
   PUBLIC_KEY_REFUSED: ['公钥验证失败', 'public key refused', '公鑰驗證失敗'],
   PASSWORD_REFUSED: ['密码验证失败', 'password refused', '密碼驗證失敗'],
+  KEY_UNREADABLE: [
+    '无法读取私钥：{reason}',
+    "The private key can't be read: {reason}",
+    '無法讀取私密金鑰：{reason}',
+  ],
+  KEY_NEEDS_PASSPHRASE: [
+    '私钥受口令保护，请填写私钥的口令',
+    'The private key is locked. Enter its passphrase',
+    '私密金鑰受密碼保護，請填寫金鑰的密碼',
+  ],
+  KEY_PASSPHRASE_WRONG: ['私钥的口令不正确', "The private key's passphrase is wrong", '私密金鑰的密碼不正確'],
 } as const;

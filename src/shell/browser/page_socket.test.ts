@@ -8,6 +8,7 @@ import { PageSocket } from './page_socket';
 
 beforeEach(() => {
   vi.stubGlobal('WebSocket', PageWebSocket);
+  vi.stubGlobal('document', { documentElement: { lang: 'zh-CN' } });
 });
 afterEach(() => {
   vi.unstubAllGlobals();

@@ -1,4 +1,5 @@
-import { CodedError, Refusal, tellFailure } from '../../../common/errors';
+import { CodedError, Refusal } from '../../../common/errors';
+import { tellFailure } from '../../../common/tell_failure';
 import { AGENT_ERROR_CODES, type AgentErrorCode } from '../../../rules/agent_error_codes';
 
 /** The first one that a refusal's words match. */

@@ -1,4 +1,5 @@
-import { Refusal, tellFailure } from '../../../common/errors';
+import { Refusal } from '../../../common/errors';
+import { tellFailure } from '../../../common/tell_failure';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import { LocalAgentContextError } from '../policy/local_errors';

@@ -1,4 +1,4 @@
-import { tellFailure } from '../../../common/errors';
+import { tellFailure } from '../../../common/tell_failure';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';

@@ -24,6 +24,6 @@ const AGENT_ADAPTER_FACTORIES: Record<AiAgentAdapter, new (config: AgentProvider
 /** The vendor alone decides: a gateway speaks like the one that it relays to. */
 export function createAgentProtocolAdapter(config: AgentProviderConfig): ProtocolAdapter {
   const adapter = getAgentAdapterForProvider(config.vendor);
-  if (!adapter) throw new Refusal(say('AI_NO_AGENT_ADAPTER', { vendor: config.vendor || '未知' }));
+  if (!adapter) throw new Refusal(say('AI_NO_AGENT_ADAPTER', { vendor: config.vendor || say('UNKNOWN') }));
   return new AGENT_ADAPTER_FACTORIES[adapter](config);
 }

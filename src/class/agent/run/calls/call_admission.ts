@@ -1,5 +1,6 @@
 /** Decides for each call that a model asks for what becomes of it: refused, put before the person, or carried out. */
-import { Refusal, tellFailure } from '../../../../common/errors';
+import { Refusal } from '../../../../common/errors';
+import { tellFailure } from '../../../../common/tell_failure';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import { localAgentArgumentSummary } from '../../policy/local_audit';
 import type { NewAgentToolCall } from '../../records/tool_call_store';

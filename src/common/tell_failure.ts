@@ -1,0 +1,65 @@
+import type { PlainTextCode } from '../rules/texts';
+import { CodedError, messageOf, Refusal } from './errors';
+import { say } from './say';
+
+/** What the system says by code, for a file or for a connection. */
+const REASONS: Record<string, PlainTextCode> = {
+  ENOENT: 'NO_SUCH_FILE',
+  EACCES: 'NO_PERMISSION',
+  EPERM: 'NO_PERMISSION',
+  EEXIST: 'ALREADY_EXISTS',
+  ENOTDIR: 'NOT_A_FOLDER',
+  EISDIR: 'IS_A_FOLDER',
+  ENOTEMPTY: 'FOLDER_NOT_EMPTY',
+  ENOSPC: 'DISK_FULL',
+  EDQUOT: 'DISK_FULL',
+  SQLITE_FULL: 'DISK_FULL',
+  EROFS: 'READ_ONLY_DISK',
+  ENAMETOOLONG: 'NAME_TOO_LONG',
+  EBUSY: 'FILE_IN_USE',
+  ENOTFOUND: 'HOST_UNKNOWN',
+  EAI_AGAIN: 'HOST_UNKNOWN',
+  ECONNREFUSED: 'HOST_REFUSES',
+  ETIMEDOUT: 'HOST_SILENT',
+  EHOSTUNREACH: 'HOST_UNREACHABLE',
+  ENETUNREACH: 'HOST_UNREACHABLE',
+  ECONNRESET: 'CONNECTION_BROKEN',
+  EPIPE: 'CONNECTION_BROKEN',
+};
+
+/** What an error of the system is about: a file, or an address. */
+interface Subject {
+  code?: unknown;
+  path?: unknown;
+  address?: unknown;
+  port?: unknown;
+}
+
+/** Why something has failed, in the person's language where the cause is a known one. */
+export function reasonOf(error: unknown): string {
+  const { code, path, address, port } = (error instanceof Error ? error : {}) as Subject;
+  const text = typeof code === 'string' && Object.hasOwn(REASONS, code) ? REASONS[code] : undefined;
+  if (!text) return messageOf(error);
+  const subject = path ?? (address && port ? `${address}:${port}` : address);
+  return subject ? say('REASON_ABOUT', { reason: say(text), subject: String(subject) }) : say(text);
+}
+
+/**
+ * What a person is told of a failure. Whatever no domain has foreseen goes to the log; of it the system's own
+ * reason is passed on, such as a full disk, and never those of a mistake in the program.
+ */
+export function tellFailure(error: unknown): string {
+  if (error instanceof Refusal || error instanceof CodedError) return error.message;
+  console.error(error);
+  return isSystemError(error) ? reasonOf(error) : say('PROGRAM_ERROR');
+}
+
+/** Node's own complaints about a call have codes too. */
+function isSystemError(error: unknown): error is Error {
+  return (
+    error instanceof Error &&
+    'code' in error &&
+    typeof error.code === 'string' &&
+    !error.code.startsWith('ERR_')
+  );
+}
