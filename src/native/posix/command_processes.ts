@@ -25,8 +25,8 @@ export const orphanKeeper: ProcessKeeper = {
     process.kill(0, 'SIGTERM');
     for (const pid of lookForChildren()(process.pid)) {
       kill(pid);
-      // The command itself is Node's to clear away.
-      if (pid !== command.pid) clearAway(pid);
+      // The command itself is Node's to clear away. After that its id can be another process's.
+      if (pid !== command.pid || !isRunning(command)) clearAway(pid);
     }
     return true;
   },
