@@ -43,7 +43,7 @@ function redactPlainText(text: string): string {
 }
 
 /** Whole keys are gone already: what is left has lost its beginning or its end. */
-function redactCutKeys(text: string): string {
+export function redactCutKeys(text: string): string {
   let redacted = '';
   let kept = 0;
   for (const end of text.matchAll(KEY_END)) {

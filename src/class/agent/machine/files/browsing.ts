@@ -12,7 +12,10 @@ import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { readPart, readWhole } from './reading';
 import { listRequest, MAX_WHOLE_BYTES, readRequest, statRequest } from './requests';
-import { showPage } from './shown_text';
+import { MAX_RESULT_CHARS, showPage } from './shown_text';
+
+/** More than the rest of a listing takes. */
+const BESIDE_ENTRIES = 300;
 
 export const listTool: FileTool = {
   ...listRequest,
@@ -23,8 +26,9 @@ export const listTool: FileTool = {
       arguments: { offset, limit },
       async run({ signal }) {
         const { path, version } = node;
+        const room = MAX_RESULT_CHARS - BESIDE_ENTRIES - JSON.stringify(path).length;
         const page = await inFolder(path, node.present, signal, (folder) =>
-          readEntries(folder, path, offset, limit),
+          readEntries(folder, path, offset, limit, room),
         );
         return { ok: true, data: { path, version, ...page } };
       },
@@ -40,20 +44,27 @@ export const inFolder = <T>(
   work: (folder: LocalSearchDirectoryAccess) => Promise<T>,
 ): Promise<T> => withLocalSearchDirectory(process.platform as LocalPlatform, path, info, path, signal, work);
 
+/** `room` is for so many characters of JSON. */
 export async function readEntries(
   folder: LocalSearchDirectoryAccess,
   path: string,
   offset: number,
   limit: number,
+  room = Infinity,
 ) {
   const names = await folder.opendir();
   const entries: ReturnType<typeof entryOf>[] = [];
+  let left = room;
   try {
     for (let skipped = 0; skipped < offset; skipped++) if (!(await names.read())) break;
     let next = await names.read();
     for (; next && entries.length < limit; next = await names.read()) {
       const info = await unlessGone(folder.lstat(next.name));
-      if (info) entries.push(entryOf(path, next.name, info));
+      if (!info) continue;
+      const entry = entryOf(path, next.name, info);
+      left -= JSON.stringify(entry).length + 1;
+      if (left < 0 && entries.length > 0) break;
+      entries.push(entry);
     }
     return { entries, offset, nextOffset: offset + entries.length, truncated: next !== null };
   } finally {

@@ -13,6 +13,7 @@ import { describe, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { sha256 } from '../../../local_file/digest';
+import { localAgentModelObservation } from '../../policy/local_audit';
 import { deleteLeftRows } from '../../records/run_deletion';
 import type { NativeFileToolName } from './operation';
 
@@ -45,6 +46,19 @@ describe('looking', () => {
     expect(names.map(({ name }) => name).sort()).toEqual(['a.txt', 'b.txt']);
   });
 
+  test('a folder is listed in pages that a model is shown whole', async () => {
+    mkdirSync(at('full'));
+    for (let file = 0; file < 300; file++) writeFileSync(at(`full/${file}`), '');
+    const seen = new Set<string>();
+    for (let offset = 0, truncated = true; truncated; ) {
+      const result = await carryOut('native_file_list', { path: 'full', offset, limit: 500 });
+      const { data } = JSON.parse(localAgentModelObservation(result, 16_000));
+      for (const { name } of data.entries) seen.add(name);
+      ({ truncated, nextOffset: offset } = data);
+    }
+    expect(seen.size).toBe(300);
+  });
+
   test('a long file is read page by page, without half characters and without its secrets', async () => {
     writeFileSync(at('long'), Buffer.alloc(3 * 1024 * 1024, 'hello world'));
     const page = { path: 'long', offset: 2_500_007, limit: 11 };
@@ -57,6 +71,30 @@ describe('looking', () => {
     expect(first.data).not.toHaveProperty('sha256');
     const second = await carryOut('native_file_read', { path: 'settings', offset: 3 });
     expect(second).toMatchObject({ data: { content: '二 password=[redacted]', eof: true } });
+    const key = 'MIIEpAIBAAKCAQEA\n'.repeat(9);
+    writeFileSync(at('keys'), `a\n-----BEGIN PRIVATE KEY-----\n${key}-----END PRIVATE KEY-----\nb`);
+    for (const [page, content] of [
+      [{ limit: 100 }, 'a\n[redacted-pem]'],
+      [{ offset: 100 }, '[redacted-pem]\nb'],
+    ] as const)
+      expect(await carryOut('native_file_read', { path: 'keys', ...page })).toMatchObject({
+        data: { content },
+      });
+  });
+
+  test('a page is never longer than what a model is shown of it', async () => {
+    const lines = Array.from({ length: 2000 }, (_, line) => `${line}: "好"\t`).join('\n');
+    for (const whole of [lines, '"'.repeat(40_000)]) {
+      writeFileSync(at('long'), whole);
+      let read = '';
+      for (let offset = 0, eof = false; !eof; ) {
+        const result = await carryOut('native_file_read', { path: 'long', offset, limit: 65_536 });
+        const observed = JSON.parse(localAgentModelObservation(result, 16_000));
+        read += observed.data.content;
+        ({ eof, nextOffset: offset } = observed.data);
+      }
+      expect(read).toBe(whole);
+    }
   });
 
   test('of a secret file only its facts are told', async () => {

@@ -2,6 +2,7 @@
 import { sha256 } from '../../../local_file/digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
+import { redactCutKeys } from '../../policy/stored_redaction';
 import { decodeUtf8Page } from '../../tools/utf8_page';
 
 export interface TextPart {
@@ -12,7 +13,25 @@ export interface TextPart {
   sizeBytes: number;
 }
 
-export function showPage({ path, version, ...part }: TextPart & { path: string; version: string }) {
+/** A longer result is cut before a model sees it, and nothing would tell where the next page begins. */
+export const MAX_RESULT_CHARS = 16_000;
+/** So many fit beside any path. */
+const LEAST_BYTES = 1024;
+
+type ReadPart = TextPart & { path: string; version: string };
+
+/** As much of the part as fits into a result, up to the end of a line where there is one. */
+export function showPage(part: ReadPart): ReturnType<typeof describePage> {
+  const page = describePage(part);
+  const { bytes } = part;
+  const fitting = Math.floor((page.bytesRead * MAX_RESULT_CHARS) / JSON.stringify(page).length) - 1;
+  if (fitting >= page.bytesRead - 1 || page.bytesRead <= LEAST_BYTES) return page;
+  const end = Math.max(fitting, LEAST_BYTES);
+  const lineEnd = bytes.lastIndexOf('\n', end - 1) + 1;
+  return showPage({ ...part, bytes: bytes.subarray(0, lineEnd || end) });
+}
+
+function describePage({ path, version, ...part }: ReadPart) {
   const page = { path, version, ...pageOf(part) };
   const isWhole = page.offset === 0 && page.bytesRead === page.sizeBytes;
   return isWhole ? { ...page, sha256: sha256(part.bytes) } : page;
@@ -22,7 +41,7 @@ export function pageOf({ bytes, offset, limit, sizeBytes }: TextPart) {
   const { content, bytesConsumed: bytesRead } = decodeText(bytes);
   const nextOffset = offset + bytesRead;
   return {
-    ...{ content: redactAgentText(content), encoding: 'utf8' },
+    ...{ content: redactCutKeys(redactAgentText(content)), encoding: 'utf8' },
     ...{ offset, limit, nextOffset, bytesRead, sizeBytes, eof: nextOffset >= sizeBytes },
   };
 }
