@@ -157,6 +157,8 @@ test('work on this machine is told with how it ended; what has an uncertain end 
     '写入结果待确认 /srv/a',
   ]);
   await messages().getByText('部分操作结果尚未确认。').waitFor();
+  await show({ task: 'tidy up', state: 'failed', error: 'LOCAL_AGENT_RESULT_UNKNOWN', targets: [here] });
+  await messages().getByText('请先核查实际状态').waitFor();
 });
 
 /** What the card says of a call, as a person reads it. */
