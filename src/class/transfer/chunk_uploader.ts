@@ -27,7 +27,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const source = await lstat(systemPath(sourcePath));
     const isFolder = await this.isFolder(source, this.files.stat(targetPath));
     await this.checkTarget();
-    if (isFolder && (await this.mayRunTar())) await this.sendFolder(sourcePath, targetPath);
+    if (isFolder && (await this.mayUnpack(targetPath))) await this.sendFolder(sourcePath, targetPath);
     else if (isFolder) await this.sendEachFile(sourcePath, targetPath);
     else await this.sendFile(sourcePath, targetPath, (source.mode & OWNER_MAY_RUN) !== 0);
   }
@@ -62,6 +62,11 @@ export class SftpChunkUploader extends SftpTransferExecution {
         );
       },
     };
+  }
+
+  /** What is unpacked lies beside what it replaces, which isn't allowed in every folder that may be changed below. */
+  private mayUnpack(targetPath: string): Promise<boolean> {
+    return this.mayRunTar(this.order.allowOverwrite ? `test -w ${escapePath(targetPath)}` : undefined);
   }
 
   private async sendFolder(sourcePath: string, targetPath: string): Promise<void> {

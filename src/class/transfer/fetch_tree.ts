@@ -1,9 +1,9 @@
 import { chmod, mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import pLimit from 'p-limit';
 import { systemPath } from '../../common/byte_names';
 import type { RemoteFiles } from '../sftp/remote_files';
 import { isLocalName } from './archive_index';
+import { eachAtOnce } from './each_at_once';
 import type { AssertCurrent } from './execution';
 import { askInTime, createSftpTransferScanBudget, type TreeEntry, walkRemoteTree } from './remote_tree';
 import { refuseUnsafe } from './tree_stamp';
@@ -39,17 +39,12 @@ export async function fetchTree(
   await mkdir(systemPath(target), { mode: 0o700 });
   for (const entry of entries.filter(({ attrs }) => attrs.isDirectory()))
     await mkdir(systemPath(pathOf(entry)));
-  const inTurn = pLimit(FILES_AT_ONCE);
   const fetch = async (entry: TreeEntry) => {
     await fetchFile(entry.path, pathOf(entry));
     await chmod(systemPath(pathOf(entry)), entry.attrs.mode & RIGHTS);
   };
-  try {
-    const all = entries.filter(({ attrs }) => attrs.isFile());
-    await Promise.all(all.map((entry) => inTurn(() => fetch(entry))));
-  } finally {
-    inTurn.clearQueue();
-  }
+  const all = entries.filter(({ attrs }) => attrs.isFile());
+  await eachAtOnce(all, FILES_AT_ONCE, fetch);
   // Last, so that nothing is written through one.
   for (const entry of entries) {
     if (entry.attrs.isFile() || entry.attrs.isDirectory()) continue;

@@ -1,21 +1,21 @@
 import { posix } from 'node:path';
-import pLimit from 'p-limit';
 import type { OpenServer } from '../sftp/open_server';
 import type { RemoteFiles } from '../sftp/remote_files';
 import type { RemoteStats } from '../sftp/remote_stats';
 import { copyInto, findMoreThanRights, replaceName, takeName } from '../sftp/take_place';
+import { eachAtOnce } from './each_at_once';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
+import { type NewNode, placeNew } from './place_new';
 import { askInTime, createSftpTransferScanBudget, walkRemoteTree } from './remote_tree';
 
 /** A far server's answers take their time. */
 const AT_ONCE = 64;
 const OWNER_MAY_WRITE = 0o200;
+/** Of a folder: what is made in it belongs to its group. */
+const GIVES_GROUP = 0o2000;
 
-interface Step {
-  from: string;
-  to: string;
-  attrs: RemoteStats;
+interface Step extends NewNode {
   /** What stands there. */
   old: RemoteStats | undefined;
 }
@@ -36,10 +36,10 @@ export async function mergeFolder(
     findSteps(files, arrived, target, assertCurrent),
     findMoreThanRights(server, target),
   ]);
-  const inTurn = pLimit(AT_ONCE);
-  const take = async ({ from, to, attrs, old }: Step) => {
+  const take = async (step: Step) => {
     assertCurrent();
-    if (!old) return files.rename(from, to);
+    const { from, to, attrs, old } = step;
+    if (!old) return placeNew(files, server, step);
     // A file that is protected from its owner is refused below, where it would be written to.
     const isProtected = attrs.uid !== 0 && (old.mode & OWNER_MAY_WRITE) === 0;
     const areFiles = attrs.isFile() && old.isFile();
@@ -54,11 +54,7 @@ export async function mergeFolder(
     if (copied !== 'done')
       throw new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, posix.relative(posix.dirname(target), to));
   };
-  try {
-    await Promise.all(steps.map((step) => inTurn(() => take(step))));
-  } finally {
-    inTurn.clearQueue();
-  }
+  await eachAtOnce(steps, AT_ONCE, take);
 }
 
 /** A folder that is new moves whole. */
@@ -81,6 +77,10 @@ async function findSteps(
     const parent = path.slice(0, path.lastIndexOf('/'));
     return path.includes('/') && !present.has(parent);
   };
+  const groupFor = (path: string, { gid }: RemoteStats) => {
+    const folder = present.get(posix.dirname(path));
+    return folder && (folder.mode & GIVES_GROUP) !== 0 && folder.gid !== gid ? folder.gid : undefined;
+  };
   for (const [path, attrs] of fresh) {
     const old = present.get(path);
     const isFolder = attrs.isDirectory();
@@ -88,7 +88,13 @@ async function findSteps(
       throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH', {}, `${posix.basename(target)}/${path}`);
     }
     if ((old && isFolder) || isBelowNew(path)) continue;
-    steps.push({ from: `${arrived}/${path}`, to: `${target}/${path}`, attrs, old });
+    steps.push({
+      from: `${arrived}/${path}`,
+      to: `${target}/${path}`,
+      attrs,
+      old,
+      group: groupFor(path, attrs),
+    });
   }
   return steps;
 }

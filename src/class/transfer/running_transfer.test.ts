@@ -22,6 +22,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
@@ -349,6 +350,75 @@ test.each<[TransferDirection, login: string, config: string[]]>([
   through.session?.disconnect();
   await own?.stop();
 });
+
+test.runIf(canMount())('a folder is merged into one with other disks and groups in it', async () => {
+  const [disk, full] = [smallDisk('9m'), smallDisk('1m')];
+  chmodSync(disk.path, 0o777);
+  const folder = join(local, 'folder');
+  for (const path of ['disk/new', 'team/new']) mkdirSync(join(folder, path), { recursive: true });
+  for (const path of ['disk/old', 'disk/new/file', 'team/old', 'team/file', 'team/new/file'])
+    writeFileSync(join(folder, path), 'new');
+  const other = 54_321;
+  // Root may give it any group, and the login none. Who may not write to the folder may do so below.
+  const tops: [username: string | undefined, uid: number][] = [
+    ['root', 0],
+    [undefined, 61_234],
+    [undefined, 0],
+  ];
+  const roots = tops.map((_, index) => join(disk.path, `${index}`, 'folder'));
+  for (const [index, root] of roots.entries()) {
+    for (const path of ['disk', 'team']) mkdirSync(join(root, path), { recursive: true });
+    execFileSync('mount', ['--bind', full.path, join(root, 'disk')]);
+    for (const path of ['disk/old', 'team/old']) writeFileSync(join(root, path), 'old');
+    execFileSync('chown', ['-R', '61234:61234', root]);
+    chownSync(root, tops[index]?.[1] ?? 0, 0);
+    chownSync(join(root, 'team'), 61_234, other);
+    chmodSync(join(root, 'team'), 0o2775);
+  }
+  // It sees what was there when it started.
+  const own = await startSshServer();
+  const usual = session;
+  for (const [index, root] of roots.entries()) {
+    session = await openFileSession(own, own.port, { username: tops[index]?.[0] ?? own.user });
+    expect(await transfer('upload', folder, root)).toEqual(DONE);
+    const names = (at: string) => readdirSync(at, { recursive: true }).sort();
+    expect(names(root)).toEqual(names(folder));
+    expect(readFileSync(join(root, 'disk/old'), 'utf8')).toBe('new');
+    const groups = ['old', 'file', 'new', 'new/file'].map((path) => statSync(join(root, 'team', path)).gid);
+    expect(groups).toEqual([61_234, other, other, other]);
+    rmSync(join(root, 'disk/new'), { recursive: true });
+    session.disconnect();
+  }
+  session = usual;
+  await own.stop();
+  for (const root of roots) execFileSync('umount', [join(root, 'disk')]);
+  for (const each of [disk, full]) each.end();
+});
+
+test.runIf(canMount())(
+  'a full disk leaves nothing beside, also where files are sent one by one',
+  async () => {
+    const disk = smallDisk('1m');
+    chmodSync(disk.path, 0o777);
+    const closed = await startSshServer({ config: ['ForceCommand internal-sftp'] });
+    const usual = session;
+    session = await openFileSession(closed);
+    const folder = join(local, 'folder');
+    for (const at of [folder, join(disk.path, 'folder')]) {
+      mkdirSync(at);
+      for (let count = 0; count < 20; count++)
+        writeFileSync(join(at, `${count}`), at.padEnd(at === folder ? 90_000 : 40_000));
+    }
+    execFileSync('chown', ['-R', '--reference', closed.home, disk.path]);
+    const end = transfer('upload', folder, join(disk.path, 'folder'));
+    expect(await end).toMatchObject({ errorCode: 'SFTP_TRANSFER_NO_SPACE' });
+    expect(readdirSync(join(disk.path, 'folder'))).toHaveLength(20);
+    session.disconnect();
+    session = usual;
+    await closed.stop();
+    disk.end();
+  },
+);
 
 test('a file in a folder that may not be read is named', async () => {
   mkdirSync(join(remote, 'folder'));

@@ -181,9 +181,9 @@ export abstract class SftpTransferExecution implements TransferExecution {
   }
 
   /** Whether the server packs and unpacks folders, which is much faster than moving each file for itself. */
-  protected async mayRunTar(): Promise<boolean> {
+  protected async mayRunTar(onlyIf = 'true'): Promise<boolean> {
     try {
-      return (await this.runThere('command -v tar && command -v gzip')).exitCode === 0;
+      return (await this.runThere(`command -v tar && command -v gzip && ${onlyIf}`)).exitCode === 0;
     } catch (error) {
       if (isNotRun(error)) return false;
       throw error;

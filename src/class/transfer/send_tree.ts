@@ -1,7 +1,6 @@
 import type { Stats } from 'node:fs';
 import { lstat, readdir, readlink } from 'node:fs/promises';
 import { join, posix } from 'node:path';
-import pLimit from 'p-limit';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { OpenServer } from '../sftp/open_server';
@@ -10,6 +9,7 @@ import type { RemoteFiles } from '../sftp/remote_files';
 import { besidePath, replaceName } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
+import { eachAtOnce } from './each_at_once';
 import { SftpTransferError } from './errors';
 import { kindOf } from './node_kind';
 
@@ -67,7 +67,6 @@ export async function sendTree(nodes: LocalNode[], target: TreeTarget): Promise<
 
 async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): Promise<void> {
   const { files, server, overwrite, withContent } = target;
-  const inTurn = pLimit(FILES_AT_ONCE);
   const pathOf = ({ inTree }: LocalNode) => posix.join(root, inTree);
   const ofKind = (kind: 'directory' | 'file' | 'other') =>
     nodes.filter(({ found }) => kindOf(found) === kind);
@@ -100,11 +99,7 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
         throw new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, node.inTree);
     });
   };
-  try {
-    await Promise.all(ofKind('file').map((node) => inTurn(() => sendFile(node))));
-  } finally {
-    inTurn.clearQueue();
-  }
+  await eachAtOnce(ofKind('file'), FILES_AT_ONCE, sendFile);
   // Last, so that nothing is written through one.
   for (const node of ofKind('other')) {
     if (!node.found.isSymbolicLink())
