@@ -41,10 +41,9 @@ test('what is missing for a first task is said, with the way there', async () =>
   await panel().getByText('未配置 AI 服务商').waitFor();
   await expect.poll(focused).toBe('前往配置');
   await scope().click();
-  await page.getByRole('dialog').getByRole('button', { name: '服务器', exact: true }).click();
-  await page.getByRole('textbox', { name: '服务器地址' }).waitFor();
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').getByRole('button', { name: '服务器', exact: true }).waitFor();
+  await button('取消').click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
   await button('前往配置').press('Enter');
   await page.getByText('添加服务商').first().waitFor();
   expect(await panel().count()).toBe(0);
