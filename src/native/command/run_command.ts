@@ -11,8 +11,8 @@ export interface ProcessKeeper {
   /** Throws only when nothing was started. */
   start(request: CommandRequest): StartedCommand;
   list(): ListedProcess[];
-  /** Ends what there is, which may leave others behind. False once there is none. */
-  endSome(command: ChildProcess): boolean;
+  /** Ends what there is, which may leave others behind. Gives the ids of what it has met; null once there is none. */
+  endSome(command: ChildProcess): number[] | null;
 }
 
 export interface StartedCommand {
@@ -85,13 +85,16 @@ function endOf(command: ChildProcess, canceled: AbortSignal): Promise<number | n
 
 async function endAll(keeper: ProcessKeeper, command: ChildProcess, onLate: () => void): Promise<void> {
   const deadline = performance.now() + END_LIMIT_MS;
-  while (keeper.endSome(command)) {
-    if (performance.now() < deadline) {
-      await setImmediate();
-      continue;
+  let isLate = false;
+  let before = '';
+  for (let met = keeper.endSome(command); met; met = keeper.endSome(command)) {
+    if (!isLate && performance.now() >= deadline) {
+      isLate = true;
+      onLate();
     }
-    onLate();
-    while (keeper.endSome(command)) await setTimeout(LATE_PAUSE_MS);
-    return;
+    // What goes on starting others would use any pause to fill the machine.
+    if (isLate && met.join() === before) await setTimeout(LATE_PAUSE_MS);
+    else await setImmediate();
+    before = met.join();
   }
 }

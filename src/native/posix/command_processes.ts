@@ -20,15 +20,16 @@ export const orphanKeeper: ProcessKeeper = {
   },
   list: () => withDescendants(process.pid),
   endSome(command) {
-    if (!hasChildren()) return false;
+    if (!hasChildren()) return null;
     // All at once: who kills one process after the other never catches up with some that start new ones.
     process.kill(0, 'SIGTERM');
-    for (const pid of lookForChildren()(process.pid)) {
+    const children = lookForChildren()(process.pid);
+    for (const pid of children) {
       kill(pid);
       // The command itself is Node's to clear away. After that its id can be another process's.
       if (pid !== command.pid || !isRunning(command)) clearAway(pid);
     }
-    return true;
+    return children;
   },
 };
 
@@ -37,9 +38,9 @@ export const sessionKeeper: ProcessKeeper = {
   start,
   list: () => [],
   endSome(command) {
-    if (command.pid === undefined || !isRunning(command)) return false;
+    if (command.pid === undefined || !isRunning(command)) return null;
     kill(command.pid);
-    return true;
+    return [command.pid];
   },
 };
 

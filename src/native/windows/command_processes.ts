@@ -55,7 +55,7 @@ export const jobKeeper: ProcessKeeper = {
   endSome(command) {
     const others = processesIn(job ?? enterJob()).filter((pid) => pid !== process.pid);
     for (const pid of others) end(pid);
-    return others.length > 0 || isRunning(command);
+    return others.length > 0 || isRunning(command) ? others : null;
   },
 };
 

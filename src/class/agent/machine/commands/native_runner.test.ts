@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { alive, LEAVES_OUTSIDERS, leaves } from '../../../../../test/peers/processes';
+import { alive, commandsWith, LEAVES_OUTSIDERS, leaves } from '../../../../../test/peers/processes';
 import { until } from '../../../../../test/peers/until';
 import { CommandSession } from '../../../process/command_session';
 import { nativeHelper } from '../../../process/native_helper';
@@ -94,6 +94,13 @@ test('hundreds of processes that go on starting others are ended together', asyn
   expect(await run(script, { signal: caller.signal, onOutput })).toMatchObject({ status: 'cancelled' });
   expect(idsIn(ids)).toHaveLength(511);
   expect(alive(idsIn(ids))).toEqual([]);
+});
+
+test('what lives on only by starting the next one is caught', async () => {
+  const relay = `perl -e '$SIG{TERM} = "IGNORE"; $end = time + 20; while (time < $end) { exit if fork }'`;
+  const script = `for i in $(seq 5); do setsid ${relay} & done; sleep 0.2; exit 3`;
+  expect(await run(script)).toMatchObject({ status: 'failed', exitCode: 3 });
+  expect(commandsWith('$end = time + 20')).toEqual([]);
 });
 
 const emoji = `printf '🙂%.0s' $(seq`;
