@@ -162,7 +162,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await pane().getByRole('button', { name: '返回上级目录' }).click();
     await row('site').waitFor();
     await pane().getByRole('button', { name: '粘贴' }).click();
-    await page.getByText('操作成功').waitFor();
+    await page.getByText('操作完成').waitFor();
     await row('empty me not.txt').waitFor();
     expect(readdirSync(join(server.home, 'site')).toSorted()).toEqual(['index.html', 'later.txt']);
   });

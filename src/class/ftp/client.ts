@@ -170,7 +170,7 @@ export class FtpClient {
 /** What a server's refusal means, which it says in its own language only. */
 const REPLIES = new Map<number, PlainTextCode>([
   [452, 'DISK_FULL'],
-  [530, 'LOGIN_REFUSED'],
+  [530, 'FTP_LOGIN_REFUSED'],
   [550, 'FTP_NOT_DONE'],
   [552, 'DISK_FULL'],
   [553, 'FTP_NOT_DONE'],

@@ -145,4 +145,9 @@ export const FTP_TEXTS = {
     'The server refused: there is no such file, or you lack permission',
     '伺服器未執行：檔案不存在或沒有權限',
   ],
+  FTP_LOGIN_REFUSED: [
+    '登录被拒绝，请检查用户名和密码',
+    'The login was refused. Check the user name and the password',
+    '登入被拒絕，請檢查用戶名和密碼',
+  ],
 } as const;

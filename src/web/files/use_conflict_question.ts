@@ -1,6 +1,7 @@
-import { onUnmounted, shallowRef } from 'vue';
+import { onUnmounted, type Ref, shallowRef } from 'vue';
 import { useSettingsStore } from '../stores/settings';
 import type { OverwriteItem } from './dialogs/OverwriteDialog.vue';
+import type { FactsReader, FileFacts } from './file_facts';
 
 /** What to do with files whose names are taken; a setting. */
 const ConflictStrategy = { ask: 0, replace: 1, skip: 2 } as const;
@@ -10,7 +11,18 @@ export interface Conflict {
   path: string;
   /** The target has something of that name. */
   conflict: boolean;
+  /** That something. */
+  taken?: string;
 }
+
+/** Both sides of a conflict. */
+export interface ConflictReaders {
+  arriving: FactsReader;
+  standing: FactsReader;
+}
+
+/** By the path of what arrives. */
+export type ConflictFacts = ReadonlyMap<string, { arriving?: FileFacts; standing?: FileFacts }>;
 
 /** One that was chosen, and whether it may replace what is there. */
 export interface Chosen {
@@ -22,6 +34,8 @@ export interface Chosen {
 export interface Question {
   title: string;
   items: OverwriteItem[];
+  /** Follow the question as soon as they are known; undefined where nobody looks. */
+  facts?: Readonly<Ref<ConflictFacts>> | undefined;
   answer(paths: string[] | undefined): void;
 }
 
@@ -31,11 +45,12 @@ export function useConflictQuestion(kind: 'sftp' | 'ftp') {
   const question = shallowRef<Question>();
   onUnmounted(() => question.value?.answer(undefined));
 
-  function ask(title: string, items: Conflict[]): Promise<string[] | undefined> {
+  function ask(title: string, items: Conflict[], readers?: ConflictReaders): Promise<string[] | undefined> {
     return new Promise((answer) => {
       question.value = {
         title,
-        items: items.map((item) => ({ ...item, type: 0 })),
+        items: items.map(({ path, conflict }) => ({ path, conflict, type: 0 })),
+        facts: readers && readFacts(items, readers),
         answer(paths) {
           question.value = undefined;
           answer(paths);
@@ -45,7 +60,11 @@ export function useConflictQuestion(kind: 'sftp' | 'ftp') {
   }
 
   /** What remains of the files, which may be nothing; undefined when the person has given it up. */
-  async function settle(title: string, items: Conflict[]): Promise<Chosen[] | undefined> {
+  async function settle(
+    title: string,
+    items: Conflict[],
+    readers?: ConflictReaders,
+  ): Promise<Chosen[] | undefined> {
     const all = items.map(({ path }) => ({ path, replace: false }));
     if (!items.some(({ conflict }) => conflict)) return all;
     const stored = kind === 'ftp' ? settings.stored?.ftp : settings.stored?.terminal.sftp;
@@ -54,9 +73,24 @@ export function useConflictQuestion(kind: 'sftp' | 'ftp') {
       return all.map(({ path }) => ({ path, replace: true }));
     const taken = new Set(items.filter(({ conflict }) => conflict).map(({ path }) => path));
     if (conflictStrategy === ConflictStrategy.skip) return all.filter(({ path }) => !taken.has(path));
-    const paths = await ask(title, items);
+    const paths = await ask(title, items, readers);
     return paths?.map((path) => ({ path, replace: taken.has(path) }));
   }
 
   return { question, settle };
+}
+
+function readFacts(items: Conflict[], { arriving, standing }: ConflictReaders): Ref<ConflictFacts> {
+  const facts = shallowRef<ConflictFacts>(new Map());
+  const conflicts = items.filter(({ conflict }) => conflict);
+  const taken = conflicts.flatMap((item) => item.taken ?? []);
+  void Promise.all([arriving(conflicts.map(({ path }) => path)), standing(taken)]).then(([theirs, ours]) => {
+    facts.value = new Map(
+      conflicts.map(({ path, taken = '' }) => [
+        path,
+        { arriving: theirs.get(path), standing: ours.get(taken) },
+      ]),
+    );
+  });
+  return facts;
 }

@@ -39,7 +39,7 @@ export function ftpRecords(nodes: FtpNode[]): SavedFtpConnection[] {
   return nodes.flatMap((node) => (node.type === 'group' ? ftpRecords(node.children) : node));
 }
 
-/** The connections whose name holds the query, and the keys of the groups to unfold, outer before inner. */
+/** The connections whose name or host holds the query, and the keys of the groups to unfold, outer before inner. */
 export function filterFtpTree(nodes: FtpTreeNode[], query: string): { nodes: FtpTreeNode[]; keys: string[] } {
   if (!query.trim()) return { nodes, keys: [] };
   const found: FtpTreeNode[] = [];
@@ -50,7 +50,7 @@ export function filterFtpTree(nodes: FtpTreeNode[], query: string): { nodes: Ftp
       if (below.nodes.length === 0) continue;
       found.push({ ...node, children: below.nodes });
       keys.push(node.key, ...below.keys);
-    } else if (node.title.includes(query)) found.push(node);
+    } else if (node.title.includes(query) || node.host.includes(query.trim())) found.push(node);
   }
   return { nodes: found, keys };
 }

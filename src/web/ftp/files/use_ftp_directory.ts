@@ -24,6 +24,12 @@ function rowOf(directory: string, entry: FtpEntry): FileRow {
   };
 }
 
+/** What a directory holds; nothing where it can't be read. */
+export async function readFtpRows(sessionId: string, directory: string): Promise<FileRow[]> {
+  const answer = await window.ftpOperator.list(sessionId, directory);
+  return answer.ok ? answer.data.map((entry) => rowOf(directory, entry)) : [];
+}
+
 /** The directory of an FTP server that a pane shows. */
 export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
   /** What the path bar says: where the person is going, and then where they are. */

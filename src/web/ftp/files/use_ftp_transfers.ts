@@ -9,10 +9,12 @@ import {
 } from '../../../types/ftp_session';
 import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
+import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import { useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
 import { joinRemotePath } from '../../widgets/remote_path';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import { readFtpRows } from './use_ftp_directory';
 
 type Direction = 'download' | 'upload';
 
@@ -48,6 +50,7 @@ export function useFtpTransfers(
   const isShown = ref(false);
   const isPreparing = ref(false);
   const { question, settle } = useConflictQuestion('ftp');
+  const remoteFacts = factsFrom((path) => readFtpRows(sessionId.value, path));
   /** Where the files come from and go to. */
   let way = { from: '', to: '' };
 
@@ -55,8 +58,7 @@ export function useFtpTransfers(
   function targetOf(fileName: string): string {
     const above = joinRemotePath(transfer.direction === 'download' ? way.from : way.to, '');
     const inner = fileName.startsWith(above) ? fileName.slice(above.length) : fileName;
-    const separator = way.to.includes('\\') ? '\\' : '/';
-    return (way.to.endsWith(separator) ? way.to : way.to + separator) + inner.replaceAll('/', separator);
+    return joinLocalPath(way.to, inner);
   }
 
   function receive(event: FtpTransferEvent): void {
@@ -102,8 +104,13 @@ export function useFtpTransfers(
     prepare(async () => {
       const from = directory();
       const check = await answerOf(window.ftpOperator.checkDownloadConflict(sessionId.value, items));
-      const chosen = check && (await settle(t('downloadUpload.download'), check.conflicts));
-      if (!chosen) return;
+      const conflicts = check?.conflicts.map(({ path, conflict }) => {
+        const taken = joinLocalPath(check.localDir, path.slice(path.lastIndexOf('/') + 1));
+        return { path, taken, conflict };
+      });
+      const readers = { arriving: remoteFacts, standing: readLocalFacts };
+      const chosen = conflicts && (await settle(t('downloadUpload.download'), conflicts, readers));
+      if (!check || !chosen) return;
       const remotes = items.filter((item) => chosen.some(({ path }) => path === item.path));
       if (remotes.length === 0) return showErrorToast(t('downloadUpload.errMessage'));
       way = { from, to: check.localDir };
@@ -116,8 +123,13 @@ export function useFtpTransfers(
   ) =>
     prepare(async () => {
       const check = await answerOf(choose(sessionId.value, directory()));
-      const items = check?.conflicts.map(({ localPath: path, conflict }) => ({ path, conflict }));
-      const chosen = items && (await settle(t('downloadUpload.upload'), items));
+      const items = check?.conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({
+        path,
+        taken,
+        conflict,
+      }));
+      const readers = { arriving: readLocalFacts, standing: remoteFacts };
+      const chosen = items && (await settle(t('downloadUpload.upload'), items, readers));
       if (!check || !chosen) return;
       if (chosen.length === 0) return showErrorToast(t('downloadUpload.errUploadMessage'));
       const paths = chosen.map(({ path }) => path);
@@ -149,4 +161,10 @@ export function useFtpTransfers(
       void cancel(sessionId.value);
     },
   };
+}
+
+/** `inner` is written as servers write paths. */
+function joinLocalPath(folder: string, inner: string): string {
+  const separator = folder.includes('\\') ? '\\' : '/';
+  return (folder.endsWith(separator) ? folder : folder + separator) + inner.replaceAll('/', separator);
 }

@@ -1,5 +1,7 @@
 export default {
   files: {
+    standing: 'There now',
+    arriving: 'New one',
     concerned: '{count} item in {place}: | {count} items in {place}:',
     onServer: '{server}: {folder}',
     others: 'and {count} more',

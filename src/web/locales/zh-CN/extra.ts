@@ -1,5 +1,7 @@
 export default {
   files: {
+    standing: '已有的',
+    arriving: '新的',
     concerned: '{place} 中的 {count} 项：',
     onServer: '{server}：{folder}',
     others: '另有 {count} 项',

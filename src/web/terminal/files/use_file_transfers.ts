@@ -1,12 +1,14 @@
 import { onUnmounted, ref } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
-import { type Conflict, useConflictQuestion } from '../../files/use_conflict_question';
+import { factsFrom, readLocalFacts } from '../../files/file_facts';
+import { type Conflict, type ConflictReaders, useConflictQuestion } from '../../files/use_conflict_question';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { type FilePair, noteCopy, pasteAcross } from './file_pair';
+import { readRemoteRows } from './use_remote_directory';
 
 /** Says how an upload's files were chosen. */
 const MIXED = 2;
@@ -87,6 +89,7 @@ export function useFileTransfers(pane: FilePane) {
     title: string,
     checking: Promise<ServiceResult<Check>>,
     itemsOf: (check: Check) => Conflict[],
+    readers: ConflictReaders,
     submit: (
       check: Check,
       paths: string[],
@@ -96,7 +99,7 @@ export function useFileTransfers(pane: FilePane) {
     const check = await checking;
     if (!check.ok) return showTransferError(check);
     if (!isStill(scene)) return;
-    const chosen = await settle(title, itemsOf(check.data));
+    const chosen = await settle(title, itemsOf(check.data), readers);
     if (!chosen?.length || !isStill(scene)) return;
     const answer = await submit(
       check.data,
@@ -114,7 +117,9 @@ export function useFileTransfers(pane: FilePane) {
       scene,
       t('fileToolbar.upload'),
       checking,
-      ({ conflicts }) => conflicts.map(({ localPath: path, conflict }) => ({ path, conflict })),
+      ({ conflicts }) =>
+        conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({ path, taken, conflict })),
+      { arriving: readLocalFacts, standing: remoteFacts(scene) },
       ({ remoteDir }, paths, confirmation) =>
         window.sftp.upload(scene.id, remoteDir, paths, openType, confirmation),
     );
@@ -131,8 +136,13 @@ export function useFileTransfers(pane: FilePane) {
     const { nonce } = clipboard.data;
     const check = await window.sftp.checkClipboardPasteConflict(scene.id, scene.directory, nonce);
     if (!check.ok) return showClipboardError(check);
-    const items = check.data.conflicts.map(({ sourcePath: path, conflict }) => ({ path, conflict }));
-    const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items) : [];
+    const items = check.data.conflicts.map(({ sourcePath: path, targetPath: taken, conflict }) => ({
+      path,
+      taken,
+      conflict,
+    }));
+    const readers = { arriving: remoteFacts(scene), standing: remoteFacts(scene) };
+    const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items, readers) : [];
     if (!chosen?.length || !isStill(scene)) return;
     isPasting.value = true;
     const pasted = await whileServerWorks(
@@ -171,7 +181,9 @@ export function useFileTransfers(pane: FilePane) {
           localDirectory === undefined
             ? window.sftp.checkDownloadConflict(scene.id, paths)
             : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
-          ({ conflicts }) => conflicts.map(({ remotePath: path, conflict }) => ({ path, conflict })),
+          ({ conflicts }) =>
+            conflicts.map(({ remotePath: path, localPath: taken, conflict }) => ({ path, taken, conflict })),
+          { arriving: remoteFacts(scene), standing: readLocalFacts },
           ({ localDir }, chosen, confirmation) =>
             window.sftp.download(scene.id, localDir, chosen, confirmation),
         ),
@@ -199,6 +211,8 @@ export function useFileTransfers(pane: FilePane) {
     },
   };
 }
+
+const remoteFacts = ({ id }: Scene) => factsFrom((directory) => readRemoteRows(id, directory));
 
 function showTransferError({ code, error }: ServiceFailure): void {
   const text = findCodeText('sftpTransfer.errors', String(code ?? error));

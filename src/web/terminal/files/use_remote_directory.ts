@@ -36,6 +36,12 @@ function rowOf(directory: string, { filename, type, attrs, mode, user, group }: 
   };
 }
 
+/** What a directory holds; nothing where it can't be read. */
+export async function readRemoteRows(sessionId: string, directory: string): Promise<FileRow[]> {
+  const answer = await window.sftp.readdir(sessionId, directory);
+  return answer.ok ? answer.data.map((entry) => rowOf(directory, entry)) : [];
+}
+
 /** The directory of a server that a pane shows, and the way there. The id is of the saved host. */
 export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<string>>) {
   /** What the path bar says: where the person is going, and then where they are. */
