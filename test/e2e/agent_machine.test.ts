@@ -75,6 +75,37 @@ async function chooseBash(): Promise<void> {
   await button('确认').click();
 }
 
+test('work in Linux within Windows is offered no folder of Windows to begin in', async () => {
+  const { page } = program;
+  // As on Windows, which has distributions.
+  await page.evaluate(() => {
+    const { localAgent } = window;
+    const { listEnvironments } = localAgent;
+    localAgent.listEnvironments = async () => {
+      const answer = await listEnvironments();
+      const [shell] = answer.ok ? answer.data.environments : [];
+      if (!answer.ok || !shell) return answer;
+      const ref = { ...shell.ref, environmentId: crypto.randomUUID() };
+      const wsl = { ...shell, ref, label: 'WSL · Ubuntu', distribution: 'Ubuntu' };
+      return { ...answer, data: { ...answer.data, environments: [shell, wsl] } };
+    };
+  });
+  await button(/^选择 AI 可访问的资源/).click();
+  await button('检测本机环境').click();
+  for (const name of ['bash', 'WSL · Ubuntu']) await page.getByRole('treeitem', { name }).click();
+  const offered = [];
+  for (const menu of await page.getByRole('button', { name: '主目录' }).all()) {
+    await menu.click();
+    const folders = await page.getByRole('menuitem').allTextContents();
+    offered.push(folders.map((text) => text.replace(/：.*/, '')));
+    await page.keyboard.press('Escape');
+  }
+  expect(offered).toEqual([['主目录', '终端所在目录', '选择文件夹…'], ['主目录']]);
+  await button('取消').click();
+  await page.reload();
+  await button('AI 助手 打开 AI Agent').click();
+});
+
 test('it reads, asks, writes a file and runs a command, and none of their words are kept', async () => {
   writeFileSync(at('notes'), 'plums');
   const path = at('notes');
