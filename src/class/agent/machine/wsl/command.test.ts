@@ -46,6 +46,7 @@ describe.skipIf(!canBeGuest)('in a distribution', () => {
     ['kill -9 $$', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
     // All of its group, to which what runs it belongs, too.
     ['kill 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
+    ['kill -9 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
     ['echo a; sleep 900', { timeoutMs: 1000 }, 'TIMED_OUT', { status: 'timed_out', stdout: 'a\n' }],
     [
       `python3 -c 'print("😀" * 2000)'`,

@@ -115,6 +115,25 @@ finally: raise Exception("late")`;
     expect(await run({ script })).toBe(1);
   });
 
+  test('may finish what it would else leave half-done, when it does so at once', async () => {
+    const caller = new AbortController();
+    const mark = join(launcher.folder, randomUUID());
+    const script = `
+import signal, time
+stops = []
+signal.signal(signal.SIGRTMIN, lambda *_: stops.append(True))
+file = open(input, "w")
+while not stops: time.sleep(0.01)
+time.sleep(0.1)
+print("finished", file=file, flush=True)
+time.sleep(900)`;
+    const running = run({ script, input: mark, signal: caller.signal }).catch(({ message }) => message);
+    await until(() => expect(existsSync(mark)).toBe(true));
+    caller.abort();
+    expect(await running).toBe('LOCAL_AGENT_CANCELLED');
+    expect(readFileSync(mark, 'utf8')).toBe('finished\n');
+  });
+
   test('ends when its call is no longer wanted, and never begins for one that was not', async () => {
     let isWanted = false;
     const assertCurrent = () => {
@@ -152,12 +171,16 @@ test.each<[string, Partial<WslPythonOptions>]>([
   await expect(request).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
 });
 
-test('a launcher that does nothing means that nothing can be run there', async () => {
+test.each([
+  ['does nothing', 'exit 1'],
+  ['tells in UTF-16 why it failed', `printf 'n\\0o\\0\\r\\0\\n\\0'; exit 255`],
+  ['is lost before the go-ahead', `read -r _; printf '{"phase":"starting"}'; kill -9 $$`],
+])('a launcher that %s means that nothing can be run there', async (_, script) => {
   const launcher = newLauncher();
-  for (let count = 0; count < 9; count += 1) {
-    launcher.answer('exit 1');
-    await expect(runWslPython(optionsOf(launcher, {}))).rejects.toThrow('CAPABILITY_UNAVAILABLE');
-  }
+  launcher.answer(script);
+  // Each has given its place back.
+  for (let count = 0; count < 9; count += 1)
+    await expect(runWslPython(optionsOf(launcher, {}))).rejects.toThrow('UNAVAILABLE');
   expect(await probeWslSupport(launcher.executable, 'Ubuntu')).toBeNull();
   expect(await probeWslSupport('/missing', 'Ubuntu')).toBeNull();
 });

@@ -177,9 +177,10 @@ class PythonRun {
   }
 
   private readData(): unknown {
-    if (this.outputBytes === 0 && !this.isReleased)
-      throw failure(this.cancelCode ?? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     const result = this.isOutputLost ? undefined : readResult(this.text);
+    // Launchers also print why they could start nothing. Without the go-ahead, nothing of ours has run.
+    if (!this.isReleased && result?.cleaned === undefined)
+      throw failure(this.cancelCode ?? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     if (result?.cleaned !== true) throw this.unfinished();
     if (this.cancelCode) throw failure(this.cancelCode);
     if (result.ok !== true) throw failure(guestCode(result.code));

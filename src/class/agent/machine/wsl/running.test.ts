@@ -16,9 +16,10 @@ const TABLES = {
   Chinese: ['  名称            状态            版本', '正在运行'],
 };
 const tableIn = (language: keyof typeof TABLES) => {
-  const [header, state] = TABLES[language];
-  const rows = [`* Ubuntu Work     ${state}         2`, `  Legacy          ${state}         1`];
-  return [header, ...rows, `  中文环境        ${state}         2`, ''].join('\r\n');
+  const [header, state = ''] = TABLES[language];
+  const column = state.padEnd(15);
+  const rows = [`* Ubuntu Work     ${column} 2`, `  Legacy          ${column} 1`];
+  return [header, ...rows, `  中文环境        ${column} 2`, ''].join('\r\n');
 };
 
 test.each(Object.keys(ENCODINGS))('a table in %s reads alike in every language', (encoding) => {

@@ -76,8 +76,11 @@ export function parseRunningWsl2(bytes: Uint8Array): string[] {
 
 const decode = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes);
 
-/** A state of several words is told from a name with blanks by the wider gaps between columns. */
-const ROWS = [/^(\S.*?)(?:\s{2,}|\t)(?:\S+\s)*\S+(?:\s{2,}|\t)\s*2$/u, /^(\S.*?)\s+\S+\s+2$/u];
+/**
+ * A state of several words is told from a name with blanks by the wide gap between them. A long one leaves none behind
+ * itself.
+ */
+const ROWS = [/^(\S.*?)(?:\s{2,}|\t)(?:\S+\s)*\S+\s+2$/u, /^(\S.*?)\s+\S+\s+2$/u];
 
 function nameIn(line: string): string | undefined {
   const row = line.trim().replace(/^\*\s*/, '');

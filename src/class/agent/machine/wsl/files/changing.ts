@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { sha256 } from '../../../../local_file/digest';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import type { AgentToolResult } from '../../../tools/tool';
-import { backupNameOf, findOwnFacts, findRestorable, isDigest } from '../../files/change_facts';
+import { backupNameOf, changeIdOf, findOwnFacts, findRestorable, isDigest } from '../../files/change_facts';
 import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../../files/recorded_change';
 import type { GuestFileCall, RestorableChange } from './call';
 import { failureStatusOf, unknownOutcome } from './file_worker';
@@ -25,7 +25,7 @@ export async function change(
   const oldDigest = isNew ? '' : String(approved.expectedSha256);
   const facts = { operation, approved, backup, oldDigest, newDigest };
   return recordChange(call, facts, () => {
-    const request = { ...approved, nonce: randomUUID(), backupPath: backup ?? '' };
+    const request = { ...approved, nonce: changeIdOf(context), backupPath: backup ?? '' };
     return carryOut(call, request, signal, { status: 'applied', sha256: newDigest });
   });
 }
@@ -57,7 +57,7 @@ export async function rollBack(call: GuestFileCall, signal: AbortSignal): Promis
   const asked = { ...call.approved, ...request };
   await call.worker.inspect(asked, signal);
   return recordRollback(call, row, () =>
-    carryOut(call, { ...asked, nonce: randomUUID() }, signal, {
+    carryOut(call, { ...asked, nonce: row.id }, signal, {
       ...{ status: 'rolled_back', sha256: row.originalSha256 },
     }),
   );
@@ -66,6 +66,7 @@ export async function rollBack(call: GuestFileCall, signal: AbortSignal): Promis
 /** Done only when the worker tells exactly what was meant. */
 async function carryOut(
   { worker, path }: GuestFileCall,
+  /** With the record's own id, a new file that never came to its place tells to which change it belongs. */
   request: { nonce: string; backupPath?: string },
   signal: AbortSignal,
   meant: { status: string; sha256: string },

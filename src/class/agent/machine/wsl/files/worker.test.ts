@@ -101,7 +101,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
         },
       ],
     ])('%s is whole or not there', (_, makeRequest, check) => {
-      const steps = ['fsync', 'link', 'unlink', 'rename_at', 'is_moved', 'confirm'];
+      const steps = ['fsync', 'unlink', 'rename_at', 'is_moved', 'confirm'];
       let answer = null;
       let nth = 0;
       while (!answer) {
@@ -113,8 +113,23 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
         check();
       }
       expect(answer).toMatchObject({ ok: true });
-      expect(nth).toBeGreaterThan(5);
+      expect(nth).toBeGreaterThan(3);
     });
+  });
+
+  test('a change that is stopped at any of its steps leaves nothing half-done beside the file', () => {
+    const steps = ['fsync', 'begin', 'rename_at', 'unlink'];
+    const python = `import signal; os.kill(os.getpid(), signal.SIGRTMIN)`;
+    const ends = new Set<string>();
+    for (let nth = 1; nth <= 10; nth += 1) {
+      const { ok, code } = run('execute', bind(write('new')), { steps, nth, python });
+      ends.add(ok ? 'applied' : `${code}`);
+      expect(names()).toEqual(ok ? ['.backup', 'notes'] : ['notes']);
+      expect(text(at('notes'))).toBe(ok ? 'new' : 'old');
+      rmSync(at('.backup'), { force: true });
+      makeOwn(at('notes'), 'old', 0o640);
+    }
+    expect([...ends]).toEqual(['LOCAL_AGENT_CANCELLED', 'applied']);
   });
 
   describe('somebody else is faster', () => {
@@ -137,7 +152,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
         makeOwn(at('notes'), 'old', 0o640);
         make(join(folder, 'theirs'));
         const theirs = inode(join(folder, 'theirs'));
-        const meanwhile = { steps: ['rename_at', 'link'], nth: 1, python: putTheirs(name) };
+        const meanwhile = { steps: ['begin'], nth: 1, python: putTheirs(name) };
         const answer = run('execute', bind(request), meanwhile);
         expect(answer).toEqual({ ok: false, code: 'LOCAL_AGENT_FILE_CONFLICT', outcomeUnknown: false });
         expect(inode(at(name))).toBe(theirs);

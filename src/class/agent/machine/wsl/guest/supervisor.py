@@ -18,6 +18,9 @@ import types
 MAX_REQUEST_BYTES = 25165824
 PIECE_BYTES = 65536
 CLEANUP_SECONDS = 5
+# Asks a program to end. One that is changing files heeds it where none of them is left half.
+STOP = signal.SIGRTMIN
+STOP_SECONDS = 1
 
 PR_SET_DUMPABLE = 4
 PR_CAPBSET_DROP = 24
@@ -175,6 +178,8 @@ def start_work(request, names):
     if worker == 0:
         try:
             os.close(reading)
+            # A program may well end all of its group.
+            os.setsid()
             work(request, names, writing)
         finally:
             os._exit(0)
@@ -208,8 +213,17 @@ def read_result(data):
 
 
 def read_children():
-    """The processes that were started here, and those whose parent has died."""
-    return [int(child) for child in read_text("/proc/self/task/{}/children".format(os.getpid())).split()]
+    """The processes that were started here, and those whose parent has died. Not every kernel keeps a list of them."""
+    return [int(name) for name in os.listdir("/proc") if name.isdigit() and is_child(name)]
+
+
+def is_child(process):
+    try:
+        with open("/proc/{}/stat".format(process), "rb") as file:
+            # Its name comes first, and can be anything.
+            return int(file.read().rpartition(b")")[2].split()[1]) == os.getpid()
+    except OSError:
+        return False
 
 
 def has_children():
@@ -220,6 +234,17 @@ def has_children():
         return True
     except ChildProcessError:
         return False
+
+
+def stop(worker):
+    deadline = time.monotonic() + STOP_SECONDS
+    try:
+        while not os.waitpid(worker, os.WNOHANG)[0] and time.monotonic() < deadline:
+            os.kill(worker, STOP)
+            time.sleep(0.01)
+    except ChildProcessError:
+        # It has ended before.
+        pass
 
 
 def end_children():
@@ -239,9 +264,7 @@ def run():
     control_process(PR_SET_CHILD_SUBREAPER, 1)
     # Others of the same account can't get at its memory and its way to the host any more.
     control_process(PR_SET_DUMPABLE, 0)
-    # Without the list, nothing could be ended.
-    read_children()
-    # A program may well end all of its group, to which this process belongs. Those that it starts do end.
+    # A command may well end everything of one name, such as this process has. Those that it starts do end.
     for name in ("SIGHUP", "SIGINT", "SIGQUIT", "SIGTERM", "SIGUSR1", "SIGUSR2"):
         signal.signal(getattr(signal, name), lambda *_: None)
     home = os.path.realpath(pwd.getpwuid(os.getuid()).pw_dir)
@@ -256,7 +279,10 @@ def run():
     require(os.read(0, 1) == b"G", "LOCAL_AGENT_CANCELLED")
     names = {"guest_identity": identity, "safe_environment": environment}
     worker, reading = start_work(request, names)
-    return read_result(wait_for_result(worker, reading, request))
+    try:
+        return read_result(wait_for_result(worker, reading, request))
+    finally:
+        stop(worker)
 
 
 def main():

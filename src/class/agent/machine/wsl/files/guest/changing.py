@@ -4,6 +4,7 @@ import contextlib
 import ctypes
 import os
 import posixpath
+import signal
 import stat
 import time
 import urllib.parse
@@ -17,9 +18,19 @@ RENAME_EXCHANGE = 2
 
 
 class Progress:
-    """Whether the person's files hold a change by now."""
+    """Of a change that is done or not, also when the host no longer wants it."""
 
+    # The person's files hold it by now.
     changed = False
+    is_wanted = True
+
+    def heed_stop(self):
+        """What asks for it ends the process a little later."""
+        signal.signal(signal.SIGRTMIN, lambda *_: setattr(self, "is_wanted", False))
+
+    def begin(self):
+        """From here on, it is carried through."""
+        require(self.is_wanted, "LOCAL_AGENT_CANCELLED")
 
 
 def rename_at(source, name, target, new_name, flags):
@@ -127,6 +138,7 @@ def temporary_name(request):
 
 
 def mutate(folder, name, path, operation, request, progress, home):
+    progress.heed_stop()
     if operation == "create":
         return create(folder, name, path, request, progress)
     old = read_expected(folder, name, path, request)
@@ -144,13 +156,12 @@ def describe_change(status, path, installed, data):
 
 
 def create(folder, name, path, request, progress):
-    with Staged(progress, folder, temporary_name(request), b"") as new:
-        folder.check()
-        # Never over another file, as a second name can't be one that is taken.
-        handle = folder.handle
-        os.link(new.name, name, src_dir_fd=handle, dst_dir_fd=handle, follow_symlinks=False)
+    folder.check()
+    progress.begin()
+    # Never over another file. An empty one is whole as soon as it is there.
+    with Staged(progress, folder, name, b"") as new:
         progress.changed = True
-        remove_owned(folder, new.name, new.status)
+        folder.sync()
         return describe_change("applied", path, new.confirm(name), b"")
 
 
@@ -175,6 +186,7 @@ def replace(folder, name, path, old, data, request, progress):
         now, _ = read_expected(folder, name, path, request)
         require(state_of(now) == state_of(status))
 
+        progress.begin()
         rename_at(folder, new.name, folder, name, RENAME_EXCHANGE)
         progress.changed = True
         keep_others(folder, name, old, new)
@@ -224,6 +236,7 @@ def trash(folder, name, path, old, request, progress, home):
         now, _ = read_expected(folder, name, path, request)
         require(state_of(now) == state_of(status))
 
+        progress.begin()
         rename_at(folder, name, files, new_name, RENAME_NOREPLACE)
         progress.changed = True
         if not is_moved(files, new_name, old):
