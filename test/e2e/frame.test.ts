@@ -148,6 +148,7 @@ describe('navigation', () => {
   test('one key leads from part to part of the window, and back to where one was', async () => {
     await start();
     await page.evaluate(() => window.openServers('web'));
+    await input('agent').waitFor();
     const focused = () =>
       page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent?.trim());
     await input('Terminal').focus();

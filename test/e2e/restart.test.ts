@@ -51,7 +51,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
   const interval = page.getByRole('textbox', { name: 'Protocol NO-OP Interval' });
   await interval.fill('3601');
   await interval.press('Tab');
-  await page.getByText('SSH 心跳间隔须为 1～3600 秒的整数').waitFor();
+  await page.getByText('The SSH keep-alive interval must be a whole number from 1 to 3600 seconds').waitFor();
   await expect.poll(() => interval.inputValue()).toBe('60');
   await choose('Assistant', 'Unfold');
   await choose('File browser', 'Right');
@@ -79,7 +79,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await lock.press('Space');
   await passphrase('Enter passphrase').fill('wrong');
   await button('Apply').click();
-  await page.getByText('密码错误').waitFor();
+  await page.getByText('The password is wrong').waitFor();
   await button('Cancel').click();
   await expect.poll(() => lock.isChecked()).toBe(false);
   await lock.press('Space');
@@ -95,7 +95,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
   const field = page.getByRole('textbox');
   await field.fill('wrong');
   await field.press('Enter');
-  await page.getByText('密码错误').waitFor();
+  await page.getByText('The password is wrong').waitFor();
   expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
   expect(await findBarriers(page)).toEqual([]);
   // Nor does the program behind the page give anything away.

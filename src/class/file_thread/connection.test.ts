@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
@@ -40,6 +40,18 @@ test('a way that was opened before carries the files, and its end is theirs', as
   await proxy.close();
   await until(() => expect(session.ended.aborted).toBe(true));
   expect(transport.destroyed).toBe(true);
+});
+
+test('a server whose start files print something opens its files, and one that only prints says what', async () => {
+  const startFile = join(server.home, '.bashrc');
+  writeFileSync(startFile, 'echo Welcome to 北京; seq 2000');
+  const session = await openFileSession(server);
+  expect(await session.files?.find(startFile)).toBeTruthy();
+  session.disconnect();
+  writeFileSync(startFile, 'yes Menu');
+  await expect(openFileSession(server)).rejects.toThrow();
+  expect(handles.events('sftp').at(-1)).toMatchObject({ message: expect.stringContaining('输出了：Menu') });
+  rmSync(startFile);
 });
 
 test('a server that nobody knows is asked about before it gets a secret', async () => {

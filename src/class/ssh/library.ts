@@ -1,6 +1,7 @@
 import crypto from 'node:crypto';
 import { createRequire } from 'node:module';
 import { AgreedGroup } from './agreed_group';
+import { passOverGreetings } from './login_greeting';
 
 /**
  * The SSH library. Where a server chooses the group of a key exchange, the library has Node check the prime, and
@@ -15,7 +16,9 @@ function load(): typeof import('ssh2') {
     Object.assign(crypto, {
       createDiffieHellman: (prime: Buffer, generator: Buffer) => new AgreedGroup(prime, generator),
     });
-    return createRequire(import.meta.url)('ssh2');
+    const require = createRequire(import.meta.url);
+    passOverGreetings(require('ssh2/lib/protocol/SFTP.js').SFTP);
+    return require('ssh2');
   } finally {
     Object.assign(crypto, { createDiffieHellman });
   }

@@ -75,6 +75,11 @@ export const SSH_TEXTS = {
     "The server also asks for a way of signing in that this program doesn't have: {question}",
     '伺服器還要求本程式不支援的驗證：{question}',
   ],
+  SFTP_NOT_BEGUN: [
+    '服务器没有开始文件会话，只输出了：{text}',
+    "The server hasn't begun the file session, and only printed: {text}",
+    '伺服器沒有開始檔案工作階段，只輸出了：{text}',
+  ],
   SSH_COMMAND_NOT_RUN: ['服务器没有执行命令', "The server didn't run the command", '伺服器沒有執行命令'],
   SSH_COMMAND_CANCELED: ['SSH 命令已取消', 'The command on the server was canceled', 'SSH 命令已取消'],
   SSH_COMMAND_TIMEOUT: ['SSH 命令执行超时', 'The command on the server took too long', 'SSH 命令執行逾時'],
