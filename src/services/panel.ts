@@ -149,9 +149,9 @@ export class PanelWindow extends ServiceBase {
     return answer(() => panelConsoles().picture(key));
   }
 
-  /** False when its pages hold something that would be lost, which only the person can decide. */
-  static close(key: string) {
-    return answer(() => panelConsoles().close(key));
+  /** Whether its pages hold something that would be lost when it is closed, which only the person can decide. */
+  static hasUnsaved(key: string) {
+    return answer(() => panelConsoles().hasUnsaved(key));
   }
 
   static destroy(key: string) {

@@ -172,8 +172,8 @@ export interface ShellView extends EventEmitter<ViewEvents> {
   reload(ignoreCache: boolean): void;
   /** What it shows now, as a data address. */
   picture(): Promise<string>;
-  /** False when the site has something that would be lost; one that hangs is not asked for long. */
-  close(): Promise<boolean>;
+  /** Whether the site would ask before it is left; one that hangs is not waited for. */
+  hasUnsaved(): Promise<boolean>;
   /** Whatever the site says. */
   destroy(): Promise<void>;
 }

@@ -256,7 +256,10 @@ describe('tabs', () => {
         window.stores.panel.panelDataConnect.push({ id: key, key, title: key });
     });
     // The person goes on before a busy program has answered.
-    const closes = { 'panelWindow.close': { ok: true, data: true } };
+    const closes = {
+      'panelWindow.hasUnsaved': { ok: true, data: false },
+      'panelWindow.destroy': { ok: true },
+    };
     await answerWith({ 'panelWindow.show': 'never', ...closes });
     await button('a').click();
     await input('console').waitFor();
@@ -264,17 +267,17 @@ describe('tabs', () => {
     await expect
       .poll(() => callsOf('panelWindow'))
       .toEqual([
-        ...['panelWindow.show a', 'panelWindow.focus a', 'panelWindow.close a'],
+        ...['panelWindow.show a', 'panelWindow.focus a', 'panelWindow.hasUnsaved a', 'panelWindow.destroy a'],
         ...['panelWindow.show b', 'panelWindow.focus b'],
       ]);
-    await answerWith({ 'panelWindow.close': { ok: false, error: '视图不存在' } });
+    await answerWith({ 'panelWindow.destroy': { ok: false, error: '视图不存在' } });
     await close('c');
     await page.getByText('视图不存在').waitFor();
     expect(await button('c').count()).toBe(1);
     await callsOf('panelWindow');
-    await answerWith({ 'panelWindow.close': 'never' });
+    await answerWith({ 'panelWindow.hasUnsaved': 'never' });
     for (let press = 1; press <= 2; press++) await close('c');
-    expect(await callsOf('panelWindow')).toEqual(['panelWindow.close c']);
+    expect(await callsOf('panelWindow')).toEqual(['panelWindow.hasUnsaved c']);
     await button('FTP').click();
     await input('FTP').waitFor();
     expect(await callsOf('panelWindow')).toEqual(['panelWindow.hide b']);

@@ -213,6 +213,7 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
         f: () => window.open('').document.write('<script>fetch("/written")<' + '/script>'),
       };
       addEventListener('keydown', ({ key }) => ways[key]?.());
+      document.title = 'Ways';
     </script>`;
   const server = await start({ page: ways });
   const asked: string[] = [];
@@ -236,7 +237,7 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
     ['f', 'GET /written  true', '/'],
   ] as const) {
     await page.locator('#kv-header').getByText(`${server.url}/`, { exact: true }).waitFor();
-    await expect.poll(focusedTitle).not.toBe('Kelvo终端');
+    await expect.poll(focusedTitle).toBe('Ways');
     await program.display.run('xdotool', 'key', key);
     await expect.poll(() => asked.splice(0), { message: key }).toEqual([request]);
     await openTabs().nth(1).waitFor();
@@ -277,6 +278,35 @@ test('a console with unsaved work closes only when the person says so, and Contr
     await expect.poll(() => openTabs().count()).toBe(left);
   }
   await expect.poll(windows).toHaveLength(1);
+});
+
+test('the program ends only when the person gives up what consoles have not saved', async () => {
+  const editor = `<title>Editor</title><input autofocus>
+    <script>addEventListener('beforeunload', (event) => { if (document.querySelector('input').value) event.preventDefault() })</script>`;
+  const own = await startProgram();
+  const server = await start({ page: editor });
+  const fields = { title: '北京', secretKey: server.key, groupId: '', proxyId: '' };
+  await own.page.evaluate((panel) => window.panel.add(panel), fields);
+  const named = (name: string) => own.page.getByRole('button', { name, exact: true });
+  await own.page.locator('#kv-side').getByRole('button', { name: '面板' }).click();
+  for (const text of ['', 'draft']) {
+    await own.page.locator('#kv-side').getByRole('button', { name: '面板' }).click();
+    await named('打开面板').click();
+    await expect.poll(() => own.display.run('xdotool', 'getwindowfocus', 'getwindowname')).toBe('Editor');
+    if (text) await own.display.run('xdotool', 'type', text);
+  }
+  const question = own.page.getByRole('dialog').getByText('未保存的内容');
+  own.process.kill('SIGTERM');
+  await question.waitFor();
+  await named('取消').click();
+  await question.waitFor({ state: 'hidden' });
+  // The other one had nothing to lose, and is still there too.
+  expect(await own.page.locator('#kv-header').getByRole('listitem').count()).toBe(2);
+  own.process.kill('SIGTERM');
+  await question.waitFor();
+  await named('确定').click();
+  expect(await own.ended).toBe(0);
+  await own.stop();
 });
 
 test('a console leaves the edges to the window, and follows its size, also after a reload', async () => {

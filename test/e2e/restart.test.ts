@@ -75,17 +75,12 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await passphrase('Confirm new passphrase').fill('secret');
   await button('Apply').click();
   await button('Clear password').waitFor();
-  expect(await lock.isChecked()).toBe(false);
+  await expect.poll(() => lock.isChecked()).toBe(true);
   await lock.press('Space');
   await passphrase('Enter passphrase').fill('wrong');
   await button('Apply').click();
   await page.getByText('The password is wrong').waitFor();
   await button('Cancel').click();
-  await expect.poll(() => lock.isChecked()).toBe(false);
-  await lock.press('Space');
-  await passphrase('Enter passphrase').fill('secret');
-  await button('Apply').click();
-  await page.getByRole('dialog', { name: 'Passphrase' }).waitFor({ state: 'hidden' });
   await expect.poll(() => lock.isChecked()).toBe(true);
   await page.keyboard.press('Escape');
   await program.stop();

@@ -276,9 +276,6 @@ export class RecordingView extends EventEmitter<ViewEvents> implements ShellView
   readonly calls: [operation: keyof ShellView, argument?: unknown][] = [];
   readonly closed = new Promise<void>(() => {});
 
-  /** Its site has something that would be lost. */
-  isUnsaved = false;
-
   constructor(readonly options: ViewOptions) {
     super();
   }
@@ -301,9 +298,8 @@ export class RecordingView extends EventEmitter<ViewEvents> implements ShellView
   async picture(): Promise<string> {
     return 'data:,';
   }
-  async close(): Promise<boolean> {
-    if (!this.isUnsaved) await this.destroy();
-    return !this.isUnsaved;
+  async hasUnsaved(): Promise<boolean> {
+    return false;
   }
   async destroy(): Promise<void> {
     this.calls.push(['destroy']);

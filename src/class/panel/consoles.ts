@@ -82,12 +82,8 @@ export class PanelConsoles {
     return this.require(key).picture();
   }
 
-  /** False when its pages hold something that would be lost. Otherwise all that it has kept goes with it. */
-  async close(key: string): Promise<boolean> {
-    const view = this.require(key);
-    const isClosed = await view.close();
-    if (isClosed) this.drop(key);
-    return isClosed;
+  hasUnsaved(key: string): Promise<boolean> {
+    return this.require(key).hasUnsaved();
   }
 
   /** Whatever its pages hold. */

@@ -20,15 +20,20 @@ class Channel implements FileChannel {
 }
 passOverGreetings(Channel);
 
-test.each(['', 'Welcome\n', '\0', '\u001b[1m欢迎\n\0\0'])('a session begins after %j, however it comes', (text) => {
-  const all = Buffer.concat([Buffer.from(text), FIRST, Buffer.from('next')]);
-  for (let cut = 0; cut < all.length; cut++) {
-    const channel = new Channel();
-    for (const part of [all.subarray(0, cut), all.subarray(cut), null]) channel.push(part);
-    expect(channel.read.pop()).toBeNull();
-    expect(Buffer.concat(channel.read as Buffer[]).equals(all.subarray(Buffer.byteLength(text)))).toBe(true);
-  }
-});
+test.each(['', 'Welcome\n', '\0', '\u001b[1m欢迎\n\0\0'])(
+  'a session begins after %j, however it comes',
+  (text) => {
+    const all = Buffer.concat([Buffer.from(text), FIRST, Buffer.from('next')]);
+    for (let cut = 0; cut < all.length; cut++) {
+      const channel = new Channel();
+      for (const part of [all.subarray(0, cut), all.subarray(cut), null]) channel.push(part);
+      expect(channel.read.pop()).toBeNull();
+      expect(Buffer.concat(channel.read as Buffer[]).equals(all.subarray(Buffer.byteLength(text)))).toBe(
+        true,
+      );
+    }
+  },
+);
 
 test('a server that asks something in place of the session is given up, and its question told', () => {
   vi.useFakeTimers();

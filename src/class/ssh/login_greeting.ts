@@ -7,9 +7,11 @@ const SILENCE_MS = 20_000;
 /** Of the text, when no files follow it. */
 const SHOWN_CHARS = 200;
 
-/** Its length, its kind, and a version of the protocol: so much of it stands in no text. */
-const FIRST_PACKET = /\0[\0-\x03][^]{2}\x02\0{3}[\0-\x06]/;
-const FIRST_PACKET_BYTES = 9;
+/** The first packet begins with its length, its kind, and a version of the protocol. */
+const VERSION_PACKET = 2;
+const NEWEST_VERSION = 6;
+const HEAD_BYTES = 9;
+const MAX_PACKET_BYTES = 256 * 1024;
 
 /** The channel of a file session, as the library reads it. */
 export interface FileChannel {
@@ -52,11 +54,21 @@ function passOverGreeting(channel: FileChannel, push: FileChannel['push']): File
   return (data) => {
     if (!data) return begin(null);
     const bytes = Buffer.concat([rest, data]);
-    const at = bytes.latin1Slice().search(FIRST_PACKET);
+    const at = findFirstPacket(bytes);
     if (at >= 0) return begin(bytes.subarray(at));
     greeting = (greeting + data).slice(0, SHOWN_CHARS);
     length += data.length;
-    rest = bytes.subarray(1 - FIRST_PACKET_BYTES);
+    rest = bytes.subarray(1 - HEAD_BYTES);
     if (length > MAX_GREETING_BYTES) giveUp();
   };
+}
+
+/** Such a head stands in no text. */
+function findFirstPacket(bytes: Buffer): number {
+  for (let at = bytes.indexOf(0); at >= 0 && at + HEAD_BYTES <= bytes.length; at = bytes.indexOf(0, at + 1)) {
+    const length = bytes.readUInt32BE(at);
+    const isHead = length >= HEAD_BYTES - 4 && length <= MAX_PACKET_BYTES && bytes[at + 4] === VERSION_PACKET;
+    if (isHead && bytes.readUInt32BE(at + 5) <= NEWEST_VERSION) return at;
+  }
+  return -1;
 }

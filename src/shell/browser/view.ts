@@ -10,13 +10,19 @@ import type { ViewLogin } from './view_proxy';
 
 /** The world of a page's scripts that the site can't reach. */
 const GUARD = 'guard';
-/** A site that says nothing for longer when it is to be closed has hung, and is closed unasked. */
+/** A site that says nothing for longer has hung, and can save nothing. */
 const HUNG_AFTER_MS = 2000;
+/** Has no content, which leaves the page before it in its place. */
+const NOWHERE = 'https://nowhere.invalid/';
 
 /** Readies a page that still waits for its first document, and lets it begin. */
 export async function prepareView(page: DevToolsSession, login: ViewLogin): Promise<DevToolsSession> {
-  page.on('event', ({ method, params: { requestId, authChallenge } }) => {
-    if (method === 'Fetch.requestPaused') void page.attempt('Fetch.continueRequest', { requestId });
+  page.on('event', ({ method, params: { requestId, request, authChallenge } }) => {
+    if (method === 'Fetch.requestPaused') {
+      const isNowhere = (request as { url: string }).url === NOWHERE;
+      if (isNowhere) void page.attempt('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+      else void page.attempt('Fetch.continueRequest', { requestId });
+    }
     if (method !== 'Fetch.authRequired') return;
     // A site that asks for a login itself has it from the person.
     const isProxy = (authChallenge as { source: string }).source === 'Proxy';
@@ -106,27 +112,25 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     return `data:image/png;base64,${data}`;
   }
 
-  async close(): Promise<boolean> {
-    if (!this.hasPage) {
-      await this.destroy();
-      return true;
-    }
-    const isKept = new Promise<boolean>((kept) => {
-      const refuse = async ({ method, params }: DevToolsEvent) => {
-        if (method !== 'Page.javascriptDialogOpening' || params.type !== 'beforeunload') return;
-        this.page.off('event', refuse);
-        // The program asks in its own words.
-        await this.page.attempt('Page.handleJavaScriptDialog', { accept: false });
-        kept(true);
-      };
-      this.page.on('event', refuse);
-      void this.closed.then(() => kept(false));
+  /** Led to nowhere, the site does what it does before it is left, and then it stays. */
+  async hasUnsaved(): Promise<boolean> {
+    if (!this.hasPage) return false;
+    const { page } = this;
+    let isKept = false;
+    const refuse = ({ method, params }: DevToolsEvent) => {
+      if (method !== 'Page.javascriptDialogOpening' || params.type !== 'beforeunload') return;
+      isKept = true;
+      // The program asks in its own words.
+      void page.attempt('Page.handleJavaScriptDialog', { accept: false });
+    };
+    page.on('event', refuse);
+    await page.attempt('Fetch.enable', { patterns: [{ urlPattern: NOWHERE }] });
+    const answered = page.attempt('Page.navigate', { url: NOWHERE }).then(() => {
+      page.off('event', refuse);
+      void page.attempt('Fetch.disable');
     });
-    void this.page.attempt('Page.close');
-    const hung = wait(HUNG_AFTER_MS, undefined, { ref: false });
-    if (await Promise.race([isKept, hung])) return false;
-    await this.destroy();
-    return true;
+    await Promise.race([answered, this.closed, wait(HUNG_AFTER_MS, undefined, { ref: false })]);
+    return isKept;
   }
 
   /** Out of sight at once: a page that hangs takes the browser a second to close. */

@@ -1,7 +1,9 @@
 import { defineStore } from 'pinia';
-import { ref, shallowRef } from 'vue';
+import { ref, shallowRef, watch } from 'vue';
 import type { ConsoleEvent, PanelGroup } from '../../types/panel';
 import { answerOf } from '../calls';
+import { registerOpenPart } from '../open_parts';
+import { consolePart } from '../panels/close_console';
 
 /** An opened web console of a saved panel. */
 interface PanelConsole {
@@ -37,6 +39,25 @@ export const usePanelStore = defineStore('PANEL', () => {
     panelDataConnect.value.splice(at + 1, 0, { ...opener, key });
     if (panelKey.value === from) panelKey.value = key;
   }
+
+  const leave = new Map<string, () => void>();
+  // The window asks about them before it closes, whatever screen is open.
+  watch(
+    panelDataConnect,
+    (consoles) => {
+      const isOpen = (key: string) => consoles.some((console) => console.key === key);
+      for (const [key, leaveParts] of leave) {
+        if (isOpen(key)) continue;
+        leave.delete(key);
+        leaveParts();
+      }
+      for (const { key, title } of consoles) {
+        if (!leave.has(key))
+          leave.set(key, registerOpenPart(consolePart(key, title, () => removeConsole(key))));
+      }
+    },
+    { deep: 1, flush: 'sync' },
+  );
 
   window.panel_console_callbacks.on((event: ConsoleEvent) => {
     // By itself, or as the desktop closes any window; the person may be on another screen.

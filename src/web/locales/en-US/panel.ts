@@ -28,6 +28,7 @@ export default {
   },
   console: {
     place: 'Panel page',
+    closeError: "The console couldn't be closed. Try again.",
     unsaved: 'The page of “{name}” has unsaved changes, which would be lost. Close it?',
   },
   group: {

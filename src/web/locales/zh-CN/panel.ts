@@ -28,6 +28,7 @@ export default {
   },
   console: {
     place: '面板网页',
+    closeError: '面板网页关闭失败，请重试',
     unsaved: '“{name}”的页面中有未保存的内容，关闭后将丢失。确定关闭吗？',
   },
   group: {

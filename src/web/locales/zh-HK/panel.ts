@@ -28,6 +28,7 @@ export default {
   },
   console: {
     place: '面板網頁',
+    closeError: '面板網頁關閉失敗，請重試',
     unsaved: '「{name}」的頁面中有未儲存的內容，關閉後將會遺失。確定關閉嗎？',
   },
   group: {

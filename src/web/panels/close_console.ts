@@ -1,0 +1,38 @@
+import { t } from '../locales';
+import { closeParts, type OpenPart } from '../open_parts';
+import { confirmDialog } from '../widgets/confirm_dialog';
+import { showErrorToast } from '../widgets/toasts';
+
+const resourceKeyOf = (key: string) => `console:${key}`;
+
+const error = 'panel.console.closeError';
+
+/** Asks first when its pages hold something that would be lost. */
+export function closeConsole(key: string): Promise<boolean> {
+  return closeParts({ resourceKey: resourceKeyOf(key) }, { errors: { failed: error, held: error } });
+}
+
+/** A web console among all that is open. `forget` takes its tab away. */
+export function consolePart(key: string, name: string, forget: () => void): OpenPart {
+  const { panelWindow } = window;
+  return {
+    resourceKey: resourceKeyOf(key),
+    tabId: key,
+    name,
+    // Nobody knows until its pages have been asked, which takes a moment.
+    hasUnsaved: () => true,
+    async prepareClose() {
+      const unsaved = await panelWindow.hasUnsaved(key);
+      const question = { txt: t('panel.console.unsaved', { name }), danger: true };
+      // One that can't be asked is gone, or will say so when it is closed.
+      return !unsaved.ok || !unsaved.data || confirmDialog(question).catch(() => false);
+    },
+    async finishClose(committed) {
+      if (!committed) return true;
+      const closed = await panelWindow.destroy(key);
+      if (closed.ok) forget();
+      else showErrorToast(closed.error);
+      return closed.ok;
+    },
+  };
+}
