@@ -282,7 +282,13 @@ test('a console with unsaved work closes only when the person says so, and Contr
 
 test('the program ends only when the person gives up what consoles have not saved', async () => {
   const editor = `<title>Editor</title><input autofocus>
-    <script>addEventListener('beforeunload', (event) => { if (document.querySelector('input').value) event.preventDefault() })</script>`;
+    <script>
+      addEventListener('beforeunload', (event) => {
+        if (!document.querySelector('input').value) return;
+        event.preventDefault();
+        navigator.sendBeacon('/left');
+      });
+    </script>`;
   const own = await startProgram();
   const server = await start({ page: editor });
   const fields = { title: '北京', secretKey: server.key, groupId: '', proxyId: '' };
@@ -302,6 +308,10 @@ test('the program ends only when the person gives up what consoles have not save
   await question.waitFor({ state: 'hidden' });
   // The other one had nothing to lose, and is still there too.
   expect(await own.page.locator('#kv-header').getByRole('listitem').count()).toBe(2);
+  server.visited.length = 0;
+  // The browser's own question stays without an answer.
+  await own.display.run('wmctrl', '-c', 'Editor');
+  await expect.poll(() => server.visited).toContain('/left');
   own.process.kill('SIGTERM');
   await question.waitFor();
   await named('确定').click();

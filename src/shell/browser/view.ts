@@ -53,6 +53,8 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   isShown = false;
   /** The site has answered. */
   private hasPage = false;
+  /** A dialog of the site's, or the browser's own question whether to leave it, is open. */
+  private isAsking = false;
 
   constructor(
     private readonly page: DevToolsSession,
@@ -115,6 +117,8 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   /** Led to nowhere, the site does what it does before it is left, and then it stays. */
   async hasUnsaved(): Promise<boolean> {
     if (!this.hasPage) return false;
+    // It does nothing else meanwhile.
+    if (this.isAsking) return true;
     const { page } = this;
     let isKept = false;
     const refuse = ({ method, params }: DevToolsEvent) => {
@@ -146,7 +150,9 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   }
 
   private receive({ method, params }: DevToolsEvent): void {
-    if (method === 'Page.frameNavigated') this.noteAddress(params.frame as FrameInfo);
+    if (method === 'Page.javascriptDialogOpening') this.isAsking = true;
+    else if (method === 'Page.javascriptDialogClosed') this.isAsking = false;
+    else if (method === 'Page.frameNavigated') this.noteAddress(params.frame as FrameInfo);
     else if (method === 'Page.navigatedWithinDocument') {
       if (params.frameId === this.page.targetId) this.emit('moved', String(params.url));
     } else if (method === 'Runtime.bindingCalled' && params.name === SITE_BINDING)
