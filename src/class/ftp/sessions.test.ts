@@ -280,17 +280,26 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
   });
 
   test.each([
-    ['is finished by the next connection', null, 'n'.repeat(1_500_000)],
-    ['is left alone once somebody else has changed it', 'theirs', 'theirs'],
-  ])('a file that was cut off while it was written over %s', async (_, theirs, result) => {
-    const server = await start(['local_max_rate=2000000']);
-    const file = server.write('config.php', 'old');
+    ['is finished by the next connection', 1_500_000, null],
+    ['is finished, too, where it is one of many in a folder', 200_000, null],
+    ['is left alone once somebody else has changed it', 1_500_000, 'theirs'],
+  ])('a file that was cut off while it was written over %s', async (_, size, theirs) => {
+    const server = await start([`local_max_rate=${size}`]);
+    const file = server.write('site/config.php', 'old');
     // It can't be replaced by a file of ours.
     chownSync(file, ownUser.id, 33);
-    const line = await startSlowLine(server.port, 4_000_000);
+    const line = await startSlowLine(server.port, 2 * size);
     ends.push(() => line.close());
     const id = await open(accessToFtp(line));
-    const saving = told(FtpOperator.writeFileText(id, file, 'n'.repeat(1_500_000)));
+    const text = 'n'.repeat(size);
+    const site = join(data.userData, 'site');
+    mkdirSync(site);
+    writeFileSync(join(site, 'config.php'), text);
+    const saving = told<unknown>(
+      size < 1_000_000
+        ? FtpOperator.upload(id, server.home, [site], 1)
+        : FtpOperator.writeFileText(id, file, text),
+    );
     await until(() => expect(statSync(file).size).toBeGreaterThan(100_000));
     line.cut();
     expect(await saving).toMatch(/只写入了一部分，下次连接时自动补全/);
@@ -299,8 +308,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     if (theirs) writeFileSync(file, theirs);
     await open(accessToFtp(line));
     if (theirs) await until(() => expect(data.events('kept_files').flat()).toMatchObject([{ name: file }]));
-    else await until(() => expect(readdirSync(server.home)).toEqual(['config.php']));
-    expect(readFileSync(file, 'utf8')).toBe(result);
+    else await until(() => expect(readdirSync(join(server.home, 'site'))).toEqual(['config.php']));
+    expect(readFileSync(file, 'utf8')).toBe(theirs ?? text);
   });
 
   test('new content that has never got as far as its file is no reason to ask anybody', async () => {

@@ -45,7 +45,7 @@ export async function storeFile(
 ): Promise<void> {
   if (!existing) return createFile(commands, path, content, options);
   if (existing.isFile && (await swapFile(commands, path, content, existing, options))) return;
-  if (!options.isComparedLater && (await writeOver(commands, path, content, options))) return;
+  if (await writeOver(commands, path, content, options)) return;
   await options.beforeChange?.();
   await sendInto(commands, path, content, options);
 }
