@@ -1,10 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  chownSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -14,11 +17,15 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { canHaveOwnUser } from '../../../test/peers/own_users';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { messageOf } from '../../common/errors';
 import { changePermissions, readAttributes } from './attributes';
 import { deleteEntry, moveEntries } from './changes';
+import { executeSftpClipboardTransaction } from './clipboard_transaction';
 import type { OnServer } from './open_server';
 import type { SftpSession } from './session';
+import { transactionAdapter } from './transaction_adapter';
 
 let handles: Handles;
 let server: SshServer;
@@ -86,6 +93,7 @@ test.runIf(canMount())(
 
     for (const path of ['a jail', 'a jail/home'])
       await expect(deleteEntry(onServer, at(path))).rejects.toThrow('挂载了其他磁盘');
+    expect(await pasteOver(session, 'copy', at('folder'), at('a jail'))).toMatch('挂载了其他磁盘');
     expect(readFileSync(join(other.path, 'file'), 'utf8')).toBe('kept');
 
     const into = join(other.path, 'moved');
@@ -107,3 +115,45 @@ test.runIf(canMount())(
     other.end();
   },
 );
+
+test.runIf(canHaveOwnUser)(
+  'what is pasted over a file leaves it its owner, its rights and its names',
+  async () => {
+    const open = await startSshServer();
+    const session = await openFileSession(open, open.port, { username: 'root' });
+    const at = (path: string) => join(open.home, path);
+    for (const operation of ['copy', 'cut'] as const)
+      for (const names of [1, 2]) {
+        writeFileSync(at('new'), operation);
+        writeFileSync(at('config'), 'old');
+        chownSync(at('config'), 54_321, 54_322);
+        chmodSync(at('config'), 0o640);
+        if (names === 2) linkSync(at('config'), at('second'));
+        expect(await pasteOver(session, operation, at('new'), at('config'))).toBe('');
+        const { uid, gid, mode, nlink } = statSync(at('config'));
+        expect([uid, gid, mode & 0o777, nlink]).toEqual([54_321, 54_322, 0o640, names]);
+        expect([readFileSync(at('config'), 'utf8'), existsSync(at('new'))]).toEqual([
+          operation,
+          operation === 'copy',
+        ]);
+        for (const name of ['config', 'second', 'new']) rmSync(at(name), { force: true });
+      }
+    expect(readdirSync(open.home).filter((name) => name.startsWith('.kv'))).toEqual([]);
+    session.disconnect();
+    await open.stop();
+  },
+);
+
+/** Gives the failure, or the empty text. */
+async function pasteOver(
+  session: SftpSession,
+  operation: 'copy' | 'cut',
+  sourcePath: string,
+  targetPath: string,
+): Promise<string> {
+  return through(session)(async (files, server) => {
+    await using adapter = transactionAdapter(files, server, operation);
+    const item = { operation, sourcePath, targetPath, allowOverwrite: true };
+    return executeSftpClipboardTransaction(item, adapter).then(() => '', messageOf);
+  });
+}

@@ -33,6 +33,7 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
       delete files[path];
     },
     replaceFile: async () => false,
+    requireRemovable: async () => {},
     pathExists: async (path) => path in files,
     removePath,
     removeCopied: removePath,

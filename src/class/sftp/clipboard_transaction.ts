@@ -26,8 +26,13 @@ export interface TransactionAdapter {
   copyPath(sourcePath: string, newPath: string): Promise<unknown>;
   /** Fails when the new path exists. Several at once are done in their order. */
   renameNoReplace(path: string, newPath: string): Promise<void>;
-  /** Puts a file in the place of another one. False where one of them is none, or the server can't. */
+  /**
+   * Gives a file the content of another one, which goes. Owner, rights and second names stay. False where one of them is
+   * no file, or the server can't.
+   */
   replaceFile(path: string, targetPath: string): Promise<boolean>;
+  /** Fails when it couldn't be removed afterwards. */
+  requireRemovable(path: string): Promise<unknown>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
@@ -89,6 +94,7 @@ class Transaction {
       const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
       const isTaken = await this.adapter.pathExists(targetPath);
       if (isTaken && !allowOverwrite) throw this.changed();
+      if (isTaken) await this.adapter.requireRemovable(targetPath);
       if (operation === 'copy') await this.copyIn();
       else if (!(await this.moveIn(isTaken))) await this.copyIn();
       if (!this.targetCommitted) await this.install(isTaken);

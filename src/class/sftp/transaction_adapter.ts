@@ -3,14 +3,15 @@ import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
+import { isNotRun } from '../ssh/command';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
 import type { ClipboardOperation } from './clipboard_payload';
 import type { TransactionAdapter } from './clipboard_transaction';
 import type { OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
 import { escapePath } from './remote_path';
-import { besidePath } from './take_place';
-import { removeTree } from './trees';
+import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
+import { removeTree, requireNoMount } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -68,9 +69,20 @@ export function transactionAdapter(
     async replaceFile(path, targetPath) {
       const [file, target] = await Promise.all([files.lstat(path), files.findItself(targetPath)]);
       if (!file.isFile() || !target?.isFile()) return false;
-      const isReplaced = await files.renameOver(path, targetPath);
+      const takesName =
+        !(await hasMoreThanRights(server, targetPath)) &&
+        (await takeName(files, server, { ...file, path }, targetPath, target));
+      const isReplaced =
+        takesName ||
+        (await copyInto(files, server, { path, size: file.size }, targetPath, target)) === 'done';
       if (isReplaced) forget(path);
       return isReplaced;
+    },
+    async requireRemovable(path) {
+      if (!(await files.lstat(path)).isDirectory()) return;
+      await requireNoMount(server, path).catch((error) => {
+        if (!isNotRun(error)) throw error;
+      });
     },
     pathExists,
     removePath,

@@ -17,8 +17,7 @@ export async function removeTree(files: RemoteFiles, server: OpenServer, path: s
   const found = await files.findItself(path);
   if (!found?.isDirectory()) return files.removeIfThere(path);
   try {
-    const isRefused = (await server.run(removeScript(path))) !== '';
-    if (isRefused) throw new Refusal(say('FOLDER_HOLDS_MOUNT', { path }));
+    refuseMount(path, await server.run(unlessMounted(path, `rm -rf -- ${escapePath(path)}`)));
   } catch (error) {
     if (!isNotRun(error)) throw error;
     await eachInTree(files, path, (entry, inner) =>
@@ -29,15 +28,23 @@ export async function removeTree(files: RemoteFiles, server: OpenServer, path: s
 }
 
 /**
- * Removes a path, and prints nothing. What another disk holds is no part of a folder, such as the home folders that are
- * mounted into a jail: then nothing goes, and it prints a word.
+ * Fails for a folder in which another disk is mounted, such as the home folders of a jail. What that holds is no part of
+ * the folder, and doesn't go with it.
  */
-export function removeScript(path: string): string {
-  const word = escapePath(path);
+export async function requireNoMount(server: OpenServer, path: string): Promise<void> {
+  refuseMount(path, await server.run(unlessMounted(path, 'true')));
+}
+
+function unlessMounted(path: string, command: string): string {
   // What follows the place is "type" on Linux, and a bracket on other systems.
   const mounts = ['/', ' type ', ' ('].map((next) => `-e " on $place${next}"`).join(' ');
-  const holdsMount = `(cd -- ${word} 2>/dev/null && place=$(pwd -P) && mount | grep -F ${mounts} >/dev/null)`;
-  return `if ${holdsMount}; then echo mounted; else rm -rf -- ${word}; fi`;
+  const enter = `cd -- ${escapePath(path)} 2>/dev/null`;
+  const isMounted = `(${enter} && place=$(pwd -P) && mount | grep -F ${mounts} >/dev/null)`;
+  return `if ${isMounted}; then echo mounted; else ${command}; fi`;
+}
+
+function refuseMount(path: string, printed: string): void {
+  if (printed !== '') throw new Refusal(say('FOLDER_HOLDS_MOUNT', { path }));
 }
 
 /** Does something with all that is below a folder, and with a folder after all that is in it. */
