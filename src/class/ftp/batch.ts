@@ -1,4 +1,6 @@
 import { sendToPage } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
 import { type TransferOptions, TransferProgress } from './data_transfer';
 import type { Direction, FtpSession } from './sessions';
@@ -16,6 +18,11 @@ export interface BatchItem {
   name: string;
   /** Gives why the item can't be transferred, where it is of such a kind; the others go on. */
   prepare(signal: AbortSignal): Promise<PreparedItem | string>;
+}
+
+/** Of several files with one name each would take the place of the one before. */
+export function requireOwnNames(names: string[]): void {
+  if (new Set(names).size < names.length) throw new Refusal(say('PASTE_SAME_NAMES'));
 }
 
 /** Moves one after the other, and tells the page how far each is. The first failure ends it. */

@@ -13,7 +13,7 @@ import { putHere } from '../local/put_here';
 import { requirePath } from '../sftp/remote_path';
 import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { followLink } from '../storage/whole_file';
-import { type BatchItem, runBatch } from './batch';
+import { type BatchItem, requireOwnNames, runBatch } from './batch';
 import { childPath } from './commands';
 import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
@@ -154,4 +154,5 @@ const findItself = (path: string) => lstat(systemPath(path)).catch(() => undefin
 
 function requireItems(remotes: unknown): void {
   if (!Array.isArray(remotes) || remotes.length === 0) throw new Refusal(say('REMOTE_PATH_MISSING'));
+  requireOwnNames(remotes.map(({ path }) => posix.basename(path)));
 }

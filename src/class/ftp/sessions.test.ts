@@ -407,6 +407,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(names.map((name) => readFileSync(join(server.home, 'many', name), 'utf8'))).toEqual(names);
   });
 
+  const SAME_NAMES = '多个源文件会写入同一个目标路径';
+
   test('files change only as asked, counted from the root of the server', async () => {
     const server = await start();
     const id = await open(accessToFtp(server));
@@ -437,6 +439,16 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
         expect.stringMatching(/^文件或目录不存在/),
       ],
       [FtpOperator.download(id, '/', [{ path: at('tmp'), type: 1 }]), '本机已有同名文件夹: /tmp'],
+      // The second one would take the place of the first.
+      [FtpOperator.upload(id, server.home, [other, '/x/b.txt'], 0), SAME_NAMES],
+      [
+        FtpOperator.download(
+          id,
+          '/',
+          [other, '/x/b.txt'].map((path) => ({ path, type: 1 })),
+        ),
+        SAME_NAMES,
+      ],
     ];
     for (const [step, result] of steps) expect(await told(step)).toEqual(result);
     expect(readFileSync(other, 'utf8')).toBe('b');

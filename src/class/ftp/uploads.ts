@@ -12,7 +12,7 @@ import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { localMetadata } from '../transfer/tree_stamp';
 import { localPieces, watchSource } from '../transfer/watch_source';
-import { type BatchItem, runBatch } from './batch';
+import { type BatchItem, requireOwnNames, runBatch } from './batch';
 import { FtpRefusal } from './client';
 import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
@@ -254,4 +254,5 @@ async function namesIn(session: FtpSession, directory: string): Promise<Map<stri
 
 function requirePaths(paths: unknown): void {
   if (!Array.isArray(paths) || paths.length === 0) throw new Refusal(say('CHOOSE_A_FILE'));
+  requireOwnNames(paths.map((path) => basename(path)));
 }
