@@ -30,7 +30,7 @@ test.each<[string, change: (file: string) => void, rewritten: string | null]>([
     change(join(folder, 'file'));
     return readSync(...(request as Parameters<typeof readSync>));
   });
-  expect(await archiveOperations.packFolder({ folder, archive })).toBe(rewritten);
+  expect(await archiveOperations.packFolder({ folder, archive })).toMatchObject({ changed: rewritten });
   read.mockRestore();
   if (rewritten === null) {
     execFileSync('tar', ['-xzf', archive, '-C', home]);

@@ -30,6 +30,13 @@ export interface PackRequest {
   archive: string;
 }
 
+export interface PackEnd {
+  /** A file that was rewritten meanwhile, from the folder on. */
+  changed: string | null;
+  /** See `ArchiveManifest`. */
+  lines: number;
+}
+
 export interface UnpackRequest {
   archive: string;
   /** A folder that holds nothing of the archived one's name. */
@@ -41,10 +48,9 @@ export interface UnpackRequest {
 export const archiveOperations = { packFolder, checkArchive, unpackArchive };
 
 /**
- * Links are packed as links. Fails when something in the folder couldn't be unpacked safely. Answers a file that was
- * rewritten meanwhile, from the folder on.
+ * Links are packed as links. Fails when something in the folder couldn't be unpacked safely.
  */
-async function packFolder({ folder, archive }: PackRequest): Promise<string | null> {
+async function packFolder({ folder, archive }: PackRequest): Promise<PackEnd> {
   const { PackSync } = await import('tar');
   const filename = basename(folder);
   const parent = dirname(folder);
@@ -89,17 +95,17 @@ async function packFolder({ folder, archive }: PackRequest): Promise<string | nu
   } catch (error) {
     const { code, path } = error as NodeJS.ErrnoException;
     // It got shorter under the library's hands.
-    if (code === 'EOF' && path !== undefined) return relative(parent, path);
+    if (code === 'EOF' && path !== undefined) return { changed: relative(parent, path), lines: 0 };
     throw error;
   } finally {
     closeSync(file);
   }
-  index.finish();
+  const { lines } = index.finish();
   for (const [path, before] of packed) {
     const now = lstatSync(systemPath(join(parent, path)), { throwIfNoEntry: false });
-    if (now && isRewritten(before, localMetadata(now))) return path;
+    if (now && isRewritten(before, localMetadata(now))) return { changed: path, lines };
   }
-  return null;
+  return { changed: null, lines };
 }
 
 /** The library reads whole blocks, and refuses a file that has become longer than it was a moment before. */

@@ -34,6 +34,8 @@ export interface ArchiveLink {
 
 export interface ArchiveManifest {
   files: number;
+  /** As many as a list of all paths has; a name may hold line breaks. */
+  lines: number;
   links: ArchiveLink[];
 }
 
@@ -50,6 +52,7 @@ export class ArchiveIndex {
   private readonly members = new Map<string, Member>();
   private bytes = 0;
   private files = 0;
+  private lines = 0;
 
   constructor(private readonly rules: ArchiveRules) {}
 
@@ -68,6 +71,7 @@ export class ArchiveIndex {
     if (this.members.has(key)) refuseUnsafe();
     this.members.set(key, { path, type, link: isLink ? link : '' });
     if (type === 'File') this.files += 1;
+    this.lines += path.split('\n').length;
   }
 
   /** Fails when a member lies below a link or below nothing. A link itself may lead anywhere: it is made last. */
@@ -81,7 +85,7 @@ export class ArchiveIndex {
       }
       if (type === 'SymbolicLink' || type === 'Link') links.push({ path, type, target: link });
     }
-    return { files: this.files, links };
+    return { files: this.files, lines: this.lines, links };
   }
 
   private checkPath(path: string): void {

@@ -15,7 +15,7 @@ import { mergeFolder } from './merge_folder';
 import { SftpTransferExecution } from './running_transfer';
 import { listLocalTree, sendTree } from './send_tree';
 import { tarFailure } from './tar_warnings';
-import { localMetadata } from './tree_stamp';
+import { localMetadata, refuseUnsafe } from './tree_stamp';
 import { localPieces, watchSource } from './watch_source';
 
 const OWNER_MAY_RUN = 0o100;
@@ -75,9 +75,10 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const remove = () => rm(systemPath(archive), { force: true });
     await withCopyBeside(THIS_MACHINE, archive, remove, async () => {
       const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-      const changed = await nativeHelper.change('packFolder', { folder: sourcePath, archive }, call);
+      const request = { folder: sourcePath, archive };
+      const { changed, lines } = await nativeHelper.change('packFolder', request, call);
       if (changed !== null) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED', {}, changed);
-      await this.unpackThere(archive, targetPath);
+      await this.unpackThere(archive, lines, targetPath);
     });
   }
 
@@ -96,7 +97,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
   }
 
   /** Into a folder of its own, on the target's own disk. */
-  private async unpackThere(archive: string, targetPath: string): Promise<void> {
+  private async unpackThere(archive: string, lines: number, targetPath: string): Promise<void> {
     const { files, task } = this;
     const { session, allowOverwrite } = this.order;
     const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
@@ -109,8 +110,11 @@ export class SftpChunkUploader extends SftpTransferExecution {
       await this.checkpoint();
       this.enter('extracting');
       const unpack = buildSftpExtractCommand(packed, beside, escapePath);
-      const { exitCode, stderr } = await this.runThere(`LC_ALL=C ${unpack}`);
-      if (exitCode !== 0) throw tarFailure(stderr);
+      const list = `cd ${escapePath(beside)} && find ${escapePath(`./${task.filename}`)}`;
+      const unpacked = await this.runThere(`LC_ALL=C ${unpack} && ${list} | wc -l`);
+      if (unpacked.exitCode !== 0) throw tarFailure(unpacked.stderr);
+      // To some servers two names are one, and the second file has taken the place of the first.
+      if (unpacked.stderr === '' && Number(unpacked.stdout) !== lines) refuseUnsafe();
       await this.checkTarget();
       const arrived = posix.join(beside, task.filename);
       if (allowOverwrite) await mergeFolder(files, session, arrived, target, () => this.checkCanceled());

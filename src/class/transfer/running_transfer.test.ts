@@ -420,6 +420,25 @@ test.runIf(canMount())(
   },
 );
 
+test('a server to which two names are one gets none of the folder', async () => {
+  const folder = join(local, 'folder');
+  mkdirSync(folder);
+  for (const name of ['Read\nme', 'read\nme']) writeFileSync(join(folder, name), name);
+  const target = join(remote, 'folder');
+  expect(await transfer('upload', folder, target)).toEqual(DONE);
+  const tools = join(server.home, 'tools');
+  mkdirSync(tools);
+  const blind = `#!/bin/sh\n/bin/tar "$@" && rm "$4"/folder/Read*\n`;
+  writeFileSync(join(tools, 'tar'), blind, { mode: 0o755 });
+  writeFileSync(join(server.home, '.bashrc'), `PATH=${tools}:$PATH`);
+  expect(await transfer('upload', folder, `${target} 2`)).toMatchObject({
+    errorCode: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
+  });
+  rmSync(join(server.home, '.bashrc'));
+  rmSync(tools, { recursive: true });
+  expect(readdirSync(remote)).toEqual(['folder']);
+});
+
 test('a file in a folder that may not be read is named', async () => {
   mkdirSync(join(remote, 'folder'));
   writeFileSync(join(remote, 'folder/geheim ä'), '', { mode: 0o000 });
