@@ -15,8 +15,8 @@ import { mergeFolder } from './merge_folder';
 import { SftpTransferExecution } from './running_transfer';
 import { listLocalTree, sendTree } from './send_tree';
 import { tarFailure } from './tar_warnings';
-import { localMetadata, refuseUnsafe } from './tree_stamp';
-import { localPieces, watchSource } from './watch_source';
+import { refuseUnsafe } from './tree_stamp';
+import { watchLocal } from './watch_source';
 
 const OWNER_MAY_RUN = 0o100;
 
@@ -36,8 +36,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
     const { session, allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
       const content = this.contentOf(file);
-      const look = async () => localMetadata(await lstat(systemPath(sourcePath)));
-      const requireUnchanged = await watchSource(look, localPieces(sourcePath), content.size);
+      const requireUnchanged = await watchLocal(sourcePath, content.size);
       const beforeChange = async () => {
         await requireUnchanged();
         await this.checkTarget();
@@ -92,7 +91,10 @@ export class SftpChunkUploader extends SftpTransferExecution {
       server: session,
       path: overwrite ? await files.realPath(targetPath) : targetPath,
       overwrite,
-      withContent: (path, put) => this.withLocalFile(path, 'r', (file) => put(this.contentOf(file, false))),
+      withContent: (path, put) =>
+        this.withLocalFile(path, 'r', async (file) =>
+          put(this.contentOf(file, false), await watchLocal(path, file.size)),
+        ),
     });
   }
 

@@ -156,11 +156,14 @@ test('a login that may run no commands sends and fetches folders, too, file by f
   expect(contentOf(there)).toBe(contentOf(folder));
   writeFileSync(join(folder, '@at'), 'changed');
   mkdirSync(join(folder, 'new'));
+  writeFileSync(join(folder, 'new/file'), '');
+  chmodSync(join(folder, 'new'), 0o555);
   chmodSync(join(there, '-rf'), 0o711);
   expect(await transfer('upload', folder, there, through)).toEqual(DONE);
   expect(statSync(join(there, '-rf')).mode & 0o777).toBe(0o711);
   chmodSync(join(there, '-rf'), statSync(join(folder, '-rf')).mode);
   expect(contentOf(there)).toBe(contentOf(folder));
+  for (const top of [folder, there]) chmodSync(join(top, 'new'), 0o755);
   mkdirSync(join(local, 'back'));
   expect(await transfer('download', there, join(local, 'back/folder'), through)).toEqual(DONE);
   chmodSync(join(local, 'back/folder'), 0o700);
@@ -570,6 +573,37 @@ test.each<TransferDirection>(['upload', 'download'])(
     line.close();
   },
 );
+
+test('a file that is rewritten while its folder is sent file by file is named, and replaces nothing', async () => {
+  const closed = await startSshServer({ config: ['ForceCommand internal-sftp'] });
+  const line = await startSlowLine(closed.port, 5_000_000);
+  const far = await openFileSession(closed, line.port);
+  const [folder, target] = [join(local, 'folder'), join(closed.home, 'folder')];
+  mkdirSync(folder);
+  for (const isNew of [true, false]) {
+    writeFileSync(join(folder, 'file'), OLD);
+    const report = ({ completedBytes = 0 }: TransferReport) => {
+      if (completedBytes > 0) writeFileSync(join(folder, 'file'), randomBytes(OLD.length));
+    };
+    const { run } = await order('upload', folder, target, { session: far, report, allowOverwrite: !isNew });
+    await run.start();
+    expect(run.task).toMatchObject({
+      errorCode: 'SFTP_TRANSFER_SOURCE_CHANGED',
+      failedFile: 'folder/file',
+    });
+    expect(readdirSync(closed.home).filter((name) => !name.startsWith('.bash'))).toEqual(
+      isNew ? ['.hushlogin'] : ['.hushlogin', 'folder'],
+    );
+    if (!isNew) continue;
+    await far.files?.makeDirectory(target);
+    writeFileSync(join(target, 'file'), 'old');
+    chmodSync(join(target, 'file'), 0o666);
+  }
+  expect(readFileSync(join(target, 'file'), 'utf8')).toBe('old');
+  far.disconnect();
+  line.close();
+  await closed.stop();
+});
 
 test('what changes in a folder while its server packs it is treated the same, and named', async () => {
   const [source, at] = [join(remote, 'source'), (name: string) => join(server.home, name)];

@@ -10,11 +10,14 @@ import { besidePath, replaceName } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import { eachAtOnce } from './each_at_once';
-import { SftpTransferError } from './errors';
+import { SftpTransferError, transferErrorCode } from './errors';
 import { kindOf } from './node_kind';
+import type { TransferErrorCode } from './types';
 
 /** Each waits for several answers, and holds a file open here. */
 const FILES_AT_ONCE = 8;
+/** What has to be there while a new folder is being filled. */
+const OWNER_RIGHTS = 0o700;
 
 interface LocalNode {
   path: string;
@@ -45,9 +48,11 @@ export interface TreeTarget {
   path: string;
   /** A folder stands there, and the person has agreed to merge into it. */
   overwrite: boolean;
-  /** Opens a file of this machine for `put`. */
-  withContent(path: string, put: (content: Content) => Promise<unknown>): Promise<unknown>;
+  /** Opens a file of this machine for `put`, which looks at it once more when all of it has been sent. */
+  withContent(path: string, put: PutContent): Promise<unknown>;
 }
+
+type PutContent = (content: Content, requireUnchanged: () => Promise<void>) => Promise<unknown>;
 
 /** Sends a folder file by file, for servers that unpack no archive. */
 export async function sendTree(nodes: LocalNode[], target: TreeTarget): Promise<void> {
@@ -71,22 +76,34 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
   const ofKind = (kind: 'directory' | 'file' | 'other') =>
     nodes.filter(({ found }) => kindOf(found) === kind);
 
+  const failure = (code: TransferErrorCode, { inTree }: LocalNode) =>
+    new SftpTransferError(code, {}, posix.join(posix.basename(target.path), inTree));
+
+  /** Folders that their owner may not change. */
+  const closed: LocalNode[] = [];
   for (const node of ofKind('directory')) {
     const present = overwrite ? await files.findItself(pathOf(node)) : null;
-    if (!present) await files.makeDirectory(pathOf(node), node.found.mode & ORDINARY_RIGHTS);
-    else if (!present.isDirectory())
-      throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH', {}, node.inTree);
+    if (!present) {
+      const rights = node.found.mode & ORDINARY_RIGHTS;
+      await files.makeDirectory(pathOf(node), rights | OWNER_RIGHTS);
+      if ((rights & OWNER_RIGHTS) !== OWNER_RIGHTS) closed.push(node);
+    } else if (!present.isDirectory()) throw failure('SFTP_TRANSFER_TYPE_MISMATCH', node);
   }
   const sendFile = (node: LocalNode) =>
-    withContent(node.path, async (content) => {
+    withContent(node.path, async (content, isUnchanged) => {
       const rights = node.found.mode & ORDINARY_RIGHTS;
-      if (!overwrite) return sendNew(files, pathOf(node), content, rights);
-      const isLink = (await files.findItself(pathOf(node)))?.isSymbolicLink();
-      if (isLink) return replace(node, (path) => sendNew(files, path, content, rights));
-      return putFile(files, server, pathOf(node), content, {
-        overwrite,
-        isExecutable: (rights & 0o100) !== 0,
-      });
+      const beforeChange = () =>
+        isUnchanged().catch((error) => {
+          throw failure(transferErrorCode(error), node);
+        });
+      const send = async (path: string) => {
+        await sendNew(files, path, content, rights);
+        await beforeChange();
+      };
+      if (!overwrite) return send(pathOf(node));
+      if ((await files.findItself(pathOf(node)))?.isSymbolicLink()) return replace(node, send);
+      const isExecutable = (rights & 0o100) !== 0;
+      return putFile(files, server, pathOf(node), content, { overwrite, isExecutable, beforeChange });
     });
   /** What has the name keeps it until the new one is whole. */
   const replace = async (node: LocalNode, make: (path: string) => Promise<unknown>) => {
@@ -95,18 +112,17 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
     const remove = () => files.removeIfThere(beside);
     await withCopyBeside(server.place, beside, remove, async () => {
       await make(beside);
-      if (!(await replaceName(files, server, beside, path)))
-        throw new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, node.inTree);
+      if (!(await replaceName(files, server, beside, path))) throw failure('SFTP_TRANSFER_PERMISSION', node);
     });
   };
   await eachAtOnce(ofKind('file'), FILES_AT_ONCE, sendFile);
   // Last, so that nothing is written through one.
   for (const node of ofKind('other')) {
-    if (!node.found.isSymbolicLink())
-      throw new SftpTransferError('SFTP_TRANSFER_ARCHIVE_UNSAFE', {}, node.inTree);
+    if (!node.found.isSymbolicLink()) throw failure('SFTP_TRANSFER_ARCHIVE_UNSAFE', node);
     const text = textOfPath(await readlink(systemPath(node.path), 'buffer'));
     const makeLink = (path: string) => files.makeLink(text, path);
     if (overwrite && (await files.findItself(pathOf(node)))) await replace(node, makeLink);
     else await makeLink(pathOf(node));
   }
+  for (const node of closed.reverse()) await files.setRights(pathOf(node), node.found.mode & ORDINARY_RIGHTS);
 }

@@ -1,8 +1,8 @@
-import { open } from 'node:fs/promises';
+import { lstat, open } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
 import type { RemoteFiles } from '../sftp/remote_files';
 import { SftpTransferError } from './errors';
-import { isRewritten, type NodeMetadata } from './tree_stamp';
+import { isRewritten, localMetadata, type NodeMetadata } from './tree_stamp';
 
 /** Of a file's beginning and of its end. */
 const PIECE_BYTES = 32 * 1024;
@@ -26,6 +26,11 @@ export async function watchSource(
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
     }
   };
+}
+
+/** The same for a file of this machine. */
+export function watchLocal(path: string, size: number): Promise<() => Promise<void>> {
+  return watchSource(async () => localMetadata(await lstat(systemPath(path))), localPieces(path), size);
 }
 
 /** The first and the last piece of so many bytes: by them two files of the same length are told from each other. */
