@@ -1,4 +1,4 @@
-/** What becomes of a transfer when the page or the program goes away under it. */
+/** What becomes of transfers and of typed texts when the page, the program or the line goes away under them. */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
@@ -27,7 +27,7 @@ beforeAll(async () => {
   writeFileSync(local, 'begins with this');
   // It ends only when the test wants it to.
   truncateSync(local, 2 ** 36);
-  const access = { ...accessByKey(server), name: 'my server', osType: 0 };
+  const access = { ...accessByKey(server), name: 'my server', osType: 0, homeDir: server.home };
   await program.page.evaluate(([fields, id]) => window.terminal.add(fields, id), [access, HOST_ID] as const);
 });
 afterAll(async () => {
@@ -134,6 +134,57 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   for (const name of names)
     expect(readFileSync(join(server.home, name))).toEqual(readFileSync(join(home, name)));
   line.close();
+});
+
+test('what was being typed into a server’s file when the program was killed is offered with that file, whatever its name', async () => {
+  const folder = server.home;
+  const texts = { 'a.conf': 'port=80\n', 'b.conf': 'theirs\n' };
+  const openFiles = async () => {
+    await program.page.getByRole('treeitem', { name: 'my server' }).click({ button: 'right' });
+    await program.page.getByRole('menuitem', { name: '文件' }).click();
+  };
+  const row = (name: string) => program.page.getByRole('row').filter({ hasText: name });
+  const typed = (text: string) => program.page.locator('.ace_line:visible', { hasText: text }).waitFor();
+  for (const [name, text] of Object.entries(texts)) {
+    writeFileSync(join(folder, name), text);
+    chmodSync(join(folder, name), 0o666);
+  }
+  await openFiles();
+  for (const [name, text] of Object.entries(texts)) {
+    await row(name).dblclick();
+    await typed(text.trim());
+    await program.page.keyboard.type(`mine ${name}`);
+  }
+  const drafts = join(program.dataDir, 'server-file-drafts');
+  await until(() => expect(readdirSync(drafts)).toHaveLength(2));
+  program.process.kill('SIGKILL');
+  await program.ended;
+  await program.stop();
+  program = await startProgram({ home });
+  writeFileSync(join(folder, 'b.conf'), 'newer');
+
+  await openFiles();
+  await row('a.conf').click();
+  await program.page.keyboard.press('F2');
+  await program.page.keyboard.press('Control+A');
+  await program.page.keyboard.type('c.conf');
+  await program.page.keyboard.press('Enter');
+  await row('c.conf').dblclick();
+  const notice = () => program.page.locator('.notice-bar').filter({ visible: true });
+  await notice().getByRole('button', { name: '恢复内容' }).click();
+  await typed('mine a.conf');
+  await program.page.keyboard.press('Control+s');
+  await until(() => expect(readFileSync(join(folder, 'c.conf'), 'utf8')).toBe('port=80\nmine a.conf'));
+
+  // Somebody else has changed this one since.
+  await row('b.conf').dblclick();
+  await notice().getByRole('button', { name: '恢复内容' }).click();
+  await typed('mine b.conf');
+  await program.page.keyboard.press('Control+s');
+  await notice().getByText('已被他人修改').waitFor();
+  expect(readFileSync(join(folder, 'b.conf'), 'utf8')).toBe('newer');
+  await notice().getByRole('button', { name: '仍然覆盖' }).click();
+  await until(() => expect(readdirSync(drafts)).toEqual([]));
 });
 
 test('a file that was set aside stays where its name is taken, and is shown until somebody has read of it', async () => {

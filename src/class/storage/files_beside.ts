@@ -25,7 +25,9 @@ export const THIS_MACHINE = 'local';
 export const serverPlace = (protocol: 'ssh' | 'ftp', way: string, host: string, port: number, user: string) =>
   JSON.stringify([host, port, user, protocol, way]);
 
-const hostOf = (place: string): string | null => (place === THIS_MACHINE ? null : JSON.parse(place)[0]);
+/** Null for this machine. */
+export const hostOf = (place: string): string | null =>
+  place === THIS_MACHINE ? null : JSON.parse(place)[0];
 
 /** What tidying up takes in a place. */
 export interface PlaceAccess {

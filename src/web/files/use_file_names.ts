@@ -16,12 +16,14 @@ interface NamedFiles {
   };
   /** Gives the file its name, or without one makes it. */
   save(path: string, kind: NameEdit['kind'], row: FileRow | undefined): Promise<ServiceResult<unknown>>;
+  /** A file, or a folder, has another path now. */
+  moved(from: string, to: string): unknown;
   /** A new file is in the list. */
   made(key: string): unknown;
 }
 
 /** Names of files on a server: those of new ones, and others for old ones. */
-export function useFileNames({ naming, isIdle, directory, save, made }: NamedFiles) {
+export function useFileNames({ naming, isIdle, directory, save, moved, made }: NamedFiles) {
   const { listed } = directory;
 
   async function showNew(path: string): Promise<void> {
@@ -41,8 +43,10 @@ export function useFileNames({ naming, isIdle, directory, save, made }: NamedFil
       const answer = await save(path, kind, row);
       if (!answer.ok) return { error: answer.error };
       showSuccessToast(t('global.suMessage'));
-      if (row) directory.rename(row.key, name);
-      else void showNew(path);
+      if (row) {
+        directory.rename(row.key, name);
+        void moved(joinRemotePath(listed.value.path, row.name), path);
+      } else void showNew(path);
       return undefined;
     },
   };

@@ -1,5 +1,6 @@
 import type { RemoteAttributes, RemoteEntry } from '../../types/remote_file';
 import { TEXT_CHANGED } from '../../types/remote_text';
+import type { ServerTextDraft } from '../../types/server_text';
 
 /** A server that exists only here, for what asks one. Its texts keep what is written. */
 const SITE = 'server {\n  listen 80;\n  server_name example.com;\n}\n';
@@ -32,6 +33,16 @@ function attributes(path: string): RemoteAttributes {
   const mode = path.endsWith('shared') ? '2775' : '0755';
   return { name, path, size: 4096, type: 'directory', mode, ...owner, atime: TIME, mtime: TIME };
 }
+
+/** Keeps what is typed, as long as the page is there. */
+const drafts = new Map<string, ServerTextDraft>();
+
+export const sampleTexts = {
+  latestDraft: (server: string, path: string) =>
+    ok([...drafts.values()].findLast((draft) => draft.server === server && draft.path === path) ?? null),
+  saveDraft: (draft: ServerTextDraft) => ok(void drafts.set(draft.draftId, draft)),
+  discardDraft: (draftId: string) => ok(void drafts.delete(draftId)),
+};
 
 export const sampleServer = {
   texts,

@@ -13,6 +13,8 @@ import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
+import { THIS_MACHINE } from '../../storage/files_beside';
+import { TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';
 import { CancelableRequests } from '../cancelable_requests';
 import { sha256 } from '../digest';
@@ -21,7 +23,6 @@ import { parseOpenRequest } from '../open_request';
 import { Places } from '../places';
 import { invalidRequest } from '../requests';
 import { commitText, destinationOf } from './text_commit';
-import { LocalTextDrafts } from './text_drafts';
 import { type EncodedText, encodeText, lineEndingOf, type TextForm } from './text_form';
 import { isTextFile, isWritable, readTextFile, type TextVersion } from './text_version';
 
@@ -62,10 +63,10 @@ export class LocalFileTexts {
   readonly #sessions = new Map<string, Session>();
   /** Files that are being written. */
   readonly #written = new Set<string>();
-  readonly #drafts: LocalTextDrafts;
+  readonly #drafts: TextDrafts;
 
   constructor(draftsFolder: string) {
-    this.#drafts = new LocalTextDrafts(draftsFolder);
+    this.#drafts = new TextDrafts(draftsFolder);
   }
 
   async readText(owner: LocalIpcContext, value: unknown): Promise<LocalTextDocument> {
@@ -76,7 +77,7 @@ export class LocalFileTexts {
       using _reading = this.#reading.take(owner);
       this.#requireRoom();
       const { text, ...file } = await readTextFile(path, task.signal);
-      const draft = await this.#drafts.latest(path);
+      const draft = await this.#drafts.latest(THIS_MACHINE, path);
       task.check();
       this.#requireRoom();
       const session = this.#open(owner, file);
@@ -145,9 +146,10 @@ export class LocalFileTexts {
     await this.#drafts.discard(draftId);
   }
 
-  listDrafts(owner: LocalIpcContext): Promise<LocalTextDraftInfo[]> {
+  async listDrafts(owner: LocalIpcContext): Promise<LocalTextDraftInfo[]> {
     callerSignal(owner);
-    return this.#drafts.list();
+    const drafts = await this.#drafts.list();
+    return drafts.map(({ draftId, path, updatedAt }) => ({ draftId, path, updatedAt }));
   }
 
   /** Its draft stays, for the next time that the file is opened. */
@@ -260,7 +262,14 @@ export class LocalFileTexts {
   async #saveDraft(session: Session, text: string, baseVersion: string): Promise<number> {
     const updatedAt = Date.now();
     const { draftId, version } = session;
-    await this.#drafts.save({ draftId, path: version.path, text, baseVersion, updatedAt });
+    await this.#drafts.save({
+      draftId,
+      place: THIS_MACHINE,
+      path: version.path,
+      text,
+      baseVersion,
+      updatedAt,
+    });
     return updatedAt;
   }
 

@@ -6,49 +6,9 @@ import { t } from '../../locales';
 import { confirmDialog } from '../../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
-import type { EditorDocument } from './editor_document';
+import { RemoteDocument } from './remote_document';
+import { keepRemoteDraft, type RemoteDraft } from './remote_draft';
 import { REMOTE_TEXTS } from './remote_texts';
-
-class RemoteDocument implements EditorDocument {
-  content = '';
-  readonly cursor = 'end';
-  /** What the server has; null from the beginning of a save until it has worked. */
-  saved: string | null = '';
-  /** Every line of the file ends with CR and LF. */
-  hasCrLf = false;
-  loading = false;
-  saving = false;
-  /** The person has asked for it once more meanwhile. */
-  isSavedAgain = false;
-  /** The server doesn't answer, and the person may give up the save with its text. */
-  isOverdue = false;
-  failed = false;
-  /** Saving it would damage the file. */
-  isProtected = false;
-  /** The server and login that it was loaded from. */
-  server = '';
-  /** What its file may hold, if nobody else has written to it. */
-  loaded: string[] = [];
-  /** Why saving it would undo something of somebody else's, until the person has chosen what to do. */
-  conflict: 'changed' | 'otherServer' | '' = '';
-  /** It is about to be closed, and the person has been asked. */
-  isLeaving = false;
-
-  constructor(readonly path: string) {}
-
-  get dirty(): boolean {
-    return this.content !== this.saved;
-  }
-
-  get readOnly(): boolean {
-    return this.isProtected || this.isLeaving;
-  }
-}
-
-/** A file that ends its lines in different ways keeps them as they are, and new ones get an LF. */
-function endsWithCrLf(text: string): boolean {
-  return text.includes('\r\n') && !/\r(?!\n)|(?<!\r)\n/.test(text);
-}
 
 export type RemoteEditor = ReturnType<typeof useRemoteEditor>;
 
@@ -69,6 +29,9 @@ export function useRemoteEditor(
   const openings = ref(0);
   const find = (path: string) => documents.value.find((document) => document.path === path);
 
+  const drafts = new WeakMap<RemoteDocument, RemoteDraft>();
+  const draftOf = (document: RemoteDocument) => drafts.get(document) as RemoteDraft;
+
   /** Every read that began before is void. */
   const reads = new WeakMap<RemoteDocument, symbol>();
 
@@ -80,17 +43,19 @@ export function useRemoteEditor(
     const session = sessionId();
     const [result, server] = await Promise.all([texts.read(session, document.path), texts.serverOf(session)]);
     if (reads.get(document) !== read) return;
-    document.loading = false;
     document.failed = !result.ok || !server.ok;
-    if (!result.ok || !server.ok) return;
-    const { text, readOnly } = result.data;
-    document.server = server.data;
-    document.loaded = [text];
-    document.conflict = '';
-    document.hasCrLf = endsWithCrLf(text);
-    document.content = document.hasCrLf ? text.replaceAll('\r\n', '\n') : text;
-    document.saved = document.content;
-    document.isProtected = readOnly;
+    if (result.ok && server.ok) {
+      const { text, readOnly } = result.data;
+      const recovery = readOnly ? null : await draftOf(document).find(server.data, text);
+      if (reads.get(document) !== read) return;
+      document.server = server.data;
+      document.take(text);
+      document.isProtected = readOnly;
+      document.recovery = recovery;
+      await draftOf(document).startFrom(text);
+      if (reads.get(document) !== read) return;
+    }
+    document.loading = false;
   }
 
   // What was typed stands for itself; everything else may have changed meanwhile.
@@ -104,18 +69,15 @@ export function useRemoteEditor(
     openings.value += 1;
     if (find(path)) return;
     const document = reactive(new RemoteDocument(path));
+    drafts.set(document, keepRemoteDraft(document));
     documents.value.push(document);
     void load(document);
   }
 
-  const textOf = ({ content, hasCrLf }: RemoteDocument) =>
-    hasCrLf ? content.replaceAll('\n', '\r\n') : content;
-
   /** `isSure` when the person wants it there, whatever the file holds and wherever it is. */
   async function write(document: RemoteDocument, isSure: boolean): Promise<void> {
     const session = sessionId();
-    const { content, path, loaded } = document;
-    const text = textOf(document);
+    const { content, path, loaded, text } = document;
     document.saved = null;
     document.conflict = '';
     const saving = async (): Promise<ServiceResult<unknown>> => {
@@ -136,6 +98,7 @@ export function useRemoteEditor(
     if (result.ok) {
       document.saved = content;
       document.loaded = [text];
+      void draftOf(document).startFrom(text);
     } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
     // Whoever got no answer may have saved it all the same.
     else if (!document.conflict) document.loaded = [...loaded, text];
@@ -168,7 +131,7 @@ export function useRemoteEditor(
     if (!document || document.saving) return;
     document.saving = true;
     const { content } = document;
-    const result = await texts.writeNew(sessionId(), newPath, textOf(document));
+    const result = await texts.writeNew(sessionId(), newPath, document.text);
     document.saving = false;
     if (!result.ok) return showErrorToast(result.error || t('editor.saveFailed'));
     showSuccessToast(t('global.suMessage'));
@@ -188,7 +151,10 @@ export function useRemoteEditor(
 
   function remove(closing: RemoteDocument[]): void {
     documents.value = documents.value.filter((document) => !closing.includes(document));
-    for (const document of closing) reads.delete(document);
+    for (const document of closing) {
+      reads.delete(document);
+      void draftOf(document).close();
+    }
     if (!find(active.value)) active.value = documents.value.at(-1)?.path ?? '';
   }
 
@@ -218,7 +184,31 @@ export function useRemoteEditor(
     },
     edit(path: string, text: string): void {
       const document = find(path);
-      if (document) document.content = text;
+      if (!document) return;
+      document.content = text;
+      draftOf(document).keepSoon();
+    },
+    restore(path: string): void {
+      const document = find(path);
+      if (document) draftOf(document).restore();
+    },
+    async giveUpRecovery(path: string): Promise<void> {
+      const document = find(path);
+      if (document) await draftOf(document).giveUpRecovery();
+    },
+    /** Where there was no room for what was typed. */
+    async keep(path: string): Promise<void> {
+      const document = find(path);
+      if (document) await draftOf(document).keep();
+    },
+    /** A file, or a folder that holds some, has another path on the server now. */
+    async follow(from: string, to: string): Promise<void> {
+      const newPathOf = (path: string) =>
+        path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
+      for (const document of documents.value) document.path = newPathOf(document.path);
+      active.value = newPathOf(active.value);
+      const server = await texts.serverOf(sessionId());
+      if (server.ok) await window.serverText.moveDrafts(server.data, from, to);
     },
     save: (path: string) => save(path),
     overwrite: (path: string) => save(path, true),

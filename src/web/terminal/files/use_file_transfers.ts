@@ -23,6 +23,8 @@ interface FilePane {
   /** Another one after every listing. */
   version(): number;
   refresh(): void;
+  /** A file, or a folder, has another path now. */
+  moved(from: string, to: string): unknown;
   /** Something was queued: its progress may be shown. */
   queued(): void;
 }
@@ -156,6 +158,12 @@ export function useFileTransfers(pane: FilePane) {
     isPasting.value = false;
     if (pasted.ok) showSuccessToast(t('global.suMessage'));
     else showClipboardError(pasted);
+    if (pasted.ok && check.data.operation === 'cut') {
+      const moved = new Set(chosen.map(({ path }) => path));
+      for (const { sourcePath, targetPath } of check.data.conflicts) {
+        if (moved.has(sourcePath)) void pane.moved(sourcePath, targetPath);
+      }
+    }
     if (!isGone && scene.version === pane.version()) pane.refresh();
   }
 

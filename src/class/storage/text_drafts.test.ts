@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -13,20 +14,22 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { LocalTextDrafts } from './text_drafts';
+import { THIS_MACHINE } from './files_beside';
+import { TextDrafts } from './text_drafts';
 
 let root = '';
 let folder = '';
-let drafts: LocalTextDrafts;
+let drafts: TextDrafts;
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'kv-drafts-'));
   folder = join(root, 'drafts');
-  drafts = new LocalTextDrafts(folder);
+  drafts = new TextDrafts(folder);
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
 const draft = (fields = {}) => ({
   draftId: randomUUID() as string,
+  place: THIS_MACHINE,
   path: '/home/me/"notes",\\.txt',
   text: 'typed ","baseVersion":"x" 中\\',
   baseVersion: 'a'.repeat(64),
@@ -43,16 +46,16 @@ test('twenty drafts fit, the newest is offered, and one that goes makes room', a
   const all = Array.from({ length: 20 }, (_, index) => draft({ updatedAt: index, text: `text ${index}` }));
   await Promise.all(all.map((one) => drafts.save(one)));
   const { path } = draft();
-  expect(await drafts.latest(path)).toEqual(all[19]);
-  expect(await drafts.latest('/home/me')).toBeNull();
+  expect(await drafts.latest(THIS_MACHINE, path)).toEqual(all[19]);
+  expect(await drafts.latest(THIS_MACHINE, '/home/me')).toBeNull();
   const more = draft({ updatedAt: 99 });
   await expect(drafts.save(more)).rejects.toMatchObject({ code: 'LOCAL_RESOURCE_LIMIT' });
   await drafts.save({ ...draft(), draftId: all[0]?.draftId ?? '', updatedAt: 50 });
-  expect((await drafts.latest(path))?.text).toBe(draft().text);
+  expect((await drafts.latest(THIS_MACHINE, path))?.text).toBe(draft().text);
 
   for (let count = 0; count < 2; count++) await drafts.discard(all[1]?.draftId ?? '');
   await drafts.save(more);
-  expect(await drafts.latest(path)).toEqual(more);
+  expect(await drafts.latest(THIS_MACHINE, path)).toEqual(more);
   const names = readdirSync(folder);
   expect(names.filter((name) => !name.endsWith('.json'))).toEqual([]);
   expect(statSync(join(folder, names[0] ?? '')).mode & 0o777).toBe(0o600);
@@ -68,18 +71,18 @@ test('a damaged draft is never offered, and goes when it is old, as does what a 
   const broken = ['no draft', JSON.stringify(stored), JSON.stringify(stored).slice(0, -9)];
   for (const content of broken) {
     put(damaged, content);
-    expect(await drafts.latest(path)).toEqual(good);
+    expect(await drafts.latest(THIS_MACHINE, path)).toEqual(good);
   }
   const pending = `${randomUUID()}.pending`;
   put(pending, 'half');
   put('foreign', '');
   for (const name of [damaged, pending, 'foreign']) age(name);
-  expect(await drafts.latest(path)).toEqual(good);
+  expect(await drafts.latest(THIS_MACHINE, path)).toEqual(good);
   expect(readdirSync(folder).sort()).toEqual([`${good.draftId}.json`, 'foreign'].sort());
 });
 
 test('a folder full of other things stops the drafts, and still tells which there are', async () => {
-  const { text: _, baseVersion: __, ...facts } = draft();
+  const { text: _, ...facts } = draft();
   await drafts.save({ ...draft(), ...facts });
   for (let count = 0; count < 128; count++) put(`foreign-${count}`, '');
   await expect(drafts.save(draft())).rejects.toMatchObject({ code: 'LOCAL_RESOURCE_LIMIT' });
@@ -99,5 +102,28 @@ test.each<[what: string, put: () => void]>([
   expect(readdirSync(join(root, 'elsewhere'))).toEqual([]);
   rmSync(folder);
   renameSync(join(root, 'aside'), folder);
-  expect(await drafts.latest(one.path)).toEqual(one);
+  expect(await drafts.latest(THIS_MACHINE, one.path)).toEqual(one);
+});
+
+test('texts are told apart by their servers, follow their files, and can be read by nobody else', async () => {
+  const [one, other] = [
+    draft({ place: 'one', path: '/srv/site/app.env' }),
+    draft({ place: 'other', path: '/srv/site/app.env' }),
+  ];
+  for (const each of [one, other]) await drafts.save(each);
+  for (const name of readdirSync(folder))
+    expect(readFileSync(join(folder, name), 'utf8')).not.toContain('typed');
+  await drafts.follow('one', '/srv/site', '/srv/old');
+  await drafts.follow('one', '/srv/old/app.env', '/srv/old/.env');
+  await drafts.follow('other', '/srv/si', '/srv/no');
+  expect(await drafts.latest('one', '/srv/old/.env')).toEqual({ ...one, path: '/srv/old/.env' });
+  expect(await drafts.latest('one', one.path)).toBeNull();
+  expect(await drafts.latest('other', other.path)).toEqual(other);
+});
+
+test('what an earlier version has kept is offered, too', async () => {
+  const { place: _, ...old } = draft();
+  await drafts.discard(old.draftId);
+  put(`${old.draftId}.json`, JSON.stringify({ schemaVersion: 1, ...old }));
+  expect(await drafts.latest(THIS_MACHINE, old.path)).toEqual({ ...old, place: THIS_MACHINE });
 });

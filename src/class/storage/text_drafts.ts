@@ -2,10 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isDiskFull } from '../../../common/errors';
-import type { LocalTextDraftInfo } from '../../../types/local_file_editing';
-import { LocalFileError } from '../../local/path';
-import { encodeDraft, type LocalTextDraftRecord, readDraft, readDraftFacts } from './draft_file';
+import { isDiskFull } from '../../common/errors';
+import { LocalFileError } from '../local/path';
+import { type DraftFacts, encodeDraft, readDraft, readDraftFacts, type TextDraft } from './draft_file';
 
 /** With escapes a text can be four times as long as in its file. */
 const MAX_DRAFT_BYTES = 16 * 1024 * 1024;
@@ -30,16 +29,16 @@ interface Entry {
  * Texts that were typed and not saved, each in a file of its own, for the next time that somebody opens what
  * they belong to. One thing is done at a time, so that the limits hold whoever writes.
  */
-export class LocalTextDrafts {
+export class TextDrafts {
   #queue: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly folder: string) {}
 
   /** The newest one for exactly this path. */
-  latest(path: string): Promise<LocalTextDraftRecord | null> {
+  latest(place: string, path: string): Promise<TextDraft | null> {
     return this.#inTurn(async () => {
       const drafts = await readable(await this.#scan());
-      const candidates = drafts.filter((draft) => draft.path === path);
+      const candidates = drafts.filter((draft) => draft.place === place && draft.path === path);
       candidates.sort((one, other) => other.updatedAt - one.updatedAt);
       for (const { draftId } of candidates) {
         const draft = await readDraft(this.#fileOf(draftId), draftId);
@@ -50,15 +49,26 @@ export class LocalTextDrafts {
   }
 
   /** All of them, also when they are too many for anything else. */
-  list(): Promise<LocalTextDraftInfo[]> {
+  list(): Promise<DraftFacts[]> {
+    return this.#inTurn(async () => readable(await this.#entries()));
+  }
+
+  /** A file, or a folder that holds some, has another path now. */
+  follow(place: string, from: string, to: string): Promise<void> {
     return this.#inTurn(async () => {
-      const drafts = await readable(await this.#entries());
-      return drafts.map(({ draftId, path, updatedAt }) => ({ draftId, path, updatedAt }));
+      for (const facts of await readable(await this.#scan())) {
+        const isMoved = facts.path === from || facts.path.startsWith(`${from}/`);
+        if (facts.place !== place || !isMoved) continue;
+        const file = this.#fileOf(facts.draftId);
+        const draft = await readDraft(file, facts.draftId);
+        if (draft)
+          await this.#write(file, encodeDraft({ ...draft, path: to + facts.path.slice(from.length) }));
+      }
     });
   }
 
   /** Takes the place of an older draft of the same id. */
-  save(draft: LocalTextDraftRecord): Promise<void> {
+  save(draft: TextDraft): Promise<void> {
     return this.#inTurn(async () => {
       try {
         const others = (await this.#scan()).filter(({ draftId }) => draftId && draftId !== draft.draftId);

@@ -1,0 +1,81 @@
+import { open, readFile } from 'node:fs/promises';
+import { isPlainRecord } from '../../rules/records';
+import { Aes } from '../aes';
+import { READ } from '../local_file/open_file';
+import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
+import { THIS_MACHINE } from './files_beside';
+
+/** Everything about a draft but its text. */
+export interface DraftFacts {
+  draftId: string;
+  /** This machine, or a server as one login reaches it. */
+  place: string;
+  /** Of the file that the text belongs to. */
+  path: string;
+  /** The version of that file that it was based on. */
+  baseVersion: string;
+  /** Milliseconds since 1970. */
+  updatedAt: number;
+}
+
+export interface TextDraft extends DraftFacts {
+  text: string;
+}
+
+/** Holds the longest path, and more than what follows the text. */
+const EDGE_BYTES = 256 * 1024;
+/** No value holds them: a quotation mark within one has a backslash ahead. */
+const AHEAD_OF_TEXT = ',"text":"';
+const BEHIND_TEXT = '","baseVersion":';
+
+/** The order counts: see `readDraftFacts`. A text may hold passwords, as many a configuration does. */
+export function encodeDraft({ draftId, place, path, text, baseVersion, updatedAt }: TextDraft): Buffer {
+  // As JSON no half of a character is lost.
+  const encrypted = Aes.encrypt(JSON.stringify(text));
+  const draft = { schemaVersion: 2, draftId, place, path, text: encrypted, baseVersion, updatedAt };
+  return Buffer.from(JSON.stringify(draft));
+}
+
+/** Null when the file holds no draft of this id. Reads only the two ends of it, since twenty texts can be long. */
+export async function readDraftFacts(file: string, draftId: string): Promise<DraftFacts | null> {
+  const handle = await open(file, READ);
+  try {
+    const { size } = await handle.stat();
+    const bytes = Buffer.alloc(Math.min(size, EDGE_BYTES));
+    await handle.read(bytes, 0, bytes.length, 0);
+    const [head = ''] = bytes.toString().split(AHEAD_OF_TEXT, 1);
+    await handle.read(bytes, 0, bytes.length, size - bytes.length);
+    const end = bytes.toString();
+    const tail = end.slice(end.lastIndexOf(BEHIND_TEXT) + 2);
+    return parseFacts(parseRecord(`${head},"text":"",${tail}`), draftId);
+  } finally {
+    await handle.close();
+  }
+}
+
+export async function readDraft(file: string, draftId: string): Promise<TextDraft | null> {
+  const record = parseRecord(await readFile(file, { encoding: 'utf8', flag: READ }));
+  const facts = parseFacts(record, draftId);
+  // An earlier version of the program kept them as they were.
+  const text = record?.schemaVersion === 1 ? record.text : JSON.parse(Aes.decrypt(record?.text) ?? 'null');
+  if (!facts || typeof text !== 'string' || text.length > MAX_TEXT_BYTES) return null;
+  return { ...facts, text };
+}
+
+function parseRecord(json: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(json);
+    return isPlainRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+function parseFacts(record: Record<string, unknown> | null, id: string): DraftFacts | null {
+  if (record?.draftId !== id || (record.schemaVersion !== 1 && record.schemaVersion !== 2)) return null;
+  const { place = THIS_MACHINE, path, baseVersion, updatedAt } = record;
+  if (typeof place !== 'string' || typeof path !== 'string') return null;
+  if (typeof baseVersion !== 'string' || !/^[0-9a-f]{64}$/.test(baseVersion)) return null;
+  if (typeof updatedAt !== 'number' || !Number.isFinite(updatedAt)) return null;
+  return { draftId: id, place, path, baseVersion, updatedAt };
+}

@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+import { requireHandle } from '../../common/common';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
+import type { ServerTextDraft, ServerTextDraftInfo } from '../../types/server_text';
+import { requireLocalProfileId } from '../local/checks';
+import { hostOf } from './files_beside';
+import { TextDrafts } from './text_drafts';
+
+const drafts = lazy(() => {
+  const store = new TextDrafts(join(requireHandle('shell').facts.userData, 'server-file-drafts'));
+  onQuit('texts of servers', () => store.settle());
+  return store;
+});
+
+/** The newest that was typed into a server's file and not saved. */
+export async function latestServerDraft(server: string, path: string): Promise<ServerTextDraft | null> {
+  const draft = await drafts().latest(server, path);
+  if (!draft) return null;
+  const { draftId, text, baseVersion } = draft;
+  return { draftId, server, path, text, baseVersion };
+}
+
+export async function listServerDrafts(): Promise<ServerTextDraftInfo[]> {
+  return (await drafts().list()).map(({ draftId, place, path }) => ({
+    draftId,
+    host: hostOf(place) ?? '',
+    path,
+  }));
+}
+
+export function saveServerDraft(draft: ServerTextDraft): Promise<void> {
+  const { server: place, path, text, baseVersion } = draft;
+  const draftId = requireLocalProfileId(draft.draftId);
+  return drafts().save({ draftId, place, path, text, baseVersion, updatedAt: Date.now() });
+}
+
+export const discardServerDraft = (draftId: string): Promise<void> =>
+  drafts().discard(requireLocalProfileId(draftId));
+
+/** The file, or a folder that it lies in, has another path now. */
+export const moveServerDrafts = (server: string, from: string, to: string): Promise<void> =>
+  drafts().follow(server, from, to);

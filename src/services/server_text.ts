@@ -1,0 +1,35 @@
+import {
+  discardServerDraft,
+  latestServerDraft,
+  listServerDrafts,
+  moveServerDrafts,
+  saveServerDraft,
+} from '../class/storage/server_drafts';
+import type { ServerTextDraft } from '../types/server_text';
+import { answer, ServiceBase } from './base';
+
+/** What is typed into files of servers, until it is saved there. A server is named by `serverOf` of its session. */
+export class ServerText extends ServiceBase {
+  /** Null when nothing was left. */
+  static latestDraft(server: string, path: string) {
+    return answer(() => latestServerDraft(server, path));
+  }
+
+  static listDrafts() {
+    return answer(() => listServerDrafts());
+  }
+
+  /** Takes the place of an older draft of the same id. */
+  static saveDraft(draft: ServerTextDraft) {
+    return answer(() => saveServerDraft(draft));
+  }
+
+  static discardDraft(draftId: string) {
+    return answer(() => discardServerDraft(draftId));
+  }
+
+  /** Drafts follow a file, or a folder that holds it, to another path. */
+  static moveDrafts(server: string, from: string, to: string) {
+    return answer(() => moveServerDrafts(server, from, to));
+  }
+}

@@ -1,0 +1,15 @@
+/** A text that was typed into a server's file and never saved. */
+export interface ServerTextDraft {
+  draftId: string;
+  /** As `serverOf` of its session gives it. */
+  server: string;
+  path: string;
+  text: string;
+  /** SHA-256 of what the file held when the text was begun, in hexadecimal digits. */
+  baseVersion: string;
+}
+
+export interface ServerTextDraftInfo extends Pick<ServerTextDraft, 'draftId' | 'path'> {
+  /** The server's address. */
+  host: string;
+}

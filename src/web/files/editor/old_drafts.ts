@@ -1,0 +1,30 @@
+import type { ServiceResult } from '../../../types/service_result';
+import { answerOf } from '../../calls';
+import { t } from '../../locales';
+import { confirmDialog } from '../../widgets/confirm_dialog';
+
+/** Why a text could not be kept: others take all the room. */
+export const DRAFTS_FULL = 'LOCAL_RESOURCE_LIMIT';
+
+interface OldDraft {
+  draftId: string;
+  path: string;
+}
+
+/** Asks to give up what was typed into files that nobody has open, which takes the room for more. */
+export async function discardOldDrafts(
+  old: OldDraft[],
+  discard: (draftId: string) => Promise<ServiceResult<unknown>>,
+): Promise<boolean> {
+  if (old.length === 0) return false;
+  const isConfirmed = await confirmDialog({
+    txt: t('localWorkspace.files.editor.discardOldConfirm', {
+      paths: old.map(({ path }) => path).join('\n'),
+    }),
+    okText: t('localWorkspace.files.editor.discardOld'),
+    cancelText: t('global.cancel'),
+    keyboard: true,
+  }).catch(() => false);
+  if (isConfirmed) for (const { draftId } of old) await answerOf(discard(draftId));
+  return isConfirmed;
+}

@@ -1,0 +1,60 @@
+import type { ServerTextDraft } from '../../../types/server_text';
+import type { EditorDocument } from './editor_document';
+
+/** Every line ends with an LF in the editor. */
+export const withPlainLines = (text: string) => text.replaceAll('\r\n', '\n');
+
+/** A text on a server that is being edited. */
+export class RemoteDocument implements EditorDocument {
+  content = '';
+  readonly cursor = 'end';
+  /** What the server has; null from the beginning of a save until it has worked. */
+  saved: string | null = '';
+  /** Every line of the file ends with CR and LF. */
+  hasCrLf = false;
+  loading = false;
+  saving = false;
+  /** The person has asked for it once more meanwhile. */
+  isSavedAgain = false;
+  /** The server doesn't answer, and the person may give up the save with its text. */
+  isOverdue = false;
+  failed = false;
+  /** Saving it would damage the file. */
+  isProtected = false;
+  /** The server and login that it was loaded from. */
+  server = '';
+  /** What its file may hold, if nobody else has written to it. */
+  loaded: string[] = [];
+  /** Why saving it would undo something of somebody else's, until the person has chosen what to do. */
+  conflict: 'changed' | 'otherServer' | '' = '';
+  /** It is about to be closed, and the person has been asked. */
+  isLeaving = false;
+  /** What was typed and never saved before the program ended, until the person has decided on it. */
+  recovery: ServerTextDraft | null = null;
+  /** The code of why what was typed could not be kept. */
+  draftError = '';
+
+  constructor(public path: string) {}
+
+  get dirty(): boolean {
+    return this.content !== this.saved;
+  }
+
+  get readOnly(): boolean {
+    return this.isProtected || this.isLeaving || this.recovery !== null;
+  }
+
+  /** As it stands in its file. */
+  get text(): string {
+    return this.hasCrLf ? this.content.replaceAll('\n', '\r\n') : this.content;
+  }
+
+  /** Takes over what the file holds. */
+  take(text: string): void {
+    // A file that ends its lines in different ways keeps them as they are, and new ones get an LF.
+    this.hasCrLf = text.includes('\r\n') && !/\r(?!\n)|(?<!\r)\n/.test(text);
+    this.content = this.saved = this.hasCrLf ? withPlainLines(text) : text;
+    this.loaded = [text];
+    this.conflict = '';
+  }
+}
