@@ -1,7 +1,11 @@
 import type { Duplex } from 'node:stream';
 import type { MessagePort } from 'node:worker_threads';
 import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
+import { CodedError } from '../../common/errors';
+import { say } from '../../common/say';
+import { unlessSilent } from '../../common/unless_silent';
 import { piecesOf } from '../../types/packed_list';
+import { NO_ANSWER } from '../../types/service_result';
 import { RemoteFiles } from '../sftp/remote_files';
 import { type Login, openSocket, startClient } from '../ssh/client';
 import { type CommandOptions, type CommandResult, runInThread } from '../ssh/command';
@@ -123,11 +127,17 @@ export class ThreadClient {
 
   /** The pieces of a `PackedList`, since the program only passes them on to the page. */
   async listDirectory(call: Call, path: string): Promise<Uint8Array<ArrayBuffer>[]> {
+    let answers = 0;
     const files = new RemoteFiles({
-      call: async (method, args) =>
-        (this[method] as (...all: unknown[]) => Promise<never>).call(this, call, ...args),
+      call: async (method, args) => {
+        const asked = (this[method] as (...all: unknown[]) => Promise<never>).call(this, call, ...args);
+        return asked.finally(() => {
+          answers += 1;
+        });
+      },
     });
-    return piecesOf(await readListing(files, path));
+    const late = () => new CodedError(say('SERVER_SILENT'), NO_ANSWER);
+    return piecesOf(await unlessSilent(readListing(files, path), () => answers, late));
   }
 
   /** May give less than was asked for; nothing at the file's end. */

@@ -1,8 +1,9 @@
-import { Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { PlainTextCode } from '../../rules/texts';
 import { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
+import { NO_ANSWER } from '../../types/service_result';
 import type { FileClient } from '../file_thread/connection';
 import type { PlainRequest } from '../file_thread/thread_client';
 import { ssh2 } from '../ssh/library';
@@ -205,6 +206,7 @@ const ANSWERS = new Map<unknown, [usual: RegExp, text: PlainTextCode]>([
 ]);
 
 function refuse({ message, code }: Error & { code?: unknown }): never {
+  if (code === NO_ANSWER) throw new CodedError(message, NO_ANSWER);
   const [usual, text] = ANSWERS.get(code) ?? [];
   throw new RemoteFileError(text && usual?.test(message) ? say(text) : message, code);
 }

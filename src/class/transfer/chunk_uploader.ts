@@ -13,7 +13,7 @@ import { THIS_MACHINE, withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { mergeFolder } from './merge_folder';
 import { SftpTransferExecution } from './running_transfer';
-import { listLocalTree, sendTree } from './send_tree';
+import { giveName, listLocalTree, sendTree } from './send_tree';
 import { tarFailure } from './tar_warnings';
 import { refuseUnsafe } from './tree_stamp';
 import { watchLocal } from './watch_source';
@@ -120,8 +120,7 @@ export class SftpChunkUploader extends SftpTransferExecution {
       await this.checkTarget();
       const arrived = posix.join(beside, task.filename);
       if (allowOverwrite) await mergeFolder(files, session, arrived, target, () => this.checkCanceled());
-      // Fails when somebody has made one since: nothing is mixed into that.
-      else await files.rename(arrived, target);
+      else await giveName(files, arrived, target);
     });
   }
 }

@@ -1,3 +1,4 @@
+import { unlessSilent } from '../../common/unless_silent';
 import type { SftpSession } from '../sftp/session';
 import { SftpTransferError } from './errors';
 
@@ -6,8 +7,6 @@ import { SftpTransferError } from './errors';
  * meanwhile, waits no longer than that.
  */
 const LONGEST_WAY_MS = 1000;
-/** Without any answer for so many seconds, the server or the line is gone; a slow one only takes its time. */
-const SILENCE_LIMIT = 30;
 /** Beyond this the fastest lines gain nothing; it bounds the memory of all transfers of a session. */
 const MOST_BYTES = 16 * 1024 * 1024;
 /** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
@@ -47,7 +46,11 @@ export class Line {
     const together = this.taken;
     const start = performance.now();
     try {
-      await this.unlessSilent(move());
+      await unlessSilent(
+        move(),
+        () => this.answers,
+        () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT'),
+      );
       this.learn(bytes, together, performance.now() - start);
     } finally {
       this.giveBack(bytes);
@@ -57,26 +60,6 @@ export class Line {
   /** The server has answered something. */
   heard(): void {
     this.answers += 1;
-  }
-
-  private async unlessSilent(moving: Promise<void>): Promise<void> {
-    let timer: NodeJS.Timeout | undefined;
-    const silence = new Promise<never>((_, reject) => {
-      let silentFor = 0;
-      let { answers } = this;
-      // Counted, not measured: a machine that slept meanwhile has yet to read the answers that came.
-      const check = () => {
-        silentFor = answers === this.answers ? silentFor + 1 : 0;
-        answers = this.answers;
-        if (silentFor > SILENCE_LIMIT) reject(new SftpTransferError('SFTP_TRANSFER_TIMEOUT'));
-      };
-      timer = setInterval(check, 1000).unref();
-    });
-    try {
-      await Promise.race([moving, silence]);
-    } finally {
-      clearInterval(timer);
-    }
   }
 
   private learn(bytes: number, together: number, tookMs: number): void {

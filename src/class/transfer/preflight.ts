@@ -34,7 +34,10 @@ import type { TransferDirection, TransferErrorCode } from './types';
 
 /** All paths of a request together. */
 const MOST_PATH_BYTES = 8 * 1024 * 1024;
-const INSPECTED_AT_ONCE = 8;
+/** Each waits for a far server's answers, which takes its time. */
+const INSPECTED_AT_ONCE = 64;
+/** Each holds folders open. */
+const treesInTurn = pLimit(8);
 const REMOTE_TEMPORARY_FOLDER = '/tmp';
 
 const refuse = (code: TransferErrorCode): never => {
@@ -156,14 +159,14 @@ export function inspectSftpTransferTarget(
     const target = isLink ? await to.find(targetPath, 'through links') : itself;
     if (itself && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     if (target && direction === 'download') await local.requireAccess(targetPath, W_OK);
-    if (isDirectory && looksIntoSource) await from.stampTree(sourcePath, 'source');
+    if (isDirectory && looksIntoSource) await treesInTurn(() => from.stampTree(sourcePath, 'source'));
 
     const stamp = JSON.stringify([
       source.kind,
       target?.metadata ?? null,
       // Its size and times change with the other items of a request, and with a transfer's own archive.
       [...parent.identity, await realParent, isLink && (await to.realPath(targetPath))],
-      isDirectory && target ? await to.stampTree(targetPath, 'target') : null,
+      isDirectory && target ? await treesInTurn(() => to.stampTree(targetPath, 'target')) : null,
     ]);
     return { stamp, source: isDirectory ? null : source.metadata, conflict: target !== null, isDirectory };
   });

@@ -235,7 +235,7 @@ test.each<[TransferDirection, 'file' | 'folder']>([
   expect(await transfer(direction, source, target, { checkTarget })).toEqual({
     ...DONE,
     state: 'failed',
-    errorCode: 'SFTP_TRANSFER_FAILED',
+    errorCode: 'SFTP_TRANSFER_TARGET_CHANGED',
   });
   expect(readFileSync(join(target, file), 'utf8')).toBe('theirs');
   expect(readdirSync(to)).toEqual(['target']);

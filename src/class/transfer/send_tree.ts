@@ -5,7 +5,7 @@ import { systemPath, textOfPath } from '../../common/byte_names';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { OpenServer } from '../sftp/open_server';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
-import type { RemoteFiles } from '../sftp/remote_files';
+import { isRefused, type RemoteFiles } from '../sftp/remote_files';
 import { besidePath, replaceName } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
@@ -65,9 +65,19 @@ export async function sendTree(nodes: LocalNode[], target: TreeTarget): Promise<
     () => removeTree(files, server, beside),
     async () => {
       await sendInto(nodes, target, beside);
-      await files.rename(beside, path);
+      await giveName(files, beside, path);
     },
   );
+}
+
+/** Fails when somebody has made such a folder since: nothing is mixed into that. */
+export async function giveName(files: RemoteFiles, arrived: string, target: string): Promise<void> {
+  try {
+    await files.rename(arrived, target);
+  } catch (error) {
+    if (!isRefused(error) || !(await files.findItself(target))) throw error;
+    throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+  }
 }
 
 async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { PutError } from '../sftp/put_error';
 import { QUEUE_BYTES } from '../storage/task_rows';
 import { transferErrorCode } from './errors';
 import { parseTransferIdentity } from './requests';
@@ -136,7 +137,9 @@ test.each([
   [Object.assign(new Error(), { code: 2 }), 'SFTP_TRANSFER_PATH_MISSING'],
   [Object.assign(new Error(), { code: 'EPERM' }), 'SFTP_TRANSFER_PERMISSION'],
   [Object.assign(new Error(), { code: 'ENOSPC' }), 'SFTP_TRANSFER_NO_SPACE'],
-  [Object.assign(new Error(), { code: 'EEXIST' }), 'SFTP_TRANSFER_FAILED'],
+  [Object.assign(new Error(), { code: 'EEXIST' }), 'SFTP_TRANSFER_TARGET_CHANGED'],
+  [new PutError('FILE_NOT_STORED'), 'SFTP_TRANSFER_NOT_STORED'],
+  [Object.assign(new Error(), { code: 'EMFILE' }), 'SFTP_TRANSFER_FAILED'],
   ['a bare text', 'SFTP_TRANSFER_FAILED'],
 ])('%s has a code of ours', (error, code) => {
   expect(transferErrorCode(error)).toBe(code);

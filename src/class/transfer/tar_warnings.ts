@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import { SftpTransferError } from './errors';
+import type { TransferErrorCode } from './types';
 
 /** The server's `tar` has packed everything, and some of it changed under its hands. */
 export const SOME_CHANGED = 1;
@@ -24,13 +25,19 @@ export function changedWhilePacked(complaints: string): string[] | null {
 }
 
 const REFUSED = /^[^:]*tar: (.*): Cannot \w+: Permission denied$/m;
-const FULL = /No space left on device|quota exceeded/i;
+const CAUSES: [words: RegExp, code: TransferErrorCode][] = [
+  [/No space left on device|quota exceeded/i, 'SFTP_TRANSFER_NO_SPACE'],
+  [/Read-only file system/i, 'SFTP_TRANSFER_READ_ONLY_DISK'],
+  [/Input\/output error/i, 'SFTP_TRANSFER_DISK_FAILED'],
+  [/File name too long/i, 'SFTP_TRANSFER_NAME_REFUSED'],
+];
 
 /** Why the server's `tar` has given up, as far as it can be told. */
 export function tarFailure(complaints: string): SftpTransferError {
-  if (FULL.test(complaints)) return new SftpTransferError('SFTP_TRANSFER_NO_SPACE');
+  const cause = CAUSES.find(([words]) => words.test(complaints));
+  if (cause) return new SftpTransferError(cause[1]);
   const refused = REFUSED.exec(complaints)?.[1];
-  if (refused === undefined) return new SftpTransferError('SFTP_TRANSFER_FAILED');
+  if (refused === undefined) return new SftpTransferError('SFTP_TRANSFER_ARCHIVE_FAILED');
   return new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, posix.normalize(unquoted(refused)));
 }
 

@@ -31,6 +31,16 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_INCOMPLETE',
   /** The connection or the program ended before its turn had come. */
   'SFTP_TRANSFER_NOT_BEGUN',
+  /** The server said no to a step, and the protocol has no word for why. */
+  'SFTP_TRANSFER_REFUSED',
+  /** It is too long for the target's file system, or has characters that this doesn't take. */
+  'SFTP_TRANSFER_NAME_REFUSED',
+  'SFTP_TRANSFER_READ_ONLY_DISK',
+  'SFTP_TRANSFER_DISK_FAILED',
+  /** The server took everything and kept less. */
+  'SFTP_TRANSFER_NOT_STORED',
+  /** The server could not pack or unpack a folder. */
+  'SFTP_TRANSFER_ARCHIVE_FAILED',
 ] as const;
 
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];

@@ -45,6 +45,11 @@ export const REASONS_TEXTS = {
     "The server couldn't do it. It may be out of space, or may not support this",
     '伺服器未能完成操作，可能是空間不足或不支援',
   ],
+  SERVER_SILENT: [
+    '服务器没有响应，请稍后重试',
+    "The server doesn't answer. Try again later",
+    '伺服器沒有回應，請稍後重試',
+  ],
   SERVER_LACKS_THIS: ['服务器不支持此操作', "The server doesn't support this", '伺服器不支援此操作'],
   REASON_ABOUT: ['{reason}（{subject}）', '{reason} ({subject})', '{reason}（{subject}）'],
 } as const;

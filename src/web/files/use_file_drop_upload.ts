@@ -1,15 +1,13 @@
 import { onBeforeUnmount, ref } from 'vue';
 
 interface FileDropUpload {
-  /** Absolute paths on this machine. */
-  onDrop(paths: string[]): unknown;
-  /** Nothing came that has a path. */
-  onInvalid?(): void;
+  /** Gets the absolute paths on this machine, once they are known. There are none when nothing came that has one. */
+  onDrop(paths: Promise<string[]>, count: number): unknown;
   canDrop?(): boolean;
 }
 
 /** Files that are dragged onto a pane from the desktop. The pane binds the handlers to its element. */
-export function useFileDropUpload({ onDrop, onInvalid, canDrop }: FileDropUpload) {
+export function useFileDropUpload({ onDrop, canDrop }: FileDropUpload) {
   const isDragOver = ref(false);
   /** Entering a child of the pane comes before leaving the pane itself. */
   let entered = 0;
@@ -26,19 +24,18 @@ export function useFileDropUpload({ onDrop, onInvalid, canDrop }: FileDropUpload
     return true;
   }
 
-  async function drop(event: DragEvent): Promise<void> {
+  async function pathsOf(files: File[]): Promise<string[]> {
+    const found = await Promise.all(files.map((file) => window.utils.getPathForFile(file)));
+    return found.flatMap((path) => (path.ok && path.data ? [path.data] : []));
+  }
+
+  function drop(event: DragEvent): void {
     if (!carriesFiles(event)) return;
     reset();
     if (canDrop?.() === false) return;
     // The event forgets its files at the first wait.
     const files = [...(event.dataTransfer?.files ?? [])];
-    const paths: string[] = [];
-    for (const file of files) {
-      const path = await window.utils.getPathForFile(file);
-      if (path.ok && path.data) paths.push(path.data);
-    }
-    if (paths.length > 0) await onDrop(paths);
-    else onInvalid?.();
+    void onDrop(pathsOf(files), files.length);
   }
 
   return {

@@ -81,5 +81,14 @@ export default {
       'The server has no room for both the old file and the new one. Free some space, or try again and agree to overwrite it directly.',
     SFTP_TRANSFER_INCOMPLETE: 'The file on the server is incomplete.',
     SFTP_TRANSFER_NOT_BEGUN: 'The connection or the program ended before this had begun. Retry it.',
+    SFTP_TRANSFER_REFUSED:
+      'The server refused a step without a reason. Its disk may be read-only, a quota full, or this login restricted.',
+    SFTP_TRANSFER_NAME_REFUSED:
+      'The destination does not take this file name. It may be too long or have characters that are not allowed there.',
+    SFTP_TRANSFER_READ_ONLY_DISK: 'The destination disk is read-only.',
+    SFTP_TRANSFER_DISK_FAILED: 'A disk failed to read or write. Check it and try again.',
+    SFTP_TRANSFER_NOT_STORED:
+      'The server did not store the whole file, and the destination is unchanged. Check its space and quota.',
+    SFTP_TRANSFER_ARCHIVE_FAILED: 'The server could not pack or unpack the directory.',
   },
 };

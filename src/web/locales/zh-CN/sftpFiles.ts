@@ -1,4 +1,5 @@
 export default {
+  checking: '正在检查 {count} 个文件…',
   directoryReadError: '目录读取失败，请重试。',
   local: '本机文件',
   remote: '服务器文件',

@@ -64,5 +64,11 @@ export default {
     SFTP_TRANSFER_NO_ROOM_BESIDE: '服务器空间不足以同时保存新旧两份文件。请释放空间，或重试并同意直接覆盖。',
     SFTP_TRANSFER_INCOMPLETE: '服务器上的文件不完整。',
     SFTP_TRANSFER_NOT_BEGUN: '连接或程序先结束了，此传输尚未开始，可直接重试。',
+    SFTP_TRANSFER_REFUSED: '服务器拒绝了操作但未说明原因，可能是磁盘只读、配额已满或登录受限。',
+    SFTP_TRANSFER_NAME_REFUSED: '目标系统不接受此文件名，可能过长或含有不允许的字符。',
+    SFTP_TRANSFER_READ_ONLY_DISK: '目标所在的磁盘是只读的。',
+    SFTP_TRANSFER_DISK_FAILED: '磁盘读写出错，请检查磁盘后重试。',
+    SFTP_TRANSFER_NOT_STORED: '服务器未能完整保存文件，目标未更改，请检查其空间和配额。',
+    SFTP_TRANSFER_ARCHIVE_FAILED: '服务器打包或解压目录时出错。',
   },
 } as const;

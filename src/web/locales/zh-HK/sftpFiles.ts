@@ -1,4 +1,5 @@
 export default {
+  checking: '正在檢查 {count} 個檔案…',
   directoryReadError: '目錄讀取失敗，請重試。',
   local: '本機檔案',
   remote: '伺服器檔案',

@@ -64,5 +64,11 @@ export default {
     SFTP_TRANSFER_NO_ROOM_BESIDE: '伺服器空間不足以同時儲存新舊兩份檔案。請釋放空間，或重試並同意直接覆蓋。',
     SFTP_TRANSFER_INCOMPLETE: '伺服器上的檔案不完整。',
     SFTP_TRANSFER_NOT_BEGUN: '連線或程式先結束了，此傳輸尚未開始，可直接重試。',
+    SFTP_TRANSFER_REFUSED: '伺服器拒絕了操作但未說明原因，可能是磁碟唯讀、配額已滿或登入受限。',
+    SFTP_TRANSFER_NAME_REFUSED: '目標系統不接受此檔案名稱，可能過長或含有不允許的字元。',
+    SFTP_TRANSFER_READ_ONLY_DISK: '目標所在的磁碟是唯讀的。',
+    SFTP_TRANSFER_DISK_FAILED: '磁碟讀寫出錯，請檢查磁碟後重試。',
+    SFTP_TRANSFER_NOT_STORED: '伺服器未能完整儲存檔案，目標未更改，請檢查其空間和配額。',
+    SFTP_TRANSFER_ARCHIVE_FAILED: '伺服器打包或解壓目錄時出錯。',
   },
 };

@@ -6,6 +6,37 @@ const showErrorToast = vi.hoisted(() => vi.fn());
 vi.mock('../../widgets/toasts', () => ({ showErrorToast }));
 vi.mock('../../locales', () => ({ t: (path: string) => path }));
 
+test('what is pasted while the last paste is under way, or the server lists a folder, goes after it', async () => {
+  const data = { token: 'token', paths: ['/home/a.txt'] };
+  vi.stubGlobal('window', { localTransfer: { readClipboard: async () => ({ ok: true, data }) } });
+  const remote = reactive({ directory: '/1', isReady: false });
+  const sent: string[] = [];
+  const upload = async (_: string[], directory: string) => {
+    remote.isReady = false;
+    await Promise.resolve();
+    sent.push(directory);
+    remote.isReady = true;
+  };
+  const scope = effectScope();
+  await scope.run(async () => {
+    const pair = useFilePair(() => true);
+    const pane = { sessionId: () => '', selection: () => [{ path: '/home/a.txt', isTransferable: true }] };
+    pair.register({ local: { ...pane, directory: () => '/home', isReady: () => true } });
+    const { isReady, directory } = { isReady: () => remote.isReady, directory: () => remote.directory };
+    pair.register({ remote: { ...pane, directory, isReady, upload, download: vi.fn() } });
+    await noteCopy('local', 'copy', pair, async () => data);
+    const pastes = ['/1', '/2', '/3'].map((path) => {
+      remote.directory = path;
+      return pair.paste('remote');
+    });
+    remote.isReady = true;
+    await Promise.all(pastes);
+    expect(sent).toEqual(['/1', '/2', '/3']);
+    expect(pair.isBusy.value).toBe(false);
+  });
+  scope.stop();
+});
+
 test.each([
   { copy: 'of whole files', refusal: undefined },
   { copy: 'of a file with a text that isn’t saved', isTransferable: false, refusal: 'clipboardUnavailable' },

@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core';
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
 import { t } from '../../locales';
 import { showErrorToast } from '../../widgets/toasts';
@@ -6,6 +7,9 @@ import { showErrorToast } from '../../widgets/toasts';
 const DRAG_FORMAT = 'application/x-kv-sftp-file-transfer';
 /** A drag that was forgotten for so many milliseconds is none. */
 const DRAG_LASTS = 300_000;
+
+/** In milliseconds: so long a slow server may take to list its folder before something is sent. */
+const LISTING_TAKES = 30_000;
 
 export type Side = 'local' | 'remote';
 
@@ -102,33 +106,43 @@ export type FilePair = ReturnType<typeof useFilePair>;
 /** Takes files from one of two panes to the other. They always stay where they came from, too. */
 export function useFilePair(isEnabled: () => boolean) {
   const panes = shallowReactive<{ local?: PairedPane; remote?: RemotePane }>({});
-  const isBusy = ref(false);
+  /** What is being sent, or waits for that. */
+  const sending = ref(0);
+  const isBusy = computed(() => sending.value > 0);
+  let last: Promise<unknown> = Promise.resolve();
   const drag = shallowRef<Drag>();
-  const isReady = computed(
-    () =>
-      isEnabled() &&
-      !isBusy.value &&
-      [panes.local, panes.remote].every((pane) => pane?.isReady() && pane.directory() !== ''),
+  const areBothReady = computed(() =>
+    [panes.local, panes.remote].every((pane) => pane?.isReady() && pane.directory() !== ''),
   );
+  const isReady = computed(() => isEnabled() && !isBusy.value && areBothReady.value);
 
   const placeOf = (side: Side): string | undefined => {
     const { [side]: pane } = panes;
     return pane && JSON.stringify([pane.sessionId(), pane.directory()]);
   };
 
-  /** Sends files across. It is given up as soon as either pane shows something else. */
-  async function send(from: Side, paths: string[], target: string): Promise<void> {
-    const { remote } = panes;
-    if (!isReady.value || !remote || paths.length === 0) return;
-    const places = [placeOf('local'), placeOf('remote')].join();
-    const isWanted = () => isEnabled() && places === [placeOf('local'), placeOf('remote')].join();
-    isBusy.value = true;
-    const way = from === 'local' ? remote.upload : remote.download;
-    await way([...new Set(paths)], target, isWanted).catch((error) => {
-      console.error(error);
-      showErrorToast(t('sftpFiles.transferFailed'));
+  /** Sends files across, in their turn. It is given up as soon as either pane shows something else then. */
+  function send(from: Side, paths: string[], target: string): Promise<void> {
+    sending.value += 1;
+    const turn = last.then(async () => {
+      const isDecided = () => areBothReady.value || !isEnabled();
+      await until(isDecided).toBe(true, { timeout: LISTING_TAKES });
+      const { remote } = panes;
+      const places = [placeOf('local'), placeOf('remote')].join();
+      const isWanted = () => isEnabled() && places === [placeOf('local'), placeOf('remote')].join();
+      const way = from === 'local' ? remote?.upload : remote?.download;
+      if (areBothReady.value && isWanted()) await way?.([...new Set(paths)], target, isWanted);
+      else showErrorToast(t('sftpFiles.transferUnavailable'));
     });
-    isBusy.value = false;
+    last = turn
+      .catch((error) => {
+        console.error(error);
+        showErrorToast(t('sftpFiles.transferFailed'));
+      })
+      .finally(() => {
+        sending.value -= 1;
+      });
+    return last as Promise<void>;
   }
 
   function pathsOf(files: PairedFile[]): string[] {
@@ -172,20 +186,22 @@ export function useFilePair(isEnabled: () => boolean) {
     isTransferable: (side: Side) => selectedPaths(side).length > 0,
     /** Whether all that is selected there can be taken across now. */
     canSend: (from: Side) => isReady.value && pair.isTransferable(from),
-    sendSelection: (from: Side) => send(from, selectedPaths(from), panes[otherSide(from)]?.directory() ?? ''),
+    async sendSelection(from: Side): Promise<void> {
+      if (pair.canSend(from))
+        await send(from, selectedPaths(from), panes[otherSide(from)]?.directory() ?? '');
+    },
 
     /** False when the last copy was made on this side, so that the pane pastes by its own means. */
     async paste(to: Side): Promise<boolean> {
       const target = panes[to]?.directory() ?? '';
       await underWay.value;
-      const last = copied.value;
-      if (!last || last.side === to) return false;
-      if (isBusy.value) return true;
-      const isHere = last.pair === pair && last.place === placeOf(last.side);
-      const mayGo = isHere && last.isTransferable && isReady.value;
-      if (last.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
-      else if (!mayGo || !(await isStillCopied(last))) showErrorToast(t('sftpFiles.clipboardUnavailable'));
-      else await send(last.side, last.paths, target);
+      const copy = copied.value;
+      if (!copy || copy.side === to) return false;
+      const isHere = copy.pair === pair && copy.place === placeOf(copy.side);
+      const mayGo = isHere && copy.isTransferable && isEnabled() && target !== '' && panes.local?.isReady();
+      if (copy.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
+      else if (!mayGo || !(await isStillCopied(copy))) showErrorToast(t('sftpFiles.clipboardUnavailable'));
+      else await send(copy.side, copy.paths, target);
       return true;
     },
 

@@ -1,4 +1,4 @@
-import { onUnmounted, ref } from 'vue';
+import { computed, onUnmounted, ref, shallowRef } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
@@ -19,9 +19,8 @@ interface FilePane {
   pair: FilePair | undefined;
   /** Of its session; empty while there is none. */
   sessionId(): string;
+  /** The one that the person is in, or on the way to. */
   directory(): string;
-  /** Another one after every listing. */
-  version(): number;
   refresh(): void;
   /** A file, or a folder, has another path now. */
   moved(from: string, to: string): unknown;
@@ -35,17 +34,18 @@ interface Scene {
   id: string;
   /** Where an upload or a paste goes. */
   directory: string;
-  version: number;
   /** Whoever asked for it still does. */
   isWanted(): boolean;
 }
 
 /**
- * What a file pane sends and receives. One thing is prepared at a time, and for the folder that was on screen
- * when it began: should the pane show another one meanwhile, nothing is done.
+ * What a file pane sends and receives. One thing is prepared after the other, each for the folder in which it was asked
+ * for, wherever the person goes meanwhile.
  */
 export function useFileTransfers(pane: FilePane) {
-  const isPreparing = ref(false);
+  /** What is being prepared, or waits for that: each with the number of its files, or 0 while they are being chosen. */
+  const asked = shallowRef<{ count: number }[]>([]);
+  let last: Promise<unknown> = Promise.resolve();
   /** The server copies or moves files. */
   const isPasting = ref(false);
   const { question, settle } = useConflictQuestion('sftp');
@@ -57,32 +57,33 @@ export function useFileTransfers(pane: FilePane) {
   const look = (): Scene => ({
     id: pane.sessionId(),
     directory: pane.directory(),
-    version: pane.version(),
     isWanted: () => true,
   });
 
-  /** Says so where the pane has moved on. */
-  function isStill({ id, version, isWanted }: Scene): boolean {
+  /** Says so where it can't be done any more. */
+  function isStill({ id, isWanted }: Scene): boolean {
     if (isGone || isServerClosing(pane.serverKey)) return false;
     if (id !== pane.sessionId()) showErrorToast(t('sftp.sessionChanged'));
-    else if (version !== pane.version()) showErrorToast(t('sftp.directoryChanged'));
     else if (!isWanted()) showErrorToast(t('sftpFiles.transferUnavailable'));
     else return true;
     return false;
   }
 
-  /** What is begun while something else is being prepared is dropped; false then. */
-  async function prepare(work: (scene: Scene) => Promise<unknown>): Promise<boolean> {
-    if (isPreparing.value || !pane.sessionId()) return false;
-    isPreparing.value = true;
-    try {
-      await work(look());
-    } catch (error) {
-      console.error(error);
-      if (!isGone) showErrorToast(t('sftpFiles.transferFailed'));
-    }
-    isPreparing.value = false;
-    return true;
+  /** On a slow line the next thing is often asked for before the last one is prepared. */
+  function prepare(count: number, work: (scene: Scene) => Promise<unknown>, scene = look()): Promise<void> {
+    const one = { count };
+    asked.value = [...asked.value, one];
+    const turn = last.then(async () => {
+      try {
+        if (scene.id && isStill(scene)) await work(scene);
+      } catch (error) {
+        console.error(error);
+        if (!isGone) showErrorToast(t('sftpFiles.transferFailed'));
+      }
+      asked.value = asked.value.filter((other) => other !== one);
+    });
+    last = turn;
+    return turn;
   }
 
   /** Asks the server about the files first, and queues what remains of them. */
@@ -130,9 +131,10 @@ export function useFileTransfers(pane: FilePane) {
   const uploadPaths = (scene: Scene, paths: string[]) =>
     sendUp(scene, window.sftp.checkUploadConflictForPaths(scene.id, scene.directory, paths), MIXED);
 
+  type Clipboard = Awaited<ReturnType<typeof window.sftp.readClipboard>>;
+
   /** Remote files that were copied or cut in this program. */
-  async function pasteRemote(scene: Scene): Promise<void> {
-    const clipboard = await window.sftp.readClipboard();
+  async function pasteRemote(scene: Scene, clipboard: Clipboard): Promise<void> {
     if (!clipboard.ok) return showClipboardError(clipboard);
     if (!clipboard.data) return showErrorToast(t('sftp.clipboard.empty'));
     const { nonce } = clipboard.data;
@@ -164,25 +166,33 @@ export function useFileTransfers(pane: FilePane) {
         if (moved.has(sourcePath)) void pane.moved(sourcePath, targetPath);
       }
     }
-    if (!isGone && scene.version === pane.version()) pane.refresh();
+    if (!isGone && scene.directory === pane.directory()) pane.refresh();
   }
 
   return {
-    isPreparing,
+    isPreparing: computed(() => asked.value.length > 0),
+    /** How many files are being looked at. */
+    checking: computed(() => (question.value ? 0 : asked.value.reduce((sum, { count }) => sum + count, 0))),
     isPasting,
     question,
 
     /** Asks for the files (0) or the folders (1). */
     uploadChosen: (openType: 0 | 1) =>
-      prepare((scene) =>
+      prepare(0, (scene) =>
         sendUp(scene, window.sftp.checkUploadConflict(scene.id, scene.directory, openType), openType),
       ),
     upload: (paths: string[], directory = pane.directory(), isWanted = () => true) =>
-      prepare((scene) => uploadPaths({ ...scene, directory, isWanted }, paths)),
+      prepare(paths.length, (scene) => uploadPaths({ ...scene, directory, isWanted }, paths)),
+    uploadDropped: (finding: Promise<string[]>, count: number) =>
+      prepare(count, async (scene) => {
+        const paths = await finding;
+        if (paths.length > 0) await uploadPaths(scene, paths);
+        else showErrorToast(t('fileToolbar.dropInvalid'));
+      }),
 
     /** Asks where to unless that is said. */
     download: (paths: string[], localDirectory?: string, isWanted = () => true) =>
-      prepare((scene) =>
+      prepare(localDirectory === undefined ? 0 : paths.length, (scene) =>
         transfer(
           { ...scene, isWanted },
           t('rightClick.download'),
@@ -208,14 +218,14 @@ export function useFileTransfers(pane: FilePane) {
 
     /** What another program has copied comes first: it is newer than anything copied here. */
     async paste(): Promise<void> {
-      const before = look();
-      if ((await pasteAcross('remote', pane.pair)) || !isStill(before)) return;
-      await prepare(async (scene) => {
-        const files = await window.common.readClipboardFilePaths();
-        const paths = files.ok ? [...new Set(files.data)] : [];
-        if (!isStill(scene)) return;
-        await (paths.length > 0 ? uploadPaths(scene, paths) : pasteRemote(scene));
-      });
+      const scene = look();
+      if (await pasteAcross('remote', pane.pair)) return;
+      // Now, since something else may have been copied when its turn comes.
+      const files = await window.common.readClipboardFilePaths();
+      const paths = files.ok ? [...new Set(files.data)] : [];
+      const copied = await window.sftp.readClipboard();
+      const paste = () => (paths.length > 0 ? uploadPaths(scene, paths) : pasteRemote(scene, copied));
+      await prepare(paths.length, paste, scene);
     },
   };
 }

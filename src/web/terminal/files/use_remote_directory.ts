@@ -50,8 +50,6 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
   const pending = shallowRef<Visit>();
   const history = shallowRef<string[]>([]);
   const place = ref(-1);
-  /** Rises with every listing, and when the session ends: what was prepared before is out of date. */
-  let version = 0;
 
   const settings = useSettingsStore();
   const remembers = () => settings.stored?.terminal.sftp.rememberLastDir === 1;
@@ -86,7 +84,6 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     if (!id) return;
     // The server works while the page draws that it waits.
     const asked = window.sftp.readdir(id, next.path);
-    version += 1;
     pending.value = next;
     path.value = next.path;
     const answer = await asked;
@@ -129,7 +126,6 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     isLoading: computed(() => pending.value !== undefined),
     canGoBack: computed(() => step(-1) >= 0),
     canGoForward: computed(() => step(1) < history.value.length),
-    version: () => version,
 
     /** Looks up where the next connection begins, while that is being made. */
     prepare(): void {
@@ -139,7 +135,6 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
       await visit({ path: await start, reason: 'start' });
     },
     end(): void {
-      version += 1;
       pending.value = undefined;
     },
     goTo: (target: string) => (target === path.value ? refresh() : visit({ path: target, reason: 'choice' })),
