@@ -1,7 +1,7 @@
 /** Files on a real server, in the real window, as a person in a hurry works with them. */
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type SlowLine, startSlowLine } from '../peers/slow_line';
@@ -282,6 +282,24 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   // What was sent over the old connection is found by the new one.
   await page.getByRole('button', { name: '打开目标位置' }).click();
   await expect.poll(path).toBe(join(folder, 'docs'));
+
+  // Whoever pastes doesn't wait for the last paste, and goes on at once.
+  const targets = ['1', '2', '3', '4', '5'].map((name) => join(folder, 'docs', name));
+  for (const target of targets) mkdirSync(target);
+  execFileSync('chown', ['--reference', server.home, ...targets]);
+  await pane().getByRole('button', { name: '刷新' }).click();
+  await row('5').waitFor();
+  await row('sent.txt').click();
+  await press('Control+c');
+  for (const target of targets) {
+    await row(basename(target)).dblclick();
+    await expect.poll(path).toBe(target);
+    await press('Control+v', 'Alt+ArrowUp');
+    await row('5').waitFor();
+  }
+  await until(() =>
+    expect(targets.map((target) => existsSync(join(target, 'sent.txt')))).not.toContain(false),
+  );
 });
 
 test('a server that has stopped answering holds nobody back from the rest of the window', async () => {
