@@ -218,7 +218,6 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
   // Nobody knows what the killed one has done.
   if (end === 'killed') {
     await shows('原任务存在未确认的结果');
-    await button('停止生成').click();
     await chooseBash();
     await send('once more');
   }

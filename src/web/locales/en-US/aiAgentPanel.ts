@@ -90,7 +90,7 @@ export default {
   interruptedHint:
     'The app was interrupted, so the outcome of an operation may be unknown. Agent continues checking after you resume. Review the results first to avoid running anything twice.',
   interruptedHereHint:
-    'The app was interrupted, so the outcome of an operation may be unknown. Review the results before you run the task again, to avoid doing anything twice.',
+    'The app was interrupted, so the outcome of an operation may be unknown. Review the results before you run it again or send a new task, to avoid doing anything twice.',
   resume: 'Resume task',
   initializing: 'Starting Agent…',
   agentUnavailable: 'This client does not support Agent or the Agent service is unavailable',

@@ -83,7 +83,7 @@ export default {
   loadingApproval: '正在加载待确认操作…',
   cancelledHint: '任务已停止，已经完成的步骤和可用内容已保留。',
   interruptedHint: '应用中断时操作结果可能未知，恢复后 Agent 会继续检查。请先核对结果，避免重复执行。',
-  interruptedHereHint: '应用中断时操作结果可能未知。请先核对结果，再重新运行，避免重复执行。',
+  interruptedHereHint: '应用中断时操作结果可能未知。请先核对结果，再重新运行或发送新任务，避免重复执行。',
   resume: '恢复任务',
   initializing: '正在初始化 Agent…',
   agentUnavailable: '当前客户端不支持 Agent 或 Agent 服务暂不可用',

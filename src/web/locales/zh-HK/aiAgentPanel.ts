@@ -84,7 +84,7 @@ export default {
   loadingApproval: '正在載入待確認操作…',
   cancelledHint: '任務已停止，已經完成的步驟和可用內容已保留。',
   interruptedHint: '應用程式中斷時操作結果可能未知，恢復後 Agent 會繼續檢查。請先核對結果，避免重複執行。',
-  interruptedHereHint: '應用程式中斷時操作結果可能未知。請先核對結果，再重新執行，避免重複執行。',
+  interruptedHereHint: '應用程式中斷時操作結果可能未知。請先核對結果，再重新執行或發送新任務，避免重複執行。',
   resume: '恢復任務',
   initializing: '正在初始化 Agent…',
   agentUnavailable: '目前用戶端不支援 Agent 或 Agent 服務暫不可用',

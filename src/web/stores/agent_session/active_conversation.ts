@@ -1,6 +1,6 @@
 import { computed } from 'vue';
 import type { AgentRunDTO } from '../../../types/agent_contract';
-import { isBlocking, runPhase } from './run_phase';
+import { canResume, isBlocking, runPhase } from './run_phase';
 import type { AgentState } from './state';
 
 /** The conversation on screen, and how its runs stand. */
@@ -30,7 +30,9 @@ export function useActiveConversation(state: AgentState) {
   const activeBlockingRun = computed(() => conversationRuns.value.findLast(isBlocking));
   const isStreaming = computed(() => activeBlockingRun.value !== undefined);
   /** It takes no new task: a run is in progress, or could go on. */
-  const isActive = computed(() => isStreaming.value || activePhase.value === 'interrupted');
+  const isActive = computed(
+    () => isStreaming.value || (activeRun.value !== undefined && canResume(activeRun.value)),
+  );
 
   return {
     activeConversation,

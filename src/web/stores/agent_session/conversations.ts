@@ -3,7 +3,7 @@ import { useNewestAnswer } from '../../use_newest_answer';
 import type { ActiveConversation } from './active_conversation';
 import { type AgentCalls, dataOf, read } from './calls';
 import { useConversationLists } from './conversation_lists';
-import { isBlocking, isLocalTarget } from './run_phase';
+import { canResume, isBlocking, isLocalTarget } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
@@ -139,7 +139,8 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
   }
 
   function canArchive(conversation: AgentConversationDTO): boolean {
-    return canDelete(conversation) && latestRun(conversation)?.status !== 'interrupted';
+    const latest = latestRun(conversation);
+    return canDelete(conversation) && !(latest && canResume(latest));
   }
 
   /** One after the other. Undefined for none, and while another one runs. */

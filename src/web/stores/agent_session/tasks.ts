@@ -15,6 +15,7 @@ import { t } from '../../locales';
 import type { ActiveConversation } from './active_conversation';
 import { type AgentCalls, dataOf, isLost, read } from './calls';
 import { useLocalStarts } from './local_starts';
+import { canResume } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
@@ -137,7 +138,7 @@ export function useAgentTasks(
   async function resumeActiveRun(): Promise<void> {
     const run = active.activeRun.value;
     const isBusy = state.retryingRunId || state.stoppingRunId || active.viewingArchived.value;
-    if (run?.status !== 'interrupted' || isBusy) return;
+    if (!run || !canResume(run) || isBusy) return;
     await change('resumingRunId', run, () => agent.resume(run.id));
   }
 
@@ -219,8 +220,5 @@ const isLocal = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kin
 
 const hasLocalTarget = ({ boundTargets }: AgentRunDTO) => boundTargets.some(isLocal);
 
-/** A run here can't go on after an interruption, since its shell is gone. */
 const canRetry = (run: AgentRunDTO) =>
-  run.status === 'failed' ||
-  run.status === 'cancelled' ||
-  (run.status === 'interrupted' && { isLocal: hasLocalTarget(run) });
+  ['failed', 'cancelled', 'interrupted'].includes(run.status) && !canResume(run);
