@@ -8,6 +8,7 @@ const aiProvider = {
   get: vi.fn(),
   modelDiscover: vi.fn(),
   add: vi.fn(),
+  update: vi.fn(),
   modelSelect: vi.fn(),
   modelSetDefault: vi.fn(),
   activate: vi.fn(),
@@ -96,7 +97,10 @@ test('a new address never gets the key that another device has entered meanwhile
   aiProvider.get.mockResolvedValue(ok({ ...view, apiKeyPreview: 'sk-2****' }));
   const setup = useProviderSetup();
   const fields = { baseUrl: 'https://new', apiKey: '' };
-  expect(await outcome(setup.start({ saved, fields, models, model: 'deep' }))).toBe(false);
-  expect(setup.reason.value).toBe('setting.aiAgent.messages.providerChangedElsewhere');
-  expect(aiProvider.modelDiscover).not.toHaveBeenCalled();
+  const wanted = { saved, fields, models, model: 'deep' };
+  for (const step of [() => setup.start(wanted), setup.saveAnyway]) {
+    expect(await outcome(step())).toBe(false);
+    expect(setup.reason.value).toBe('setting.aiAgent.messages.providerChangedElsewhere');
+  }
+  for (const call of [aiProvider.modelDiscover, aiProvider.update]) expect(call).not.toHaveBeenCalled();
 });

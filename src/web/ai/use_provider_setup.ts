@@ -1,12 +1,12 @@
 import { promiseTimeout } from '@vueuse/core';
 import { computed, ref } from 'vue';
-import { changedFields } from '../../rules/changed_fields';
 import type { AiModelPick, AiProviderFields, AiProviderView } from '../../types/ai_provider';
 import type { ServiceResult } from '../../types/service_result';
 import { errorText } from '../failure';
 import { t } from '../locales';
 import { useAgentSession } from '../stores/agent_session/agent_session';
 import { refusalText } from './provider_texts';
+import { requireSameAccess } from './same_access';
 
 /** A step that is over at once would only flicker. */
 const SAVE_AT_LEAST_MS = 350;
@@ -78,20 +78,15 @@ export function useProviderSetup() {
 
   /** The list of its models is the one thing that every provider gives for a key, and for nothing else. */
   async function verify({ saved, fields }: WantedProvider): Promise<void> {
-    if (saved && fields.apiKey === '') await requireSameAccess(saved);
+    await requireSameAccess(saved, fields);
     const answer = await aiProvider.modelDiscover(saved?.id ?? '', fields);
     const refusal = refusalText(requireData(answer, 'providerSetupSaveFailed'));
     if (refusal) throw new Error(refusal);
   }
 
-  /** A new address must not get the key that another device has entered for the old one since the form was opened. */
-  async function requireSameAccess(saved: AiProviderView): Promise<void> {
-    const now = requireData(await aiProvider.get(saved.id), 'providerSetupSaveFailed');
-    if (changedFields(saved, now).includes('apiKey')) throw failure('providerChangedElsewhere');
-  }
-
   async function save(): Promise<void> {
     const { saved, fields } = requireWanted();
+    await requireSameAccess(saved, fields);
     const call = saved ? aiProvider.update(saved.id, fields) : aiProvider.add(fields);
     const [answer] = await Promise.all([call, promiseTimeout(SAVE_AT_LEAST_MS)]);
     savedId = requireData(answer, 'providerSetupSaveFailed').id;
@@ -134,9 +129,7 @@ export function useProviderSetup() {
   return { steps, failedStep, reason, isUnverified, start, saveAnyway, stop, finish };
 }
 
-type Failure =
-  | ('providerSetupSaveFailed' | 'providerSetupModelsFailed' | 'providerSetupEnableFailed')
-  | 'providerChangedElsewhere';
+type Failure = 'providerSetupSaveFailed' | 'providerSetupModelsFailed' | 'providerSetupEnableFailed';
 
 const failure = (text: Failure) => new Error(t(`setting.aiAgent.messages.${text}`));
 
