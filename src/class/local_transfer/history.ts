@@ -178,7 +178,7 @@ export class LocalTransferHistory {
     }
   }
 
-  /** The ended ones, of which the oldest go first: `kept` begins with the newest. */
+  /** The ended ones: the last of `kept` go first, which are the completed ones, from the oldest on. */
   private sortOut(
     records: ReadonlyMap<string, Stored>,
     { historyDays, maxHistory }: LocalTransferPreferences,
@@ -189,7 +189,7 @@ export class LocalTransferHistory {
     );
     const kept = ended
       .toReversed()
-      .sort((a, b) => endOf(b) - endOf(a))
+      .sort((a, b) => Number(isDone(a)) - Number(isDone(b)) || endOf(b) - endOf(a))
       .slice(0, maxHistory)
       .filter((record) => endOf(record) >= since);
     if (kept.length === ended.length) return { kept, outlived: [] };
@@ -205,6 +205,7 @@ export class LocalTransferHistory {
 /** A task in which nothing moves. */
 export const AT_REST = { bytesPerSecond: 0, remainingSeconds: null, pendingConflict: null } as const;
 
+const isDone = ({ task }: Stored) => task.state === 'completed';
 const endOf = ({ task }: Stored) => task.endedAt ?? task.createdAt;
 
 function changedRecord(record: Stored, change: Partial<LocalTransferTask>): LocalTransferRecord {

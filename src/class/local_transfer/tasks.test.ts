@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { common } from '../../common/common';
-import { TransferQueue, TransferTask } from '../../entity/transfer';
+import { TransferTask } from '../../entity/transfer';
 import type { LocalTransferProgress, LocalTransferRequest } from '../../types/local_transfer';
 import { transferDatabase } from '../database/transfers';
 import type { LocalTransferExecution, LocalTransferOutcome } from './execution';
@@ -197,7 +197,7 @@ test('ended tasks go when they are old, too many, or in the way of a new one', a
   expect(states()).toEqual([]);
 });
 
-test('a damaged history is refused and left as it is; one that can’t be written stops everything', () => {
+test('a damaged history is refused and left as it is; one that can’t be written stops everything until it can', async () => {
   const { taskId } = tasks.enqueue(request());
   const stored = () => transferDatabase().select().from(TransferTask).all();
   const record = JSON.parse(stored()[0]?.record ?? '');
@@ -212,10 +212,15 @@ test('a damaged history is refused and left as it is; one that can’t be writte
     .run();
   expect(restart().get({ taskId, attempt: 1 }).state).toBe('unknown');
   tasks.enqueue(request());
-  transferDatabase().$client.exec('drop table transfer_tasks');
-  expect(() => tasks.updatePreferences(tasks.getPreferences())).not.toThrow();
+  transferDatabase().$client.pragma('query_only = 1');
   expect(() => works[1]?.report(done(1))).toThrow('LOCAL_STATE_WRITE_FAILED');
   expect(works[1]?.signal.aborted).toBe(true);
   expect(() => tasks.list(page)).toThrow('LOCAL_STATE_WRITE_FAILED');
-  expect(transferDatabase().select().from(TransferQueue).all()).toHaveLength(1);
+  works[1]?.end({});
+  await settled();
+  expect(() => tasks.list(page)).toThrow('LOCAL_STATE_WRITE_FAILED');
+  transferDatabase().$client.pragma('query_only = 0');
+  expect(states()).toEqual(['unknown', 'unknown']);
+  tasks.enqueue(request());
+  expect(works).toHaveLength(3);
 });

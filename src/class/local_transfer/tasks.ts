@@ -275,6 +275,11 @@ export class LocalTransferTasks {
 
   /** Every call comes through here ahead of all else. */
   private get history(): LocalTransferHistory {
+    if (this.fault?.code === 'LOCAL_STATE_WRITE_FAILED' && this.runs.size === 0) {
+      // A disk that was full may have room again. All that ran has stopped, and is found as it was stored last.
+      this.opened = null;
+      this.fault = null;
+    }
     if (this.fault) throw this.fault;
     if (this.isShutDown) throw new LocalTransferError('LOCAL_OPERATION_CANCELED');
     this.opened ??= new LocalTransferHistory(this.deviceId, {

@@ -27,9 +27,12 @@ case \${line##*) } in Z*) break ;; esac
 sleep $seconds
 done 2>/dev/null`;
 
+/** There are logins whose commands never end. A transfer waits no longer for them. */
+const LIMITS = { timeoutMs: 15_000 };
+
 /** Undefined where commands don't run, or processes can't be looked at. */
 export async function noteConnection(server: OpenServer): Promise<NotedFile | undefined> {
-  const said = await server.run(`${STARTED}\necho "$PPID $(started $PPID)"`).catch(() => '');
+  const said = await server.run(`${STARTED}\necho "$PPID $(started $PPID)"`, LIMITS).catch(() => '');
   const [, process, started] = /^(\d+) (\d+ \S+)$/.exec(said) ?? [];
   if (!process || !started) return undefined;
   return noteBeside(server.place, { kind: 'connection', path: `/proc/${process}`, started });
@@ -41,7 +44,6 @@ export async function endConnection(
   { path, started }: { path: string; started: string },
 ): Promise<void> {
   const process = path.slice('/proc/'.length);
-  await server.run(
-    `${STARTED}\nprocess=${process}\n[ "$(started $process)" = "${started}" ] || exit 0\n${HANG_UP}`,
-  );
+  const isStill = `[ "$(started $process)" = "${started}" ]`;
+  await server.run(`${STARTED}\nprocess=${process}\n${isStill} || exit 0\n${HANG_UP}`, LIMITS);
 }
