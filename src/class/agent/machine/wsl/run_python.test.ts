@@ -185,6 +185,12 @@ test.each([
   expect(await probeWslSupport('/missing', 'Ubuntu')).toBeNull();
 });
 
+test.runIf(canBeGuest)('a launcher that waits for the end of its input holds up nobody', async () => {
+  const launcher = newLauncher();
+  launcher.answer('shift 3; "$@"; exec /bin/cat');
+  expect(await runWslPython(optionsOf(launcher, { input: 'x', timeoutMs: 3000 }))).toBe('x');
+});
+
 test('what may still be at work keeps its place until its distribution has ended', async () => {
   const launcher = newLauncher();
   // Reads the two lines and the go-ahead, and then is gone.

@@ -21,7 +21,7 @@ const MAX_ACTIVE_RUNS = 8;
 /** Beyond the limit that the guest keeps itself. */
 const GRACE_MS = 1500;
 const CHECK_MS = 100;
-/** The guest takes five seconds at most to end everything. */
+/** The guest takes six seconds at most to end everything. */
 const END_MS = 7000;
 /** Of what tells about a result. */
 const FRAME_BYTES = 1024;
@@ -129,7 +129,14 @@ class PythonRun {
       return;
     }
     this.output.push(bytes);
-    if (this.hasFirstLine || !bytes.includes('\n')) return;
+    if (!bytes.includes('\n')) return;
+    // That was all. The launcher may wait for the end of its input before it ends itself.
+    if (this.hasFirstLine) this.launcher.stdin.end();
+    else this.start();
+  }
+
+  /** By its first line, the supervisor has found everything as it should be. */
+  private start(): void {
     this.hasFirstLine = true;
     const [line = ''] = this.text.split('\n', 1);
     const frame = parseJson(line);
