@@ -285,7 +285,7 @@ test('what a login may not do is said as such', async () => {
     told('delete', session, inside),
   ]);
   chmodSync(inside, 0o700);
-  expect(answers.slice(0, 4)).toEqual(Array(4).fill('Permission denied'));
+  expect(answers.slice(0, 4)).toEqual(Array(4).fill('没有权限'));
   expect(answers[4]).toMatch(/^rm: .*Permission denied/);
   expect(existsSync(file)).toBe(true);
 });
@@ -406,7 +406,7 @@ describe('the clipboard', () => {
     expect(await told('writeClipboard', session, 'copy', [at('x/x'), at('x')])).toBe(
       '不能同时复制目录及其子项',
     );
-    expect(await told('writeClipboard', session, 'copy', [at('gone')])).toBe(`${at('gone')}：No such file`);
+    expect(await told('writeClipboard', session, 'copy', [at('gone')])).toBe(`${at('gone')}：文件或目录不存在`);
     expect(readFileSync(at('x/x/file'), 'utf8')).toBe('precious');
   });
 

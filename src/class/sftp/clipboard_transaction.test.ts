@@ -33,7 +33,7 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
       delete files[path];
     },
     replaceFile: async () => false,
-    requireRemovable: async () => {},
+    versionOf: async (path) => files[path] ?? '',
     pathExists: async (path) => path in files,
     removePath,
     removeCopied: removePath,
@@ -112,6 +112,15 @@ test.each<[string, TransactionItem, string[], object, Record<string, string>]>([
   const { files, adapter } = server({ '/s': 'new', '/t': 'old' }, failing(...steps));
   await expect(executeSftpClipboardTransaction(item, adapter)).rejects.toMatchObject(error);
   expect(files).toEqual(after);
+});
+
+test('what somebody saves at the target while a copy is on its way stays', async () => {
+  const { files, adapter } = server({ '/s': 'new', '/t': 'old' }, (step) => {
+    if (step === 'copyPath') files['/t'] = 'theirs';
+  });
+  const error = { code: 'target-changed', targetCommitted: false };
+  await expect(executeSftpClipboardTransaction(base, adapter)).rejects.toMatchObject(error);
+  expect(files).toEqual({ '/s': 'new', '/t': 'theirs' });
 });
 
 test.each([false, true])(

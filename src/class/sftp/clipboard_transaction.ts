@@ -31,8 +31,8 @@ export interface TransactionAdapter {
    * no file, or the server can't.
    */
   replaceFile(path: string, targetPath: string): Promise<boolean>;
-  /** Fails when it couldn't be removed afterwards. */
-  requireRemovable(path: string): Promise<unknown>;
+  /** Another text as soon as anything has changed there. Fails for what couldn't be removed afterwards. */
+  versionOf(path: string): Promise<string>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
@@ -94,9 +94,12 @@ class Transaction {
       const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
       const isTaken = await this.adapter.pathExists(targetPath);
       if (isTaken && !allowOverwrite) throw this.changed();
-      if (isTaken) await this.adapter.requireRemovable(targetPath);
-      if (operation === 'copy') await this.copyIn();
-      else if (!(await this.moveIn(isTaken))) await this.copyIn();
+      const version = isTaken ? await this.adapter.versionOf(targetPath) : null;
+      if (operation === 'copy' || !(await this.moveIn(isTaken))) {
+        await this.copyIn();
+        // A copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
+        if (isTaken && (await this.adapter.versionOf(targetPath)) !== version) throw this.changed();
+      }
       if (!this.targetCommitted) await this.install(isTaken);
       if (operation === 'cut' && !this.sourceRemoved) await this.removeSource(sourcePath);
     } catch (error) {

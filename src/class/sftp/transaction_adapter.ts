@@ -11,7 +11,7 @@ import type { OpenServer } from './open_server';
 import type { RemoteFiles } from './remote_files';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { removeTree, requireNoMount } from './trees';
+import { removeTree, versionOfTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -78,10 +78,13 @@ export function transactionAdapter(
       if (isReplaced) forget(path);
       return isReplaced;
     },
-    async requireRemovable(path) {
-      if (!(await files.lstat(path)).isDirectory()) return;
-      await requireNoMount(server, path).catch((error) => {
-        if (!isNotRun(error)) throw error;
+    async versionOf(path) {
+      const found = await files.findItself(path);
+      const itself = JSON.stringify([found?.mode, found?.size, found?.mtime]);
+      if (!found?.isDirectory()) return itself;
+      return versionOfTree(server, path).catch((error) => {
+        if (isNotRun(error)) return itself;
+        throw error;
       });
     },
     pathExists,

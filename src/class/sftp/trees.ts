@@ -11,6 +11,7 @@ import type { RemoteFileEntry } from './remote_stats';
 
 /** A far server's answers take their time. */
 const REQUESTS_AT_ONCE = 64;
+const MOUNTED = 'mounted';
 
 /** Also a file, or a link itself. */
 export async function removeTree(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {
@@ -28,11 +29,13 @@ export async function removeTree(files: RemoteFiles, server: OpenServer, path: s
 }
 
 /**
- * Fails for a folder in which another disk is mounted, such as the home folders of a jail. What that holds is no part of
- * the folder, and doesn't go with it.
+ * One text for all that is in a folder, which differs as soon as anything in it has changed. Fails where another disk is
+ * mounted in it, such as the home folders of a jail: what that holds is no part of the folder, and doesn't go with it.
  */
-export async function requireNoMount(server: OpenServer, path: string): Promise<void> {
-  refuseMount(path, await server.run(unlessMounted(path, 'true')));
+export async function versionOfTree(server: OpenServer, path: string): Promise<string> {
+  const version = await server.run(unlessMounted(path, `LC_ALL=C ls -lAR -- ${escapePath(path)} | cksum`));
+  refuseMount(path, version);
+  return version;
 }
 
 function unlessMounted(path: string, command: string): string {
@@ -40,11 +43,11 @@ function unlessMounted(path: string, command: string): string {
   const mounts = ['/', ' type ', ' ('].map((next) => `-e " on $place${next}"`).join(' ');
   const enter = `cd -- ${escapePath(path)} 2>/dev/null`;
   const isMounted = `(${enter} && place=$(pwd -P) && mount | grep -F ${mounts} >/dev/null)`;
-  return `if ${isMounted}; then echo mounted; else ${command}; fi`;
+  return `if ${isMounted}; then echo ${MOUNTED}; else ${command}; fi`;
 }
 
 function refuseMount(path: string, printed: string): void {
-  if (printed !== '') throw new Refusal(say('FOLDER_HOLDS_MOUNT', { path }));
+  if (printed === MOUNTED) throw new Refusal(say('FOLDER_HOLDS_MOUNT', { path }));
 }
 
 /** Does something with all that is below a folder, and with a folder after all that is in it. */
