@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   chownSync,
@@ -15,6 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { canMount, smallDisk } from '../../test/peers/bad_disks';
 import { attributesOf, setAttribute } from '../../test/peers/extended_attributes';
 import type { FileBeside } from '../types/file_beside';
 import type { Progress } from './operations';
@@ -79,6 +81,30 @@ test('a folder is merged file by file, and what is new moves whole', async () =>
   const found = readdirSync(target, { recursive: true }).sort();
   expect(found).toEqual(['both', 'both/file', 'both/theirs', 'link', 'new', 'new/inner']);
   expect(readFileSync(join(target, 'both/file'), 'utf8')).toBe(arrived);
+});
+
+test.runIf(canMount())('a folder is merged into one with another disk in it', async () => {
+  const disk = smallDisk('1m');
+  for (const at of [arrived, target]) mkdirSync(join(at, 'disk'), { recursive: true });
+  execFileSync('mount', ['--bind', disk.path, join(target, 'disk')]);
+  try {
+    mkdirSync(join(arrived, 'disk/new'));
+    for (const path of ['disk/old', 'disk/new/file']) writeFileSync(join(arrived, path), 'new');
+    symlinkSync('old', join(arrived, 'disk/new/link'));
+    writeFileSync(join(disk.path, 'old'), 'old', { mode: 0o640 });
+    await put();
+    expect(readdirSync(disk.path, { recursive: true }).sort()).toEqual([
+      'new',
+      'new/file',
+      'new/link',
+      'old',
+    ]);
+    expect(readFileSync(join(disk.path, 'old'), 'utf8')).toBe('new');
+    expect(statSync(join(disk.path, 'old')).mode & 0o777).toBe(0o640);
+  } finally {
+    execFileSync('umount', [join(target, 'disk')]);
+    disk.end();
+  }
 });
 
 test('nothing of a folder changes when one thing in it can not be replaced', async () => {

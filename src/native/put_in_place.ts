@@ -15,6 +15,7 @@ import { SftpTransferError } from '../class/transfer/errors';
 import { systemPath } from '../common/byte_names';
 import type { FileBeside } from '../types/file_beside';
 import { BesideNotes } from './beside_notes';
+import { withArrivedNear } from './copy_near';
 import { entriesIn } from './names';
 import { becomeLike, type CopyAttributes } from './node_facts';
 import type { Progress } from './operations';
@@ -45,14 +46,25 @@ export async function putInPlace(
   const beside: BesideNotes = new BesideNotes(() => progress.tell(beside.files));
   for (const step of steps) {
     if (progress.isDue) await progress.tell(beside.files);
-    if (!step.old) nameNew(step.arrived, step.target);
-    else if (!step.isContent || takesPlace(step, copyAttributes))
-      renameSync(systemPath(step.arrived), systemPath(step.target));
-    else
-      await writeInPlace(step, beside, async () => {
-        if (progress.isDue) await progress.tell(beside.files);
-      });
+    await withArrivedNear(step.arrived, step.target, beside, (near) =>
+      place({ ...step, arrived: near }, beside, copyAttributes, progress),
+    );
   }
+}
+
+async function place(
+  step: Step,
+  beside: BesideNotes,
+  copyAttributes: CopyAttributes,
+  progress: Progress<FileBeside[]>,
+): Promise<void> {
+  if (!step.old) nameNew(step.arrived, step.target);
+  else if (!step.isContent || takesPlace(step, copyAttributes))
+    renameSync(systemPath(step.arrived), systemPath(step.target));
+  else
+    await writeInPlace(step, beside, async () => {
+      if (progress.isDue) await progress.tell(beside.files);
+    });
 }
 
 interface Step {
