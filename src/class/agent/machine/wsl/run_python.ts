@@ -62,6 +62,17 @@ export async function runWslPython(options: WslPythonOptions): Promise<unknown> 
   }
 }
 
+/** Nothing of it is left. */
+export class FailedPythonRun extends LocalAgentContextError {
+  constructor(
+    code: LocalAgentContextCode,
+    /** What the program has emitted all the same, when it was stopped. */
+    readonly lastWords: unknown,
+  ) {
+    super(code);
+  }
+}
+
 class PythonRun {
   readonly outcome: Promise<unknown>;
   private readonly launcher: ChildProcessWithoutNullStreams;
@@ -189,8 +200,8 @@ class PythonRun {
     if (!this.isReleased && result?.cleaned === undefined)
       throw failure(this.cancelCode ?? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     if (result?.cleaned !== true) throw this.unfinished();
-    if (this.cancelCode) throw failure(this.cancelCode);
-    if (result.ok !== true) throw failure(guestCode(result.code));
+    const code = this.cancelCode ?? (result.ok === true ? undefined : guestCode(result.code));
+    if (code) throw new FailedPythonRun(code, result.data);
     return result.data;
   }
 

@@ -6,7 +6,7 @@ import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_con
 import { statusOfFailure } from '../../calls/failed_result';
 import { UnfinishedNativeRun } from '../../commands/native_run';
 import type { FailureStatus } from '../../files/file_work';
-import { runWslPython } from '../run_python';
+import { FailedPythonRun, runWslPython } from '../run_python';
 import { WSL_FILE_WORKER } from './worker_program';
 
 const TIMEOUT_MS = 30_000;
@@ -64,7 +64,7 @@ export class FileWorker {
       return await this.run({ ...request, phase: 'execute' }, signal);
     } catch (error) {
       if (error instanceof WslFileWorkerError || error instanceof UnfinishedNativeRun) throw error;
-      throw new WslFileWorkerError(localAgentContextErrorCode(error), true);
+      throw new WslFileWorkerError(localAgentContextErrorCode(error), !hasChangedNothing(error));
     }
   }
 
@@ -87,6 +87,12 @@ export class FileWorker {
     return readAnswer(answer);
   }
 }
+
+/** It was stopped, and has said so itself. */
+const hasChangedNothing = (error: unknown) =>
+  error instanceof FailedPythonRun &&
+  isPlainRecord(error.lastWords) &&
+  error.lastWords.outcomeUnknown === false;
 
 function readAnswer(answer: unknown): Record<string, unknown> {
   if (!isPlainRecord(answer)) throw malformed();

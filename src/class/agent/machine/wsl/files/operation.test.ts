@@ -16,6 +16,7 @@ import { type Handles, openHandles } from '../../../../../../test/peers/handles'
 import { failedWith, writeOf } from '../../../../../../test/peers/native_files';
 import { isRoot } from '../../../../../../test/peers/ordinary_user';
 import { canHaveOwnUser } from '../../../../../../test/peers/own_users';
+import { until } from '../../../../../../test/peers/until';
 import { wslCall } from '../../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../../test/peers/wsl_launcher';
 import { sha256 } from '../../../../local_file/digest';
@@ -31,7 +32,7 @@ import { prepareWslFileOperation } from './operation';
 // What becomes of a run that has done its work.
 vi.mock('../run_python', async (original) => {
   const module = await original<typeof import('../run_python')>();
-  return { runWslPython: vi.fn(module.runWslPython) };
+  return { ...module, runWslPython: vi.fn(module.runWslPython) };
 });
 const { runWslPython: run } = await vi.importActual<typeof import('../run_python')>('../run_python');
 
@@ -149,6 +150,29 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
       await expect(undo).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
     },
   );
+
+  test('a write that is stopped before it has changed anything says so', async () => {
+    const caller = new AbortController();
+    const { execute } = await prepare('local_file_write_atomic', writeOf('new'));
+    const wait = `
+import os, signal
+sync = os.fsync
+def wait(handle):
+    os.fsync = sync
+    os.mkdir(${JSON.stringify(at('begun'))})
+    signal.pause()
+os.fsync = wait
+`;
+    vi.mocked(runWslPython).mockImplementation((options) =>
+      run({ ...options, script: `${wait}${options.script}` }),
+    );
+    const result = execute(caller.signal);
+    await until(() => expect(names()).toContain('begun'));
+    caller.abort();
+    expect(await result).toMatchObject(failedWith('LOCAL_AGENT_CANCELLED', 'cancelled'));
+    expect([text('notes'), names()]).toEqual(['old', ['begun', 'notes']]);
+    expect(store.list()).toMatchObject([{ status: 'failed', error: 'LOCAL_AGENT_CANCELLED' }]);
+  });
 
   test('what may still be at work keeps others from the file until it is gone', async () => {
     let end = () => {};

@@ -247,6 +247,15 @@ def stop(worker):
         pass
 
 
+def read_last_words(reading):
+    """What a program that was stopped has still said of its work."""
+    os.set_blocking(reading, False)
+    try:
+        return json.loads(os.read(reading, PIECE_BYTES).decode())["data"]
+    except (BlockingIOError, ValueError, KeyError):
+        return None
+
+
 def end_children():
     deadline = time.monotonic() + CLEANUP_SECONDS
     while has_children():
@@ -281,8 +290,9 @@ def run():
     worker, reading = start_work(request, names)
     try:
         return read_result(wait_for_result(worker, reading, request))
-    finally:
+    except RuntimeError as error:
         stop(worker)
+        return {"ok": False, "code": str(error), "data": read_last_words(reading)}
 
 
 def main():
