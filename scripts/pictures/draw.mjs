@@ -7,7 +7,9 @@ import { solidPictures } from './solid_pictures.mjs';
 
 /** Reads on white and on the dark ground alike. */
 const LINE = '#777783';
-/** Menus show these at 12 pixels, and some screens at four times as many. */
+/** Of a grid of 24: about one pixel at all sizes at which the page shows them, as thick as the kit's own icons. */
+const STROKE = 1.6;
+/** Menus show these at 14 pixels, and some screens at four times as many. */
 const ICON_PIXELS = 48;
 
 const svg = ({ width, height, inside }, attributes = '') =>
@@ -16,7 +18,7 @@ const svg = ({ width, height, inside }, attributes = '') =>
 const lines = (inside, colour) =>
   svg(
     { width: 24, height: 24, inside },
-    ` fill="none" stroke="${colour}" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"`,
+    ` fill="none" stroke="${colour}" stroke-width="${STROKE}" stroke-linecap="round" stroke-linejoin="round"`,
   );
 
 const drawings = {};

@@ -1,4 +1,7 @@
-// One line weight on a grid of 24: two units, one pixel at the size of a menu's picture.
+// One line weight on a grid of 24.
+
+const page = (inside) =>
+  `<path d="M6 2h8l5 5v13a2 2 0 0 1-2 2H6a2 2 0 0 1-2-2V4a2 2 0 0 1 2-2zM14 2v5h5"/>${inside}`;
 
 /** Names of drawings that menus and rows show, without their colour. */
 export const lineIcons = {
@@ -64,6 +67,20 @@ export const lineIcons = {
   'del.png': '<path d="M4 7h16M9 7V4h6v3M6 7v12a2 2 0 0 0 2 2h8a2 2 0 0 0 2-2V7"/>',
   'copy.png': '<rect x="8" y="3" width="13" height="13" rx="2"/><path d="M4 8v11a2 2 0 0 0 2 2h11"/>',
   'open.png': '<path d="M5 19L19 5M9 5h10v10"/>',
+
+  // Folders are a little filled, so that they stand out from the files below them.
+  'dir.svg':
+    '<path d="M3 18V6a2 2 0 0 1 2-2h4l2 3h8a2 2 0 0 1 2 2v9a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2z" fill="#777783" fill-opacity="0.3"/>',
+  'file.svg': page('<path d="M8 13h7M8 17h5"/>'),
+  'image.svg':
+    '<rect x="3" y="4" width="18" height="16" rx="2"/><circle cx="8.5" cy="9.5" r="1.5"/><path d="M4 18l5-5 3 3 4-4 5 5"/>',
+  'package.svg': '<rect x="3" y="3" width="18" height="18" rx="2"/><path d="M12 3v2M12 8v2M12 13v4"/>',
+  'link.svg': page('<path d="M8 18v-2a2 2 0 0 1 2-2h5M13 11.5l2.5 2.5-2.5 2.5"/>'),
+  'unknown.svg': page('<path d="M9.5 12.5a2 2 0 1 1 3 1.8c-.7.4-1 .8-1 1.5M11.5 18.5v0"/>'),
+  'linux-default.svg':
+    '<rect x="3" y="4" width="18" height="7" rx="2"/><rect x="3" y="13" width="18" height="7" rx="2"/><path d="M7 7.5v0M7 16.5v0"/>',
+  'ftp.svg':
+    '<path d="M3 18V6a2 2 0 0 1 2-2h4l2 3h8a2 2 0 0 1 2 2v9a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2zM9 16v-5M7 13l2-2 2 2M15 11v5M13 14l2 2 2-2"/>',
 
   'own-active.svg': '<path d="M4 12l6 6L20 7"/>',
   'xterm-dir.png': '<path d="M3 18V6a2 2 0 0 1 2-2h4l2 3h8a2 2 0 0 1 2 2v9a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2z"/>',

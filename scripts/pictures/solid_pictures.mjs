@@ -15,10 +15,6 @@ const mark = (ground, line) => `
     <path d="M8 6.5v11"/><path d="M16.5 6.5L11.5 12l5 5.5"/>
   </g>`;
 
-const page = (inside = '') => `
-  <path d="M5 4a2 2 0 0 1 2-2h7l6 6v12a2 2 0 0 1-2 2H7a2 2 0 0 1-2-2z" fill="${paleGrey}"/>
-  <path d="M14 2l6 6h-4a2 2 0 0 1-2-2z" fill="${grey}"/>${inside}`;
-
 const server = (tone, light) => `
   <rect x="2" y="3" width="20" height="8" rx="2" fill="${tone}"/>
   <rect x="2" y="13" width="20" height="8" rx="2" fill="${tone}"/>
@@ -69,38 +65,9 @@ const ring = (tone) => `
 
 /** Every drawing's own units; `pixels` is the width of a raster picture. */
 export const solidPictures = {
-  'dir.svg': square(`
-    <path d="M2 6a2 2 0 0 1 2-2h5l2.5 3H20a2 2 0 0 1 2 2v2H2z" fill="${accent}"/>
-    <path d="M2 9.5h20V18a2 2 0 0 1-2 2H4a2 2 0 0 1-2-2z" fill="${pale}"/>`),
-  'file.svg': square(
-    page(`<path d="M8.5 13h7M8.5 17h5" stroke="${white}" stroke-width="1.8" stroke-linecap="round"/>`),
-  ),
-  'image.svg': square(`
-    <rect x="2" y="4" width="20" height="16" rx="2" fill="#7fb8a4"/>
-    <circle cx="8" cy="9.5" r="2" fill="${white}"/>
-    <path d="M4 18l5-5 3 3 4-5 5 7z" fill="${white}" fill-opacity="0.85"/>`),
-  'package.svg': square(`
-    <rect x="3" y="3" width="18" height="18" rx="2" fill="#d9ab5e"/>
-    <path d="M12 3v3M12 8v3M12 13v2" stroke="${white}" stroke-width="3"/>
-    <rect x="10" y="14.5" width="4" height="4" rx="1" fill="${white}"/>`),
-  'link.svg': square(
-    page(
-      `<path d="M9 18v-2.5a2.5 2.5 0 0 1 2.5-2.5H16M13.5 10.5L16 13l-2.5 2.5" fill="none" stroke="${accent}" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"/>`,
-    ),
-  ),
-  'unknown.svg': square(
-    page(
-      `<path d="M10 12.5a2.3 2.3 0 1 1 3.3 2c-.6.3-.8.7-.8 1.3M12.5 18.8v0" fill="none" stroke="${white}" stroke-width="1.8" stroke-linecap="round"/>`,
-    ),
-  ),
-
-  'linux-default.svg': square(server(accent, white)),
   'linux.svg': square(`
     <rect x="2" y="3" width="20" height="18" rx="3" fill="#4f5468"/>
     <path d="M6 9l3 3-3 3M12 15.5h5" fill="none" stroke="${white}" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"/>`),
-  'ftp.svg': square(`
-    <path d="M2 6a2 2 0 0 1 2-2h5l2.5 3H20a2 2 0 0 1 2 2v9a2 2 0 0 1-2 2H4a2 2 0 0 1-2-2z" fill="#5b93c9"/>
-    <path d="M8.5 17v-6M6 13l2.5-2.5L11 13M15.5 10.5v6M13 14.5l2.5 2.5 2.5-2.5" fill="none" stroke="${white}" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round"/>`),
 
   'logo.svg': square(mark(accent, white)),
   'header-logo.png': { ...square(mark(accent, white)), pixels: 76 },

@@ -28,7 +28,7 @@ const textOf = (path: string) => onServer((server, at) => server.texts.get(at), 
 
 const dialog = () => page.getByRole('dialog').filter({ visible: true });
 const button = (name: string) => dialog().getByRole('button', { name, exact: true });
-const tab = (path: string) => page.locator('.editor-tabs').getByRole('button', { name: path });
+const tab = (name: string) => page.locator('.editor-tabs').getByRole('button', { name });
 const notice = () => page.locator('.notice-bar').filter({ visible: true });
 const marks = () => page.getByRole('img', { name: '未保存修改' }).count();
 const answers = () => page.textContent('#dialog-answers');
@@ -37,7 +37,7 @@ async function press(...keys: string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
 }
 
-/** Opens a text and waits until it has the keys. */
+/** Opens a text, waits until it has the keys, and goes to its end. */
 async function edit(path: string): Promise<void> {
   await page.fill('#editor-path', path);
   await page.click('#edit');
@@ -45,6 +45,7 @@ async function edit(path: string): Promise<void> {
     .poll(() => page.evaluate(() => document.activeElement?.closest('[role=group]')?.ariaLabel))
     .toBe(path);
   await page.locator('.ace_text-input:focus:not([readonly])').waitFor();
+  await press('Control+End');
 }
 
 describe('a text', () => {
@@ -128,9 +129,9 @@ describe('a text', () => {
     await put('/clean.txt', 'theirs');
     await put('/typed.txt', 'cut o');
     await page.fill('#editor-session', '2');
-    await tab('/clean.txt').click();
+    await tab('clean.txt').click();
     await page.getByText('theirs').waitFor();
-    await tab('/typed.txt').click();
+    await tab('typed.txt').click();
     await page.locator('.ace_text-input:focus').waitFor();
     await press('Control+s');
     await notice().getByText('已被他人修改').waitFor();
@@ -152,11 +153,12 @@ describe('a text', () => {
     await expect.poll(() => textOf('/mine.txt')).toBe('loaded mine');
     await notice().waitFor({ state: 'detached' });
 
-    await tab('/mine.txt').click();
+    await tab('mine.txt').click();
     await page.locator('.ace_text-input:focus:not([readonly])').waitFor();
+    await press('Control+End');
     await page.keyboard.type('!');
     await page.fill('#editor-session', 'other');
-    await tab('/mine.txt').click();
+    await tab('mine.txt').click();
     await page.locator('.ace_text-input:focus').waitFor();
     await press('Control+s');
     await notice().getByText('来自另一台服务器').waitFor();
@@ -171,7 +173,7 @@ describe('a text', () => {
     await edit('/a.txt');
     await page.keyboard.type('x');
     // Whoever closes it by mistake and types on keeps it.
-    await page.locator('.editor-tabs li', { hasText: '/a.txt' }).getByRole('button').last().click();
+    await page.locator('.editor-tabs li', { hasText: 'a.txt' }).getByRole('button').last().click();
     await dialog().locator(':focus').waitFor();
     await page.keyboard.press('Enter');
     await dialog().waitFor({ state: 'detached' });
@@ -183,12 +185,12 @@ describe('a text', () => {
     await button('取消').click();
     await dialog().waitFor({ state: 'detached' });
 
-    await tab('/b.txt').click({ button: 'right' });
+    await tab('b.txt').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '关闭其他' }).click();
     await button('放弃修改').click();
-    await tab('/a.txt').waitFor({ state: 'detached' });
+    await tab('a.txt').waitFor({ state: 'detached' });
     await page.click('#leave');
-    await tab('/b.txt').waitFor({ state: 'detached' });
+    await tab('b.txt').waitFor({ state: 'detached' });
   });
 
   test('one that can’t be read is asked for again', async () => {

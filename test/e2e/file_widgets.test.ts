@@ -75,13 +75,14 @@ test('the keys go on from the next file when one is deleted, and stay in a list 
   expect(await page.evaluate(() => document.activeElement?.role)).toBe('grid');
 });
 
-test('the head of a column sorts the files, at first with those that have no value in front', async () => {
-  const first = () => pane().locator('[data-row-key]').first().textContent();
+test('the head of a column sorts the files, and folders stay in front', async () => {
+  const rows = () => pane().locator('[data-row-key]').allTextContents();
   const size = pane().getByRole('columnheader', { name: '大小' });
   await size.click();
-  await expect.poll(first).toContain('nginx');
+  await expect.poll(async () => (await rows()).at(-1)).toContain('服务器清单');
   await size.click();
-  await expect.poll(first).toContain('服务器清单');
+  await expect.poll(async () => (await rows()).at(-1)).not.toContain('服务器清单');
+  expect((await rows())[0]).toContain('nginx');
 });
 
 test('what is typed as a path leads there by Enter, and is dropped or taken when the field is left', async () => {

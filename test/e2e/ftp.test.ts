@@ -171,6 +171,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await row('site').dblclick();
     await row('index.html').dblclick();
     await page.locator('.ace_line', { hasText: 'old' }).waitFor();
+    await press('Control+End');
     await page.keyboard.type(' and');
     await page.getByRole('button', { name: '文件管理' }).click();
     await tab('已连接 FTP1').waitFor();
@@ -262,6 +263,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await row('notes.txt').dblclick();
     await page.locator('.ace_line', { hasText: 'old' }).waitFor();
     server.write('shared/notes.txt', 'theirs');
+    await press('Control+End');
     await page.keyboard.type(' and mine');
     await press('Control+s');
     await notice().getByText('文件在打开后已被他人修改').waitFor();
@@ -279,6 +281,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await goTo(join(server.home, 'shared'));
     await row('notes.txt').dblclick();
     await page.locator('.ace_line:visible', { hasText: 'theirs' }).waitFor();
+    await press('Control+End');
     await page.keyboard.type(' too');
     await press('Control+s');
     await until(() => expect(readText('shared/notes.txt')).toBe('theirs too'));

@@ -127,6 +127,7 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   await openFiles('网站');
   await row("it's $HOME.conf").dblclick();
   await line('theirs').waitFor();
+  await press('Control+End');
   await page.keyboard.type(' too');
   await press('Control+s');
   await until(() => expect(readFileSync(file, 'utf8')).toBe('theirs too'));
@@ -226,7 +227,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
 
   // A small window with an open text has room for one side only, and files still find their way across.
   await page.getByRole('button', { name: '传输任务', expanded: true }).click();
-  await page.setViewportSize({ width: 800, height: 600 });
+  await page.setViewportSize({ width: 640, height: 600 });
   const choose = (side: string) => page.getByRole('button', { name: side }).first().click();
   await choose('服务器文件');
   await row('docs').click();

@@ -3,6 +3,7 @@ import { answerOf } from '../calls';
 import { useSettingsStore } from '../stores/settings';
 import { joinRemotePath } from '../widgets/remote_path';
 import type { FileRow, NameEdit } from './file_rows';
+import { useHiddenFiles } from './use_hidden_files';
 
 interface ListedFolder {
   path: string;
@@ -18,9 +19,10 @@ export function useShownFiles(
   const naming = ref<NameEdit>();
   const filter = ref('');
   const selectedKeys = shallowRef<ReadonlySet<string>>(new Set());
+  const hidden = useHiddenFiles();
   const rows = computed(() => {
     const part = filter.value.toLocaleLowerCase();
-    const { rows: all } = listed.value;
+    const all = listed.value.rows.filter(({ name }) => hidden.isShown.value || !name.startsWith('.'));
     return part ? all.filter(({ name }) => name.toLocaleLowerCase().includes(part)) : all;
   });
   const selected = computed(() => rows.value.filter(({ key }) => selectedKeys.value.has(key)));
@@ -61,6 +63,11 @@ export function useShownFiles(
     selected,
     pathOf,
     selectedPaths: () => selected.value.map(pathOf),
+    hidden,
+    /** The folder has files, but only hidden ones. */
+    hasOnlyHidden: computed(
+      () => rows.value.length === 0 && filter.value === '' && listed.value.rows.length > 0,
+    ),
     /** Otherwise they are tiles. */
     isList,
     async saveView(): Promise<void> {

@@ -22,7 +22,7 @@ test.each([
     { hasMacButtons: true },
     { inset: 92, title: { left: 136, width: 200 }, tabsGap: 212 },
   ],
-  ['in the row on a screen without a pane', { hasPane: false }, { inset: 8, title: { gap: 14 }, tabsGap: 6 }],
+  ['in the row on a screen without a pane', { hasPane: false }, { inset: 8, title: { gap: 6 }, tabsGap: 6 }],
   ['nowhere when local tabs need the room', { tabsOnly: true }, { inset: 8, tabsGap: 6 }],
 ])('the title stands %s', (_, change, expected) =>
   expect(placeTitle({ ...DESKTOP, ...change })).toEqual(expected),

@@ -7,7 +7,7 @@ const INSET = 8;
 const TITLE_OFFSET = 44;
 const FOLDED_TITLE = 112;
 const GAP = 6;
-const ROW_TITLE_GAP = 14;
+const ROW_TITLE_GAP = 6;
 
 interface Surroundings {
   hasMacButtons: boolean;

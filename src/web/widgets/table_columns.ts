@@ -44,22 +44,3 @@ export type RowKey<Row> = string | ((row: Row) => string);
 export function keyOf<Row>(row: Row, key: RowKey<Row>): string {
   return typeof key === 'function' ? key(row) : String(fieldOf(row, key));
 }
-
-/** "web9" before "web10", whatever the case of the letters. */
-const byText = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-
-/** Missing values count as the empty text, or as 0. */
-export function sortRows<Row>(rows: Row[], { key, descending }: TableSort, isNumber: boolean): Row[] {
-  const direction = descending ? -1 : 1;
-  // Each value is read once, not at every comparison.
-  if (isNumber) {
-    return rows
-      .map((row) => ({ row, value: Number(fieldOf(row, key)) || 0 }))
-      .sort((a, b) => direction * (a.value - b.value))
-      .map(({ row }) => row);
-  }
-  return rows
-    .map((row) => ({ row, value: String(fieldOf(row, key) ?? '') }))
-    .sort((a, b) => direction * byText.compare(a.value, b.value))
-    .map(({ row }) => row);
-}

@@ -44,7 +44,7 @@ export class CodeEditor {
       newLineMode: 'unix',
       fontFamily: 'var(--font-fixed)',
       fontSize: 14,
-      tabSize: 1,
+      tabSize: 4,
       readOnly: true,
       showPrintMargin: false,
       highlightSelectedWord: true,
@@ -64,17 +64,18 @@ export class CodeEditor {
     return this.editor.getValue();
   }
 
-  /** Puts another text in, which can't be undone. */
-  setText(text: string, cursor: 'start' | 'end'): void {
+  /** Puts another text in, which can't be undone. The cursor keeps its place, which at first is the start. */
+  setText(text: string): void {
     this.isLoading = true;
     const { session } = this.editor;
+    const { row, column } = this.editor.getCursorPosition();
     // A file may end its lines in different ways. The widget would make them all alike.
     const document = session.getDocument() as Ace.Document & { $split?: (text: string) => string[] };
     document.$split = (whole) => whole.split('\n');
     session.setValue(text);
     delete document.$split;
     this.isLoading = false;
-    if (cursor === 'end') this.editor.navigateFileEnd();
+    this.editor.moveCursorTo(row, column);
   }
 
   get selection(): string {

@@ -3,8 +3,6 @@ export interface EditorDocument {
   path: string;
   /** Every line ends with LF; any other control character belongs to its line. */
   content: string;
-  /** Where the cursor stands in a text that has just come in; at its start without this. */
-  cursor?: 'start' | 'end';
   /** Differs from what is saved. */
   dirty: boolean;
   loading: boolean;

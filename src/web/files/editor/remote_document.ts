@@ -7,7 +7,6 @@ export const withPlainLines = (text: string) => text.replaceAll('\r\n', '\n');
 /** A text on a server that is being edited. */
 export class RemoteDocument implements EditorDocument {
   content = '';
-  readonly cursor = 'end';
   /** What the server has; null from the beginning of a save until it has worked. */
   saved: string | null = '';
   /** Every line of the file ends with CR and LF. */

@@ -227,6 +227,7 @@ export default {
     descending: 'Descending',
     noMatches: 'No matching items. Adjust the filter.',
     empty: 'This folder is empty.',
+    onlyHidden: 'This folder holds only hidden files.',
     retainedResults: 'Keeping results already read from “{path}”.',
     partial: 'The directory could not be read completely. Accessible items are kept.',
     locationsPartial:

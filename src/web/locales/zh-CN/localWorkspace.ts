@@ -206,6 +206,7 @@ export default {
     descending: '降序',
     noMatches: '没有匹配项目，请调整筛选条件。',
     empty: '此文件夹为空。',
+    onlyHidden: '此文件夹中只有隐藏文件。',
     retainedResults: '保留目录“{path}”中已读取的结果。',
     partial: '目录读取不完整，已保留可访问项目。',
     locationsPartial: '盘符或挂载入口未完整加载，可重新查询入口或直接输入路径。',

@@ -206,6 +206,7 @@ export default {
     descending: '降序',
     noMatches: '沒有匹配項目，請調整篩選條件。',
     empty: '此資料夾為空。',
+    onlyHidden: '此資料夾中只有隱藏檔案。',
     retainedResults: '保留目錄「{path}」中已讀取的結果。',
     partial: '目錄讀取不完整，已保留可存取項目。',
     locationsPartial: '磁碟機代號或掛載入口未完整載入，可重新查詢入口或直接輸入路徑。',

@@ -35,8 +35,9 @@ export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt
 
   function findPlace(target: EventTarget | null): DropPlace | undefined {
     const found = placeAt(target);
-    if (found === 'folder') return { directory: own.directory() };
-    if (found?.kind !== 'directory') return undefined;
+    if (!found) return undefined;
+    // A full list has no free ground: any file stands for the folder that it is in.
+    if (found === 'folder' || found.kind !== 'directory') return { directory: own.directory() };
     const { path, isTransferable } = fileOf(found);
     return isTransferable ? { directory: path, key: found.key } : undefined;
   }

@@ -29,7 +29,8 @@ function rowOf(directory: string, { filename, type, attrs, mode, user, group }: 
     key: joinRemotePath(directory, filename),
     name: filename,
     kind: type,
-    size: attrs.size,
+    // A folder's own says nothing of what is in it.
+    size: type === 'directory' ? undefined : attrs.size,
     modified: attrs.mtime * 1000,
     mode,
     owner: `${user} / ${group}`,

@@ -1,9 +1,9 @@
 import { watchDebounced } from '@vueuse/core';
 import { computed, ref, watch } from 'vue';
+import { useLocalFileState } from '../../files/use_local_file_state';
 import { useConfigStore } from '../../stores/config';
 import { isSameLocalPath } from './local_paths';
 import { useLocalDirectory } from './use_local_directory';
-import { useLocalFileState } from './use_local_file_state';
 import { useLocalPlaces } from './use_local_places';
 
 /** Milliseconds after the last key before a filter is asked for. */

@@ -1,21 +1,17 @@
-import { computed, type Ref, ref, shallowRef, watch } from 'vue';
+import { computed, type Ref, shallowRef, watch } from 'vue';
 import type { LocalFilePreferences } from '../../../types/local_file';
-import { locale } from '../../locales';
-import type { TableSort } from '../../widgets/table_columns';
-import { rowOf, sortLocalFiles } from './local_file_rows';
+import { rowOf } from './local_file_rows';
 import type { LocalDirectory } from './use_local_directory';
 
-/** The files of a folder as the list shows them: in what order, and which of them are selected. */
+/** The files of a folder as the list shows them, and which of them are selected. */
 export function useLocalRows(
   { listed, state }: LocalDirectory,
   preferences: Readonly<Ref<LocalFilePreferences | undefined>>,
 ) {
-  const sort = ref<TableSort | undefined>({ key: 'name', descending: false });
   const selectedKeys = shallowRef<ReadonlySet<string>>(new Set());
   const rows = computed(() => {
     const showsExtensions = preferences.value?.showExtensions ?? true;
-    const all = listed.value.entries.map((entry) => rowOf(entry, showsExtensions));
-    return sortLocalFiles(all, sort.value, locale.value);
+    return listed.value.entries.map((entry) => rowOf(entry, showsExtensions));
   });
   const selected = computed(() =>
     rows.value.filter(({ key }) => selectedKeys.value.has(key)).map(({ entry }) => entry),
@@ -37,5 +33,5 @@ export function useLocalRows(
     },
   );
 
-  return { sort, selectedKeys, rows, selected };
+  return { selectedKeys, rows, selected };
 }

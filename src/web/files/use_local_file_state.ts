@@ -1,12 +1,14 @@
-import { ref, shallowRef } from 'vue';
-import type { LocalFileStateSnapshot } from '../../../types/local_file';
-import type { ServiceResult } from '../../../types/service_result';
-import { codeOf } from '../../failure';
-import { useNewestAnswer } from '../../use_newest_answer';
+import { storeToRefs } from 'pinia';
+import { ref } from 'vue';
+import type { LocalFileStateSnapshot } from '../../types/local_file';
+import type { ServiceResult } from '../../types/service_result';
+import { codeOf } from '../failure';
+import { useLocalFileMemory } from '../stores/local_file_state';
+import { useNewestAnswer } from '../use_newest_answer';
 
 /** What this device remembers of its folders, and how the person wants to see them. */
 export function useLocalFileState() {
-  const state = shallowRef<LocalFileStateSnapshot>();
+  const { state } = storeToRefs(useLocalFileMemory());
   /** The code of what went wrong last. */
   const error = ref<string>();
   const { ask, isWaiting } = useNewestAnswer();

@@ -1,0 +1,25 @@
+import type { TableSort } from '../widgets/table_columns';
+import type { FileRow } from './file_rows';
+
+/** Folders stand first whatever the order, "web9" before "web10", and equal ones go by their names. */
+export function sortFiles<Row extends FileRow>(
+  rows: Row[],
+  sort: TableSort | undefined,
+  locale: string,
+): Row[] {
+  const { key = 'name', descending = false } = sort ?? {};
+  const { compare } = new Intl.Collator(locale, { numeric: true, sensitivity: 'base' });
+  const direction = descending ? -1 : 1;
+  const byName = (one: Row, other: Row) => compare(one.name, other.name) || (one.key < other.key ? -1 : 1);
+  const difference = (one: Row, other: Row) => {
+    if (key !== 'size' && key !== 'modified') return byName(one, other);
+    const [a = -1, b = -1] = [one[key], other[key]];
+    return typeof a === 'number' && typeof b === 'number' ? a - b : compare(String(a), String(b));
+  };
+  return rows.toSorted(
+    (one, other) =>
+      Number(other.kind === 'directory') - Number(one.kind === 'directory') ||
+      direction * difference(one, other) ||
+      byName(one, other),
+  );
+}

@@ -1,0 +1,44 @@
+import { useWindowSize } from '@vueuse/core';
+import { computed, watch } from 'vue';
+import { useRoute } from 'vue-router';
+import type { Screen } from '../screens';
+import { useAppStore } from '../stores/app';
+import { useFtpStore } from '../stores/ftp';
+import { useTerminalStore } from '../stores/terminal';
+
+/** A window narrower than this, in pixels, has no room for a side pane beside what is open. */
+const ROOM_FOR_BOTH = 900;
+
+/** Folds the side pane in a narrow window as soon as something is open, and unfolds it again where there is room. */
+export function usePaneFolding(): void {
+  const app = useAppStore();
+  const terminal = useTerminalStore();
+  const ftp = useFtpStore();
+  const route = useRoute();
+  const { width } = useWindowSize();
+  const isNarrow = computed(() => width.value < ROOM_FOR_BOTH);
+
+  const isInUse: Record<Screen['name'], () => boolean> = {
+    terminal: () => terminal.localResourceOpened || terminal.serverList.length > 0,
+    ftp: () => ftp.ftpDataConnect.length > 0,
+    panel: () => false,
+    toolbox: () => app.toolboxOpenMenus.length > 0,
+  };
+  const fold = () => {
+    if (isNarrow.value && route.meta.screen && isInUse[route.meta.screen.name]()) app.issUnfold = false;
+  };
+
+  /** As it was with room for both. */
+  let wasUnfolded = app.issUnfold;
+  watch(isNarrow, (narrow) => {
+    if (narrow) wasUnfolded = app.issUnfold;
+    else app.issUnfold = wasUnfolded;
+    fold();
+  });
+  // Not by this machine's terminal: at the start it opens by itself, beside the servers that one came for.
+  watch(
+    () => terminal.serverConnectionActivation,
+    ({ id }) => id && fold(),
+  );
+  watch(() => [route.name, ftp.ftpConnectionActivation, app.toolboxActiveMenu], fold);
+}
