@@ -110,7 +110,7 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   };
   await openFiles();
   await program.page.getByRole('button', { name: '信任并连接' }).click();
-  await program.page.getByText('此文件夹中只有隐藏文件。').waitFor();
+  await program.page.getByText('large', { exact: true }).waitFor();
   const devTools = await program.page.context().newCDPSession(program.page);
   const data = { items: [], files, dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
