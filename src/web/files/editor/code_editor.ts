@@ -64,18 +64,16 @@ export class CodeEditor {
     return this.editor.getValue();
   }
 
-  /** Puts another text in, which can't be undone. The cursor keeps its place, which at first is the start. */
+  /** Puts another text in, which can't be undone, and goes to its start. */
   setText(text: string): void {
     this.isLoading = true;
     const { session } = this.editor;
-    const { row, column } = this.editor.getCursorPosition();
     // A file may end its lines in different ways. The widget would make them all alike.
     const document = session.getDocument() as Ace.Document & { $split?: (text: string) => string[] };
     document.$split = (whole) => whole.split('\n');
     session.setValue(text);
     delete document.$split;
     this.isLoading = false;
-    this.editor.moveCursorTo(row, column);
   }
 
   get selection(): string {

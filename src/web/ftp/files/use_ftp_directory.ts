@@ -17,7 +17,7 @@ function rowOf(directory: string, entry: FtpEntry): FileRow {
     key: joinRemotePath(directory, name),
     name,
     kind: KINDS[type] ?? 'unknown',
-    size,
+    size: type === FtpFileType.directory ? undefined : size,
     ...(link && { label: `${name} -> ${link}` }),
     ...(permissions && { mode: `${permissions.user}${permissions.group}${permissions.world}` }),
     ...(updateTime && { modified: updateTime }),
