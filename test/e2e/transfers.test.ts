@@ -153,6 +153,7 @@ test('what was being typed into a server’s file when the program was killed is
   for (const [name, text] of Object.entries(texts)) {
     await row(name).dblclick();
     await typed(text.trim());
+    await program.page.keyboard.press('Control+End');
     await program.page.keyboard.type(`mine ${name}`);
   }
   const drafts = join(program.dataDir, 'server-file-drafts');
