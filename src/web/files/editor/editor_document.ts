@@ -11,6 +11,8 @@ export interface EditorDocument {
   readOnly: boolean;
   /** Could not be loaded; the tab offers to try again. */
   failed?: boolean;
+  /** Why, where somebody has said so. */
+  failure?: string;
   /** Where to go, counted from 1. Each id leads there once. */
   location?: { requestId: string; line: number; column: number };
 }

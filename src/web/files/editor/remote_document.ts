@@ -18,6 +18,7 @@ export class RemoteDocument implements EditorDocument {
   /** The server doesn't answer, and the person may give up the save with its text. */
   isOverdue = false;
   failed = false;
+  failure = '';
   /** Saving it would damage the file. */
   isProtected = false;
   /** The server and login that it was loaded from. */

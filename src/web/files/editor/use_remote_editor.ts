@@ -43,7 +43,9 @@ export function useRemoteEditor(
     const session = sessionId();
     const [result, server] = await Promise.all([texts.read(session, document.path), texts.serverOf(session)]);
     if (reads.get(document) !== read) return;
-    document.failed = !result.ok || !server.ok;
+    const refusal = [result, server].find((answer) => !answer.ok);
+    document.failed = refusal !== undefined;
+    document.failure = refusal?.ok === false ? refusal.error : '';
     if (result.ok && server.ok) {
       const { text, readOnly } = result.data;
       const recovery = readOnly ? null : await draftOf(document).find(server.data, text);
