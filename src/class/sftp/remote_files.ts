@@ -169,11 +169,11 @@ export class RemoteFiles {
 
   /** May give less than was asked for; nothing at the file's end. */
   read(file: Buffer, position: number, length: number): Promise<Buffer> {
-    return this.client.call('read', [file, position, length]).catch(refuse);
+    return this.client.call('read', [file, position, length]).catch((error) => refuse(error));
   }
 
   write(file: Buffer, position: number, block: Buffer): Promise<void> {
-    return this.client.call('write', [file, position, block]).catch(refuse);
+    return this.client.call('write', [file, position, block]).catch((error) => refuse(error));
   }
 
   /** Null where the server has no such request. */
@@ -193,7 +193,9 @@ export class RemoteFiles {
   }
 
   private ask<T>(request: PlainRequest, ...args: unknown[]): Promise<T> {
-    return this.client.call('ask', [request, ...args]).catch(refuse) as Promise<T>;
+    const [target] = args;
+    const refuseIt = (error: Error) => refuse(error, typeof target === 'string' ? target : undefined);
+    return this.client.call('ask', [request, ...args]).catch(refuseIt) as Promise<T>;
   }
 }
 
@@ -205,10 +207,12 @@ const ANSWERS = new Map<unknown, [usual: RegExp, text: PlainTextCode]>([
   [STATUS_CODE.OP_UNSUPPORTED, [/^(Operation unsupported)?$/i, 'SERVER_LACKS_THIS']],
 ]);
 
-function refuse({ message, code }: Error & { code?: unknown }): never {
+function refuse({ message, code }: Error & { code?: unknown }, path?: string): never {
   if (code === NO_ANSWER) throw new CodedError(message, NO_ANSWER);
   const [usual, text] = ANSWERS.get(code) ?? [];
-  throw new RemoteFileError(text && usual?.test(message) ? say(text) : message, code);
+  if (!text || !usual?.test(message)) throw new RemoteFileError(message, code);
+  const reason = say(text);
+  throw new RemoteFileError(path ? say('REASON_ABOUT', { reason, subject: path }) : reason, code);
 }
 
 const MODES = {

@@ -5,7 +5,7 @@ import type { Client, ClientChannel } from 'ssh2';
 import { bytesOfText } from '../../common/byte_names';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import type { TextCode } from '../../rules/texts';
+import type { PlainTextCode, TextCode } from '../../rules/texts';
 import type { FileClient } from '../file_thread/connection';
 import { guardedScript, lastingScript } from './guarded_script';
 
@@ -111,9 +111,23 @@ export async function runToEnd(client: FileClient, script: string, signal?: Abor
 /** The command ran, and said no. */
 export class CommandFailure extends Refusal {}
 
+/** How the programs of a server end their complaints. */
+const COMPLAINTS: [ending: RegExp, text: PlainTextCode][] = [
+  [/Permission denied|Operation not permitted/, 'NO_PERMISSION'],
+  [/No space left on device|Disk quota exceeded/, 'DISK_FULL'],
+  [/Read-only file system/, 'READ_ONLY_DISK'],
+  [/No such file or directory/, 'NO_SUCH_FILE'],
+];
+
+/** The complaint itself stays beside what it means: it names the file. */
+function explained(complaint: string): string {
+  const [, text] = COMPLAINTS.find(([ending]) => ending.test(complaint)) ?? [];
+  return text ? say('REASON_ABOUT', { reason: say(text), subject: complaint.trim() }) : complaint;
+}
+
 /** For a command that does one thing: gives what it printed, and fails with what it complains about. */
 export function outputOf({ stdout, stderr, exitCode }: CommandResult): string {
-  if (exitCode !== 0) throw new CommandFailure(stderr || `Command exited with code ${exitCode}`);
+  if (exitCode !== 0) throw new CommandFailure(explained(stderr) || `Command exited with code ${exitCode}`);
   return stdout.trim();
 }
 
