@@ -256,7 +256,7 @@ test.runIf(process.getuid?.() === 0)('rights and owners are shown whole and chan
   );
   const change = (target: string, mode: string, uid = own.uid) =>
     told('updateFilePermissions', session, target, mode, uid, own.gid, true);
-  expect(await change(path, '0750')).toMatch(/^chmod: /);
+  expect(await change(path, '0750')).toMatch(/^没有权限（chmod: /);
   chownSync(file, own.uid, own.gid);
   expect(await change(path, '0750')).toBeNull();
   const modeOf = (...below: string[]) => lstatSync(join(path, ...below)).mode & 0o7777;
@@ -285,8 +285,8 @@ test('what a login may not do is said as such', async () => {
     told('delete', session, inside),
   ]);
   chmodSync(inside, 0o700);
-  expect(answers.slice(0, 4)).toEqual(Array(4).fill('没有权限'));
-  expect(answers[4]).toMatch(/^rm: .*Permission denied/);
+  expect(answers.slice(0, 4)).toEqual(Array(4).fill(expect.stringMatching(/^没有权限/)));
+  expect(answers[4]).toMatch(/^没有权限（rm: /);
   expect(existsSync(file)).toBe(true);
 });
 
@@ -407,7 +407,7 @@ describe('the clipboard', () => {
       '不能同时复制目录及其子项',
     );
     expect(await told('writeClipboard', session, 'copy', [at('gone')])).toBe(
-      `${at('gone')}：文件或目录不存在`,
+      `${at('gone')}：文件或目录不存在（${at('gone')}）`,
     );
     expect(readFileSync(at('x/x/file'), 'utf8')).toBe('precious');
   });

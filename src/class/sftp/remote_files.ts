@@ -66,7 +66,9 @@ export class RemoteFiles {
 
   /** What the page is told of a directory's files. */
   async list(directory: string): Promise<PackedList<RemoteEntry>> {
-    return new PackedList(await this.client.call('listDirectory', [directory]).catch(refuse));
+    return new PackedList(
+      await this.client.call('listDirectory', [directory]).catch((error) => refuse(error, directory)),
+    );
   }
 
   /** Fails when the name is taken. */
