@@ -47,6 +47,11 @@ test('what is missing for a first task is said, with the way there', async () =>
   await button('前往配置').press('Enter');
   await page.getByText('添加服务商').first().waitFor();
   expect(await panel().count()).toBe(0);
+  // The keys go on there, too.
+  await page.keyboard.press('Tab');
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('#open-tool') !== null))
+    .toBe(true);
 
   const baseUrl = `http://127.0.0.1:${await model.listen()}`;
   await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });

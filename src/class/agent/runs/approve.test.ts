@@ -1,10 +1,14 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { PageDocument } from '../../../../test/peers/page_document';
+import { accessTo } from '../../../../test/peers/sshd';
+import type { AgentResourceRef } from '../../../types/agent_resource';
 import { selectModels } from '../../ai/models';
 import { addProvider } from '../../ai/providers';
+import { addHost, updateHost } from '../../hosts/hosts';
 import { listApprovals } from '../history/runs';
 import type { NewAgentToolCall } from '../records/tool_call_store';
+import { resolveBoundAgentResourceSnapshots } from '../resources/bound_resources';
 import { agentStore } from './agent_store';
 import { decideCall } from './approve';
 import { stopRun } from './stop';
@@ -25,11 +29,16 @@ beforeEach(async () => {
   await waitWith(CALL, { toolVersion: '1.1.0', risk: 'destructive' });
 });
 
-async function waitWith(call: typeof CALL, tool: Pick<NewAgentToolCall, 'toolVersion' | 'risk'>) {
+async function waitWith(
+  call: typeof CALL,
+  tool: Pick<NewAgentToolCall, 'toolVersion' | 'risk'>,
+  boundTargets: AgentResourceRef[] = [],
+) {
   const store = agentStore();
-  runId = store.createRun({ conversationId: 'talk', task: 'look' }).id;
+  runId = store.createRun({ conversationId: 'talk', task: 'look', boundTargets }).id;
   const checkpoint = { version: 1, messages: [], iterations: 1, pendingToolCall: call } as const;
-  const lists = { boundTargets: [], boundResources: [], platformCapabilities: [] };
+  const boundResources = await resolveBoundAgentResourceSnapshots(boundTargets);
+  const lists = { boundTargets, boundResources, platformCapabilities: [] };
   await store.saveCheckpoint(runId, { ...checkpoint, messages: [], ...lists });
   store.createToolCall({
     ...{ runId, callId: 'call', toolName: call.name, ...tool },
@@ -71,6 +80,21 @@ test('a stop wins over a yes that is still being checked', async () => {
   await expect(yes).rejects.toThrow('Agent 当前没有等待审批的操作');
   expect(approvals()).toMatchObject([{ status: 'denied' }]);
   expect(agentStore().getRun(runId)?.status).toBe('cancelled');
+});
+
+test('nobody agrees to what would now reach another machine', async () => {
+  addModel();
+  const login = { host: 'old.example', port: 22, user: 'root', password: 'a' };
+  const host = { ...accessTo(login), name: 'web', osType: 0 };
+  const targetRef = { kind: 'terminal', connectionId: addHost(host).id } as const;
+  const args = { command: 'reboot', missingCapability: 'none', targetRef };
+  const tool = { toolVersion: '1.1.0', risk: 'destructive' } as const;
+  await waitWith({ ...CALL, arguments: JSON.stringify(args) }, tool, [targetRef]);
+  updateHost(targetRef.connectionId, { ...host, host: 'new.example' });
+  await expect(say(true)).rejects.toThrow('此连接的地址、端口或用户在任务开始后已更改');
+  expect(approvals()).toMatchObject([{ status: 'pending' }]);
+  updateHost(targetRef.connectionId, host);
+  await expect(say(true, { scope: 'tool_run' })).rejects.toThrow('破坏性工具不能创建持续授权');
 });
 
 test('a call that has lost a secret can only be denied, also where an approval would cover any such call', async () => {

@@ -2,7 +2,6 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
-import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { allowedAgentGrantScopes, assertAgentGrantScope } from '../policy/tool_permissions';
 import { withAgentTransaction } from '../records/database';
@@ -14,7 +13,7 @@ import { launchRun } from './launch';
 import { prepareApprovedCall } from './local_approval';
 import { agentRuns } from './runs';
 import { assertRunUsable } from './targets';
-import { exactArguments, readWaitingCall } from './waiting_call';
+import { assertSameMachines, exactArguments, readWaitingCall } from './waiting_call';
 
 /** Records the decision and has the run go on, or does neither. */
 export async function decideCall(
@@ -32,11 +31,11 @@ export async function decideCall(
     const waiting = requireWaiting(runId);
     if (approved) assertRunUsable(context, waiting);
     const local = approved ? await prepareApprovedCall(context, runId, callId) : undefined;
-    const call = approved && !local ? await readWaitingCall(runId) : undefined;
+    const asked = approved && !local ? await readWaitingCall(runId) : undefined;
     const decide = () => {
       // It may have been stopped meanwhile.
       const run = requireWaiting(runId);
-      if (approved && !local) assertApprovable(runId, callId, call, scope);
+      if (approved && !local) assertApprovable(runId, callId, asked, scope);
       agentStore().decideToolCall(runId, callId, { ...decision, local });
       return { run };
     };
@@ -64,7 +63,7 @@ function requireWaiting(runId: string): AgentRunRow {
 function assertApprovable(
   runId: string,
   callId: string,
-  call: AgentModelToolCall | undefined,
+  asked: Awaited<ReturnType<typeof readWaitingCall>>,
   scope: unknown,
 ): void {
   const row = agentStore().getToolCall(runId, callId);
@@ -73,8 +72,9 @@ function assertApprovable(
   const tool = createBuiltinAgentTools().get(toolName);
   if (tool?.version !== toolVersion) throw new Refusal('工具或版本已变化，请重新发起审批');
 
-  const args = call?.id === callId && exactArguments(row, call);
+  const args = asked?.call.id === callId && exactArguments(row, asked.call);
   if (!args) throw new Refusal('此调用含有未保存的敏感内容，程序重启后不可批准，只能拒绝');
+  assertSameMachines(args, asked.boundResources);
   assertAgentGrantScope(tool.risk, scope, toolName, args);
   const allowed = allowedAgentGrantScopes(toolName, args, tool.approvalScopes);
   if (allowed && !allowed.some((one) => one === scope)) throw new Refusal('授权范围错误');

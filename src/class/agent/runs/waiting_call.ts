@@ -1,8 +1,10 @@
 /** The call that a run waits with for the person: shown, approved and carried out in the same words. */
+import { isDeepStrictEqual } from 'node:util';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
+import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import { parseJson } from '../../parse_json';
 import { toAgentApprovalDTO } from '../contract/records';
 import { holdsRedactionMark } from '../policy/redaction';
@@ -10,19 +12,35 @@ import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { allowedAgentGrantScopes, hashAgentPermissionArguments } from '../policy/tool_permissions';
 import type { AgentApprovalRow } from '../records/approval_store';
 import type { AgentToolCallRow } from '../records/tool_call_store';
+import { assertSameMachine } from '../resources/saved_connections';
 import type { AgentToolRegistry } from '../tools/registry';
 import { agentStore } from './agent_store';
 import { showLocalCall } from './local_approval';
 import { agentRuns } from './runs';
 import { isLocalTarget, isOfThisMachine } from './targets';
 
+interface WaitingCall {
+  call: AgentModelToolCall;
+  /** What the run may act on, as it was at its start. */
+  boundResources: readonly BoundAgentResourceSnapshot[];
+}
+
 /** After a restart only what was stored is left, and that lacks the call's secrets. */
-export async function readWaitingCall(runId: string): Promise<AgentModelToolCall | undefined> {
+export async function readWaitingCall(runId: string): Promise<WaitingCall | undefined> {
   const exact = agentRuns().checkpoints.get(runId);
-  if (exact) return exact.pendingToolCall;
-  const stored = parseJson(await agentStore().readCheckpoint(runId)) as AgentCheckpoint | undefined;
-  const call = stored?.pendingToolCall;
-  return call && isWhole(call) ? call : undefined;
+  const stored = exact ?? parseJson(await agentStore().readCheckpoint(runId));
+  const { pendingToolCall: call, boundResources = [] } = (stored ?? {}) as Partial<AgentCheckpoint>;
+  return call && (exact || isWhole(call)) ? { call, boundResources } : undefined;
+}
+
+/** Throws when the call would reach another machine than the one that the person was asked about. */
+export function assertSameMachines(
+  args: Record<string, unknown>,
+  boundResources: readonly BoundAgentResourceSnapshot[],
+): void {
+  const named = Object.values(args);
+  for (const resource of boundResources)
+    if (named.some((value) => isDeepStrictEqual(value, resource.ref))) assertSameMachine(resource);
 }
 
 /** The hash doesn't tell: of a search in a file it covers only the path. */

@@ -45,7 +45,7 @@ export const fileRollbackTool = serverTool({
       store.markRollbackOutcome(change, context, 'rolled_back');
       return { ok: true, data: { changeId, path, restoredSha256 } };
     } catch (error) {
-      return failed('rollback_unknown', messageOf(error));
+      return failed('rollback_unknown', messageOf(error), { changeId, status: 'rollback_unknown' });
     }
   },
 });

@@ -68,15 +68,15 @@ export async function replaceFile(
   );
   const store = new AgentFileChangeStore();
   const record = await store.create(context, { id: changeId, ...change });
-  const unknown = (error: string, execution?: AgentCommandResult): AgentToolResult => {
+  const unknown = (error: string, details = {}): AgentToolResult => {
     store.markWriteOutcome(record, 'unknown', error);
-    return { ok: false, data: { changeId, ...(execution && { execution }) }, error };
+    return { ok: false, data: { changeId, ...details }, error };
   };
   try {
     const execution = await executeAgentCommand(context, command, { timeoutMs: 30_000, runsToEnd: true });
-    if (execution.truncated) return unknown('SSH 文件变更输出被截断，远程状态未知');
+    if (execution.truncated) return unknown('SSH 文件变更输出被截断，远程状态未知', { status: 'unknown' });
     const result = readResult(execution);
-    if (!result) return unknown(complaintOf(execution), execution);
+    if (!result) return unknown(complaintOf(execution), { execution });
     const { originalSha256 } = result;
     const data = { changeId, path: change.path, ...result };
     if (result.status === 'applied') {
@@ -90,7 +90,7 @@ export async function replaceFile(
     store.markWriteOutcome(record, status, error, originalSha256);
     return { ok: false, data, error };
   } catch (error) {
-    return unknown(messageOf(error));
+    return unknown(messageOf(error), { status: 'unknown' });
   }
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type AgentRuns, openAgentRuns, tool } from '../../../../../test/peers/agent_runs';
+import { CommandError } from '../../../ssh/command';
 import { DatabaseAgentArtifactStore } from '../../records/artifacts';
 import type { AgentTool, AgentToolResult } from '../../tools/tool';
 
@@ -41,6 +42,15 @@ test.each<[string, AgentTool['execute'], Partial<AgentTool>, AgentToolResult]>([
     { timeoutMs: 5, risk: 'write' },
     { ok: false, error: '工具执行超时', data: { status: 'unknown', changeId: '7' } },
   ],
+  [
+    'takes too long to change something, and nobody can say whether it did',
+    async (context) => {
+      await untilEnded(context);
+      throw new CommandError('COMMAND_UNKNOWN');
+    },
+    { timeoutMs: 5, risk: 'write' },
+    { ok: false, error: '工具执行超时', data: { status: 'unknown' } },
+  ],
 ])('the model is told when a tool %s', async (_, execute, fields, expected) => {
   agent.tools.register(tool('work', execute, fields));
   const runId = agent.start({ permissionMode: 'full_access' });
@@ -68,6 +78,40 @@ test('a stop ends the call that is under way, and nothing begins after it', asyn
   expect(agent.questions).toHaveLength(1);
   expect(agent.store.requireRun(runId)).toMatchObject({ status: 'cancelled', error: '' });
   expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'failed', error: '工具执行已取消' }]);
+});
+
+test.each<[string, AgentTool['execute'], AgentToolResult]>([
+  [
+    'a command that was killed is told as stopped',
+    async () => {
+      throw new CommandError('COMMAND_STOPPED');
+    },
+    { ok: false, error: '工具执行已取消', data: { status: 'cancelled' } },
+  ],
+  [
+    'what nobody has heard the end of may be done',
+    async () => {
+      throw new Error('gone');
+    },
+    { ok: false, error: '工具执行已取消', data: { status: 'unknown' } },
+  ],
+  ['what was done all the same is told as done', async () => ({ ok: true }), { ok: true }],
+])('after a stop %s', async (_, end, expected) => {
+  const stop = new AbortController();
+  agent.tools.register(
+    tool(
+      'work',
+      async (context, args) => {
+        stop.abort();
+        return end(context, args);
+      },
+      { risk: 'write' },
+    ),
+  );
+  const runId = agent.start({ permissionMode: 'full_access' });
+  await agent.launch(runId, { signal: stop.signal });
+  const completed = agent.events(runId).find(({ type }) => type === 'tool_call_completed');
+  expect(completed?.payload.result).toEqual(expected);
 });
 
 test('whatever was opened for a call is closed once it is over, before its result is told', async () => {

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../common/errors';
+import { CommandError } from '../../../ssh/command';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
 import type { AgentToolResult } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
@@ -35,15 +36,26 @@ async function invokeRemoteTool(
   lifetime: CallLifetime,
 ): Promise<AgentToolResult> {
   const { tool, arguments: args } = prepared;
+  const isChange = tool.risk === 'write' || tool.risk === 'destructive';
   try {
     const context = toolContextOf(run, prepared, lifetime.signal);
-    if (lifetime.end) return { ok: false, error: ENDED[lifetime.end] };
+    if (lifetime.end) return endedResult(lifetime.end);
     const result = await tool.execute(context, args);
-    if (!lifetime.end) return result;
     // A change may have been made all the same, and only the tool can say so.
-    const said = tool.risk === 'read' ? undefined : result.data;
-    return { ok: false, error: ENDED[lifetime.end], ...(said !== undefined && { data: said }) };
+    if (!lifetime.end || (isChange && result.ok)) return result;
+    return endedResult(lifetime.end, isChange ? result.data : undefined);
   } catch (error) {
-    return { ok: false, error: lifetime.end ? ENDED[lifetime.end] : messageOf(error) };
+    const data = isChange && mayBeDone(error, lifetime.end) ? { status: 'unknown' } : undefined;
+    if (lifetime.end) return endedResult(lifetime.end, data);
+    return { ok: false, error: messageOf(error), ...(data && { data }) };
   }
+}
+
+/** Of a command it is known whether it was killed; whatever else was under way may have come to its end. */
+const mayBeDone = (error: unknown, end: CallLifetime['end']): boolean =>
+  error instanceof CommandError ? error.code === 'COMMAND_UNKNOWN' : end !== undefined;
+
+function endedResult(end: keyof typeof ENDED, said?: unknown): AgentToolResult {
+  const data = said ?? (end === 'cancelled' ? { status: end } : undefined);
+  return { ok: false, error: ENDED[end], ...(data !== undefined && { data }) };
 }
