@@ -65,6 +65,11 @@ test.each([
   ['log {\\"tokens\\":[\\"hunter2\\", \\"hunter2\\"]}', 'log {\\"tokens\\":\\"[redacted]\\"}'],
   [`-----BEGIN OPENSSH PRIVATE KEY-----\n${KEY_LINES}`, '[redacted-pem]'],
   [`tail:${KEY_LINES}\n-----END PRIVATE KEY-----\nport 22`, 'tail:[redacted-pem]\nport 22'],
+  [
+    'postgres://app:hunter2@db:5432/a http://b:80/?c=d@e',
+    'postgres://app:[redacted]@db:5432/a http://b:80/?c=d@e',
+  ],
+  ['-H "Authorization: Basic YTpi" -v', '-H "Authorization: Basic [redacted]" -v'],
   ['两个 tokens: 12', '两个 tokens: 12'],
 ])('a text that is kept: %j', (text, redacted) => {
   expect(redactStoredText(text)).toBe(redacted);
@@ -103,6 +108,8 @@ test.each([
   'token=\\"token="token=\'',
   '"token":',
   'a+/=',
+  '://a:',
+  'authorization: a ',
   '\\',
 ])('no text takes long: %j', (part) => {
   const text = part.repeat(1_000_000 / part.length);

@@ -1,6 +1,6 @@
 /**
  * What the agent keeps on disk. Beyond what `redaction.ts` finds, this knows names that only contain a key word,
- * such as DB_PASSWORD, members in quotes, and private keys of which a part is missing. A text that is JSON stays
+ * such as DB_PASSWORD, members in quotes, passwords in addresses, and private keys of which a part is missing. A text that is JSON stays
  * valid JSON, whatever is taken out of it.
  */
 import { parseJson } from '../../parse_json';
@@ -19,6 +19,10 @@ const ASSIGNED_SECRET =
 /** As in JSON of which a part is missing, and in settings of other languages. */
 const QUOTED_MEMBER =
   /((?:api[-_]?key|authorization|cookie|password|passwd|passphrase|private[-_]?key|secret|token)[\w.-]{0,64}(\\{0,7}["'])\s*[:=]>?\s*)(?:(\\{0,7}["']).*?(?:(?<!\\)\3|$)|[[{].*?(?:[\]}]|$)|[^\s,;}\]]+)/gim;
+/** As in `postgres://user:secret@host`. */
+const ADDRESS_PASSWORD = /(:\/\/[^\s:@/?#"'\\]{0,256}:)[^\s@/?#"'\\]{1,256}@/g;
+/** Of whatever scheme, such as Basic. */
+const AUTHORIZATION = /(\bauthorization\s*[:=]\s*[\w-]{1,32}[ \t]+)[\w.~+/=-]+/gi;
 
 const KEY_WITHOUT_END = /-----BEGIN [^-]*PRIVATE KEY-----[\w\s+/=\\:,-]*/g;
 const KEY_END = /-----END [^-]*PRIVATE KEY-----/g;
@@ -38,6 +42,8 @@ export function storedAgentJson(value: unknown, maxChars = MAX_JSON_CHARS): stri
 
 function redactPlainText(text: string): string {
   return redactCutKeys(redactPemAndBearer(text))
+    .replace(ADDRESS_PASSWORD, `$1${REDACTED}@`)
+    .replace(AUTHORIZATION, `$1${REDACTED}`)
     .replace(QUOTED_MEMBER, `$1$2${REDACTED}$2`)
     .replace(ASSIGNED_SECRET, `$1$2=${REDACTED}`);
 }
