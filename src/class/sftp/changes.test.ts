@@ -94,6 +94,8 @@ test.runIf(canMount())(
     for (const path of ['a jail', 'a jail/home'])
       await expect(deleteEntry(onServer, at(path))).rejects.toThrow('挂载了其他磁盘');
     expect(await pasteOver(session, 'copy', at('folder'), at('a jail'))).toMatch('挂载了其他磁盘');
+    const away = join(other.path, 'away');
+    await expect(moveEntries(onServer, [at('a jail')], away)).rejects.toThrow('挂载了其他磁盘');
     expect(readFileSync(join(other.path, 'file'), 'utf8')).toBe('kept');
 
     const into = join(other.path, 'moved');

@@ -35,6 +35,15 @@ export function transactionAdapter(
     await removeTree(files, server, path);
     forget(path);
   };
+  const versionOf = async (path: string) => {
+    const found = await files.findItself(path);
+    const itself = JSON.stringify([found?.mode, found?.size, found?.mtime]);
+    if (!found?.isDirectory()) return itself;
+    return versionOfTree(server, path).catch((error) => {
+      if (isNotRun(error)) return itself;
+      throw error;
+    });
+  };
   /** Of a source that was copied to be moved: a file as old as the copy, and what was newer than that already. */
   let copied: { mark: string; changes: string } | undefined;
   return {
@@ -55,6 +64,8 @@ export function transactionAdapter(
         await server.run(`cp -r -- ${from} ${to}`, { signal });
         return;
       }
+      // What couldn't be removed afterwards is refused before it is copied.
+      await versionOf(sourcePath);
       copied = { mark: besidePath(posix.dirname(sourcePath)), changes: '' };
       const { mark } = copied;
       noted.set(mark, noteBeside(server.place, { kind: 'copy', path: mark }));
@@ -78,15 +89,7 @@ export function transactionAdapter(
       if (isReplaced) forget(path);
       return isReplaced;
     },
-    async versionOf(path) {
-      const found = await files.findItself(path);
-      const itself = JSON.stringify([found?.mode, found?.size, found?.mtime]);
-      if (!found?.isDirectory()) return itself;
-      return versionOfTree(server, path).catch((error) => {
-        if (isNotRun(error)) return itself;
-        throw error;
-      });
-    },
+    versionOf,
     pathExists,
     removePath,
     async removeCopied(sourcePath) {
@@ -99,12 +102,12 @@ export function transactionAdapter(
       try {
         if ((await server.run(changesSince(mark, aside))) !== changes)
           throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
+        await removePath(aside);
       } catch (error) {
         await files.rename(aside, sourcePath);
         forget(aside);
         throw error;
       }
-      await removePath(aside);
     },
     /** What still lies there afterwards is taken care of at the next connection. */
     async [Symbol.asyncDispose]() {
