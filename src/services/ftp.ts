@@ -100,7 +100,7 @@ export class FtpOperator extends ServiceBase {
     return answer(() => readFtpText(ftpId, remotePath));
   }
 
-  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts. */
+  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
   static writeFileText(ftpId: string, remotePath: string, content: string, loaded?: string[]) {
     return answer(() => writeFtpText(ftpId, remotePath, content, loaded));
   }

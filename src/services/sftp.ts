@@ -82,7 +82,7 @@ export class Sftp extends ServiceBase {
     return readOnly ? { ...Sftp.ok(text), readOnly } : Sftp.ok(text);
   }
 
-  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts. */
+  /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
   static writeFile(termId: string, filename: string, content: string, loaded?: string[]) {
     return answer(() => writeText(inSession(termId), filename, content, loaded));
   }

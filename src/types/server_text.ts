@@ -9,7 +9,7 @@ export interface ServerTextDraft {
   baseVersion: string;
 }
 
-export interface ServerTextDraftInfo extends Pick<ServerTextDraft, 'draftId' | 'path'> {
+export interface ServerTextDraftInfo extends Pick<ServerTextDraft, 'draftId' | 'server' | 'path'> {
   /** The server's address. */
   host: string;
 }

@@ -1,7 +1,7 @@
 /** What becomes of transfers and of typed texts when the page, the program or the line goes away under them. */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
@@ -136,9 +136,9 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   line.close();
 });
 
-test('what was being typed into a server’s file when the program was killed is offered with that file, whatever its name', async () => {
+test('what was being typed into a server’s file when the program was killed is offered again, whatever the file’s name, and where it is gone', async () => {
   const folder = server.home;
-  const texts = { 'a.conf': 'port=80\n', 'b.conf': 'theirs\n' };
+  const texts = { 'a.conf': 'port=80\n', 'b.conf': 'theirs\n', 'gone.conf': 'old\n' };
   const openFiles = async () => {
     await program.page.getByRole('treeitem', { name: 'my server' }).click({ button: 'right' });
     await program.page.getByRole('menuitem', { name: '文件' }).click();
@@ -157,12 +157,13 @@ test('what was being typed into a server’s file when the program was killed is
     await program.page.keyboard.type(`mine ${name}`);
   }
   const drafts = join(program.dataDir, 'server-file-drafts');
-  await until(() => expect(readdirSync(drafts)).toHaveLength(2));
+  await until(() => expect(readdirSync(drafts)).toHaveLength(3));
   program.process.kill('SIGKILL');
   await program.ended;
   await program.stop();
   program = await startProgram({ home });
   writeFileSync(join(folder, 'b.conf'), 'newer');
+  rmSync(join(folder, 'gone.conf'));
 
   await openFiles();
   await row('a.conf').click();
@@ -185,7 +186,14 @@ test('what was being typed into a server’s file when the program was killed is
   await notice().getByText('已被他人修改').waitFor();
   expect(readFileSync(join(folder, 'b.conf'), 'utf8')).toBe('newer');
   await notice().getByRole('button', { name: '仍然覆盖' }).click();
+
+  await notice().getByRole('button', { name: '打开这些文件' }).click();
+  await notice().getByRole('button', { name: '恢复内容' }).click();
+  await typed('mine gone.conf');
+  await program.page.keyboard.press('Control+s');
+  await notice().getByRole('button', { name: '重新创建此文件' }).click();
   await until(() => expect(readdirSync(drafts)).toEqual([]));
+  expect(readFileSync(join(folder, 'gone.conf'), 'utf8')).toBe('old\nmine gone.conf');
 });
 
 test('a file that was set aside stays where its name is taken, and is shown until somebody has read of it', async () => {

@@ -9,11 +9,16 @@ const REQUESTS_AT_ONCE = 8;
 const names = new Intl.Collator(undefined, { sensitivity: 'base' });
 
 /** Directories first, each kind by name whatever its case. */
-export async function readListing(files: RemoteFiles, path: string): Promise<RemoteEntry[]> {
+export async function readListing(
+  files: RemoteFiles,
+  path: string,
+  without: string[],
+): Promise<RemoteEntry[]> {
   const entries: RemoteEntry[] = [];
   const links: Promise<void>[] = [];
   for await (const found of readEntries(files, path)) {
     for (const one of found) {
+      if (without.includes(one.filename)) continue;
       const entry = describe(one);
       entries.push(entry);
       if (one.attrs.isSymbolicLink()) links.push(follow(files, path, entry));

@@ -126,7 +126,7 @@ export class ThreadClient {
   }
 
   /** The pieces of a `PackedList`, since the program only passes them on to the page. */
-  async listDirectory(call: Call, path: string): Promise<Uint8Array<ArrayBuffer>[]> {
+  async listDirectory(call: Call, path: string, without: string[]): Promise<Uint8Array<ArrayBuffer>[]> {
     let answers = 0;
     const files = new RemoteFiles({
       call: async (method, args) => {
@@ -137,7 +137,7 @@ export class ThreadClient {
       },
     });
     const late = () => new CodedError(say('SERVER_SILENT'), NO_ANSWER);
-    return piecesOf(await unlessSilent(readListing(files, path), () => answers, late));
+    return piecesOf(await unlessSilent(readListing(files, path, without), () => answers, late));
   }
 
   /** May give less than was asked for; nothing at the file's end. */

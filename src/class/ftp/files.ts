@@ -5,7 +5,7 @@ import { say } from '../../common/say';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
-import { changedText, requireLoaded } from '../storage/loaded_text';
+import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { listEntries } from './listing';
 import { ftpSessions } from './sessions';
 import { findListed, inMemory, storeFile } from './store_file';
@@ -57,7 +57,7 @@ export async function writeFtpText(
   const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
     const existing = (await findListed(commands, target)) ?? (await commands.findUnlisted(target));
-    if (loaded && !existing) throw changedText();
+    if (loaded && !existing) throw goneText();
     const beforeChange = async () => {
       if (!loaded) return;
       if ((await commands.size(target)) > MAX_BYTES) throw changedText();

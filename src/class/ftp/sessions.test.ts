@@ -31,7 +31,7 @@ import { until } from '../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../test/peers/vsftpd';
 import { FtpOperator } from '../../services/ftp';
 import { Proxy as Proxies } from '../../services/proxy';
-import { TEXT_CHANGED } from '../../types/remote_text';
+import { TEXT_CHANGED, TEXT_GONE } from '../../types/remote_text';
 import type { ServiceResult } from '../../types/service_result';
 import { localIpcAuthority } from '../local/caller';
 import { noteBeside } from '../storage/files_beside';
@@ -334,7 +334,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(await save()).toMatchObject({ ok: true });
     expect(readFileSync(file, 'utf8')).toBe('mine');
     rmSync(file);
-    expect(await save()).toMatchObject({ ok: false, code: TEXT_CHANGED });
+    expect(await save()).toMatchObject({ ok: false, code: TEXT_GONE });
 
     const again = await open(accessToFtp(server));
     const other = await open(accessToFtp(server, { host: '127.0.0.1' }));

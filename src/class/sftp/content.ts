@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { type DecodedText, decodeText } from '../storage/decode_text';
-import { changedText, requireLoaded } from '../storage/loaded_text';
+import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import type { OnServer } from './open_server';
 import { contentOf, putFile } from './put_file';
 import type { RemoteFiles } from './remote_files';
@@ -44,7 +44,7 @@ export async function writeText(
   requirePath(path, say('FILE_PATH_MISSING'));
   await onServer(async (files, server) => {
     const found = await files.find(path);
-    if (!found) throw new Refusal(say('SAVED_FILE_GONE'));
+    if (!found) throw goneText();
     if (!found.isFile()) throw new Refusal(say('NOT_A_FILE'));
     if (loaded) {
       if (found.size > MAX_BYTES) throw changedText();

@@ -1,10 +1,11 @@
 import { say } from '../../common/say';
 import type { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
+import { copiesIn } from '../storage/files_beside';
 import type { OnServer } from './open_server';
 import { requirePath } from './remote_path';
 
 export async function listDirectory(onServer: OnServer, location: string): Promise<PackedList<RemoteEntry>> {
   requirePath(location, say('PATH_MISSING'));
-  return onServer((files) => files.list(location));
+  return onServer((files, { place }) => files.list(location, copiesIn(place, location)));
 }

@@ -64,11 +64,10 @@ export class RemoteFiles {
     return this.ask('realpath', path);
   }
 
-  /** What the page is told of a directory's files. */
-  async list(directory: string): Promise<PackedList<RemoteEntry>> {
-    return new PackedList(
-      await this.client.call('listDirectory', [directory]).catch((error) => refuse(error, directory)),
-    );
+  /** What the page is told of a directory's files, `without` those of some names. */
+  async list(directory: string, without: string[] = []): Promise<PackedList<RemoteEntry>> {
+    const listing = this.client.call('listDirectory', [directory, without]);
+    return new PackedList(await listing.catch((error) => refuse(error, directory)));
   }
 
   /** Fails when the name is taken. */

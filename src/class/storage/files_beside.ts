@@ -11,6 +11,7 @@
  * at the next connection with its server.
  */
 import { randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
@@ -84,6 +85,14 @@ class FilesBeside {
         !isHeld &&
         (file.kind === 'connection' || (file.kind === 'content' && !this.shown.has(id))),
     );
+  }
+
+  copiesIn(place: string, folder: string): string[] {
+    return [...this.entries.values()].flatMap(({ place: itsOwn, file: { kind, path }, isHeld }) => {
+      const name = posix.basename(path);
+      const isThere = itsOwn === place && posix.join(folder, name) === path;
+      return kind === 'copy' && isHeld && isThere ? [name] : [];
+    });
   }
 
   kept(): KeptFile[] {
@@ -183,6 +192,9 @@ const filesBeside = lazy(() => new FilesBeside());
 
 /** Belongs before the file is made. Fails only for an original, which then stays where it is. */
 export const noteBeside = (place: string, file: FileBeside): NotedFile => filesBeside().note(place, file);
+
+/** Names of the copies in a server's folder that are being made or removed: nobody is to take them for files. */
+export const copiesIn = (place: string, folder: string): string[] => filesBeside().copiesIn(place, folder);
 
 /** All that an operation of the helper has lying beside somebody's files, as it tells from time to time. */
 export class LyingBeside implements Disposable {

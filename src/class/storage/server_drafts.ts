@@ -24,6 +24,7 @@ export async function latestServerDraft(server: string, path: string): Promise<S
 export async function listServerDrafts(): Promise<ServerTextDraftInfo[]> {
   return (await drafts().list()).map(({ draftId, place, path }) => ({
     draftId,
+    server: place,
     host: hostOf(place) ?? '',
     path,
   }));

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, posix, sep } from 'node:path';
 import { isDiskFull } from '../../common/errors';
 import { LocalFileError } from '../local/path';
 import { type DraftFacts, encodeDraft, readDraft, readDraftFacts, type TextDraft } from './draft_file';
+import { THIS_MACHINE } from './files_beside';
 
 /** With escapes a text can be four times as long as in its file. */
 const MAX_DRAFT_BYTES = 16 * 1024 * 1024;
@@ -57,12 +58,11 @@ export class TextDrafts {
   follow(place: string, from: string, to: string): Promise<void> {
     return this.#inTurn(async () => {
       for (const facts of await readable(await this.#scan())) {
-        const isMoved = facts.path === from || facts.path.startsWith(`${from}/`);
-        if (facts.place !== place || !isMoved) continue;
+        const path = followPath(facts.path, from, to, place === THIS_MACHINE ? sep : posix.sep);
+        if (facts.place !== place || path === facts.path) continue;
         const file = this.#fileOf(facts.draftId);
         const draft = await readDraft(file, facts.draftId);
-        if (draft)
-          await this.#write(file, encodeDraft({ ...draft, path: to + facts.path.slice(from.length) }));
+        if (draft) await this.#write(file, encodeDraft({ ...draft, path }));
       }
     });
   }
@@ -160,6 +160,10 @@ export class TextDrafts {
     }
   }
 }
+
+/** Where a path leads after it, or a folder above it, was moved. */
+export const followPath = (path: string, from: string, to: string, separator: string): string =>
+  path === from || path.startsWith(from + separator) ? to + path.slice(from.length) : path;
 
 const isDraft = ({ draftId, info }: Entry) =>
   draftId !== undefined && info.isFile() && info.size <= MAX_DRAFT_BYTES;

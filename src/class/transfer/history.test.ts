@@ -30,6 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.restoreAllMocks();
+  vi.useRealTimers();
   handles.close();
 });
 
@@ -188,6 +189,7 @@ test('a full history refuses new work, and always has room for the end of the ol
 });
 
 test('after a write that failed all stops, and the next one works as soon as there is room again', () => {
+  vi.useFakeTimers();
   const history = openWith([SOURCE], []);
   const task = queue(history);
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -197,10 +199,13 @@ test('after a write that failed all stops, and the next one works as soon as the
   expect(events.at(-1)).toEqual({ type: 'storage-error', sourceId: '', revision: 2, errorCode });
   expect(() => history.list(SOURCE.sourceId)).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
   expect(events.filter(({ type }) => type === 'storage-error')).toHaveLength(1);
+  vi.advanceTimersByTime(5000);
   transferDatabase().$client.pragma('query_only = 0');
+  // Nobody has to ask.
+  vi.advanceTimersByTime(5000);
   const left = { taskId: task.taskId, state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' };
+  expect(events.at(-1)).toMatchObject({ type: 'upsert', task: left });
   expect(history.enqueue([waiting()])).toHaveLength(1);
-  expect(events.at(-2)).toMatchObject({ type: 'upsert', task: left });
   expect(open().list(SOURCE.sourceId).tasks[0]).toMatchObject(left);
 });
 

@@ -43,6 +43,9 @@ const FORMAT: QueueFormat<SftpTransferState, TransferTask> = {
 /** Thousands would keep every terminal's keys waiting. */
 const REFRESHED_AT_ONCE = 50;
 
+/** Milliseconds after which a disk that took nothing is tried again, so that the person hears when there is room. */
+const TRY_AGAIN_AFTER = 5000;
+
 /** Whom the history tells and asks. */
 export interface HistoryOwner {
   publish(event: TransferEvent): void;
@@ -81,6 +84,7 @@ export class SftpTransferHistory {
   private sources: readonly TransferSource[];
   private revision: number;
   private fault: TransferErrorCode | undefined;
+  private tryingAgain: NodeJS.Timeout | undefined;
 
   constructor(private readonly owner: HistoryOwner) {
     const { state, rows } = openStored(owner.publish);
@@ -316,9 +320,22 @@ export class SftpTransferHistory {
   private fail(errorCode: TransferErrorCode): SftpTransferError {
     const isNews = this.fault !== errorCode;
     this.fault = errorCode;
+    if (errorCode === 'SFTP_TRANSFER_WRITE_FAILED') this.tryAgainLater();
     if (isNews)
       this.owner.publish({ type: 'storage-error', sourceId: '', revision: this.revision, errorCode });
     return new SftpTransferError(errorCode);
+  }
+
+  private tryAgainLater(): void {
+    clearTimeout(this.tryingAgain);
+    const tryAgain = () => {
+      try {
+        this.assertHealthy();
+      } catch {
+        // That has set the next time.
+      }
+    };
+    this.tryingAgain = setTimeout(tryAgain, TRY_AGAIN_AFTER).unref();
   }
 
   private tellRemoved({ sourceId, taskId }: Stored): RemovedTransfer {

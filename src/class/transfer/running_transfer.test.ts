@@ -29,6 +29,8 @@ import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { systemPath, textOfPath } from '../../common/byte_names';
+import { listDirectory } from '../sftp/listing';
+import type { RemoteFiles } from '../sftp/remote_files';
 import type { SftpSession } from '../sftp/session';
 import { filesInTime } from './bounded_wait';
 import { SftpChunkDownloader } from './chunk_downloader';
@@ -518,9 +520,11 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
   const { completedBytes } = run.task;
   await wait(500);
   expect(run.task).toMatchObject({ state: 'paused', completedBytes });
-  // Beside a transfer that rests or runs, a folder still opens.
+  // Beside a transfer that rests or runs, a folder still opens, and shows nothing half done.
   run.resume();
-  await far.files?.list(remote);
+  const { pieces } = await listDirectory((read) => read(far.files as RemoteFiles, far), remote);
+  expect(readdirSync(remote).join()).toContain('.kv-');
+  expect(Buffer.concat(pieces).toString()).not.toContain('.kv-');
   await ended;
   expect(endOf(run)).toEqual(DONE);
   expect(readFileSync(join(remote, 'file')).equals(readFileSync(file))).toBe(true);

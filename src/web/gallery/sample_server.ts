@@ -40,6 +40,7 @@ const drafts = new Map<string, ServerTextDraft>();
 export const sampleTexts = {
   latestDraft: (server: string, path: string) =>
     ok([...drafts.values()].findLast((draft) => draft.server === server && draft.path === path) ?? null),
+  listDrafts: () => ok([...drafts.values()]),
   saveDraft: (draft: ServerTextDraft) => ok(void drafts.set(draft.draftId, draft)),
   discardDraft: (draftId: string) => ok(void drafts.delete(draftId)),
 };

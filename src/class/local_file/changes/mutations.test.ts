@@ -23,6 +23,7 @@ import { LocalFileDeletions } from './deletions';
 import { FileWrites } from './file_writes';
 import { LocalFileMutations } from './mutations';
 
+const renamed = vi.fn(async () => {});
 let root = '';
 let page: PageDocument;
 let writes: FileWrites;
@@ -32,7 +33,7 @@ beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), 'kv-mutations-')));
   page = new PageDocument(root);
   writes = new FileWrites();
-  mutations = new LocalFileMutations(writes);
+  mutations = new LocalFileMutations(writes, renamed);
   deletions = new LocalFileDeletions(writes);
   writeFileSync(at('old'), 'text');
 });
@@ -87,7 +88,9 @@ test('a name changes only for what the person has seen', async () => {
   writeFileSync(at('taken'), '');
   await expect(rename(now.version, 'taken')).rejects.toMatchObject(refused('FILE_EXISTS'));
   expect(await rename(now.version, 'old')).toEqual({ path: at('old') });
+  expect(renamed).not.toHaveBeenCalled();
   expect(await rename(now.version)).toEqual({ path: at('new') });
+  expect(renamed).toHaveBeenCalledWith(at('old'), at('new'));
   expect(names()).toEqual(['new', 'taken']);
 });
 

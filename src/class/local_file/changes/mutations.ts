@@ -19,6 +19,7 @@ import {
   writeLocalFileAttributes,
 } from '../native_changes';
 import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from '../requests';
+import { localFileTexts } from '../texts/texts';
 import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from './file_writes';
 
 const SPECIAL_RIGHTS = 0o7000;
@@ -27,7 +28,11 @@ const SPECIAL_RIGHTS = 0o7000;
 export class LocalFileMutations {
   readonly #platform: LocalPlatform = requireLocalPlatform(process.platform);
 
-  constructor(private readonly writes: FileWrites) {}
+  constructor(
+    private readonly writes: FileWrites,
+    /** Told of a file or folder that has another path now. */
+    private readonly renamed: (from: string, to: string) => Promise<void>,
+  ) {}
 
   /** What can be done to it, and the version that each change has to name. */
   getMutationContext(owner: LocalIpcContext, value: unknown): Promise<LocalFileMutationContext> {
@@ -90,6 +95,7 @@ export class LocalFileMutations {
         const [source, target] = [join(realPath, node.name), join(realPath, name)];
         await renameLocalFileNoReplace(source, target, this.#platform, task.signal, node.identity);
       });
+      await this.renamed(path, newPath);
       return { path: newPath };
     });
   }
@@ -135,4 +141,6 @@ export class LocalFileMutations {
   }
 }
 
-export const localFileMutations = lazy(() => new LocalFileMutations(localFileWrites()));
+export const localFileMutations = lazy(
+  () => new LocalFileMutations(localFileWrites(), (from, to) => localFileTexts().follow(from, to)),
+);

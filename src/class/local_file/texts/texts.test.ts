@@ -156,6 +156,21 @@ test.each<[when: string, change: (act: () => void) => void]>([
   },
 );
 
+test('what is typed follows its file to another name, also when that is given while the file is open', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  const type = (text: string) => {
+    const { requestId: _, ...draft } = request(document, text);
+    return texts.saveDraft(page.owner, draft);
+  };
+  await type('typed');
+  renameSync(at('files'), at('moved'));
+  await texts.follow(at('files'), at('moved'));
+  expect(await open('moved/notes.txt')).toMatchObject({ recovery: { text: 'typed' } });
+  await type('typed on');
+  expect(await open('moved/notes.txt')).toMatchObject({ recovery: { text: 'typed on' } });
+});
+
 test('what another program writes right behind a save does not pass for what was saved', async () => {
   writeFileSync(at(NOTES), 'old');
   const document = await open();

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { basename, join } from 'node:path';
+import { basename, join, sep } from 'node:path';
 import { requireHandle } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
@@ -14,7 +14,7 @@ import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
 import { THIS_MACHINE } from '../../storage/files_beside';
-import { TextDrafts } from '../../storage/text_drafts';
+import { followPath, TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';
 import { CancelableRequests } from '../cancelable_requests';
 import { sha256 } from '../digest';
@@ -39,6 +39,8 @@ interface Session {
   readonly id: string;
   readonly owner: LocalIpcContext;
   readonly draftId: string;
+  /** Where the draft is looked for: the file may have another name since it was read. */
+  draftPath: string;
   readonly saves: AnsweredRequests;
   /** What a save expects to find. */
   version: TextVersion;
@@ -152,6 +154,16 @@ export class LocalFileTexts {
     return drafts.map(({ draftId, path, updatedAt }) => ({ draftId, path, updatedAt }));
   }
 
+  /** A file, or a folder that holds some, has another path now. */
+  async follow(from: string, to: string): Promise<void> {
+    for (const session of this.#sessions.values())
+      session.draftPath = followPath(session.draftPath, from, to, sep);
+    await this.#drafts.follow(THIS_MACHINE, from, to).catch((error) => {
+      // The file has its new name all the same.
+      console.error('local drafts:', error);
+    });
+  }
+
   /** Its draft stays, for the next time that the file is opened. */
   closeText(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
@@ -176,6 +188,7 @@ export class LocalFileTexts {
       id: randomUUID(),
       owner,
       draftId: randomUUID(),
+      draftPath: file.version.path,
       saves: new AnsweredRequests(REMEMBERED_SAVES, 'LOCAL_REQUEST_INVALID'),
       revision: 0,
       running: null,
@@ -245,6 +258,7 @@ export class LocalFileTexts {
         if (isNew && this.#isOpen(destination, session)) throw conflict();
         using _written = this.#lock(destination);
         session.version = await commitText(commit, destination, task);
+        session.draftPath = path;
         session.form = { ...session.form, lineEnding: lineEndingOf(text.text) };
         session.readOnly = !(await isWritable(session.version, session.form));
         await this.#drafts.discard(session.draftId).catch(() => {
@@ -261,11 +275,11 @@ export class LocalFileTexts {
 
   async #saveDraft(session: Session, text: string, baseVersion: string): Promise<number> {
     const updatedAt = Date.now();
-    const { draftId, version } = session;
+    const { draftId, draftPath } = session;
     await this.#drafts.save({
       draftId,
       place: THIS_MACHINE,
-      path: version.path,
+      path: draftPath,
       text,
       baseVersion,
       updatedAt,

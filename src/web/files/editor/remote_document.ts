@@ -23,10 +23,10 @@ export class RemoteDocument implements EditorDocument {
   isProtected = false;
   /** The server and login that it was loaded from. */
   server = '';
-  /** What its file may hold, if nobody else has written to it. */
+  /** What its file may hold, if nobody else has written to it. Nothing where the file could not be read. */
   loaded: string[] = [];
   /** Why saving it would undo something of somebody else's, until the person has chosen what to do. */
-  conflict: 'changed' | 'otherServer' | '' = '';
+  conflict: 'changed' | 'gone' | 'otherServer' | '' = '';
   /** It is about to be closed, and the person has been asked. */
   isLeaving = false;
   /** What was typed and never saved before the program ended, until the person has decided on it. */

@@ -1,3 +1,4 @@
+import type { ServerTextDraftInfo } from '../../../types/server_text';
 import { answerOf } from '../../calls';
 import { codeOf } from '../../failure';
 import { discardOldDrafts } from './old_drafts';
@@ -9,10 +10,20 @@ const DRAFT_AFTER = 750;
 /** Ids of the drafts that open texts write, so that none of them is taken for one that a crash has left. */
 const written = new Set<string>();
 
-export async function discardOldServerDrafts(): Promise<boolean> {
+/** What a crash has left. */
+async function oldDrafts(): Promise<ServerTextDraftInfo[]> {
   const drafts = (await answerOf(window.serverText.listDrafts())) ?? [];
-  const old = drafts.filter(({ draftId }) => !written.has(draftId));
-  const named = old.map(({ draftId, host, path }) => ({ draftId, path: `${host}: ${path}` }));
+  return drafts.filter(({ draftId }) => !written.has(draftId));
+}
+
+/** Of the files of a server that such texts belong to. */
+export async function pathsOfOldDrafts(server: string): Promise<string[]> {
+  const drafts = await oldDrafts();
+  return [...new Set(drafts.filter((draft) => draft.server === server).map(({ path }) => path))];
+}
+
+export async function discardOldServerDrafts(): Promise<boolean> {
+  const named = (await oldDrafts()).map(({ draftId, host, path }) => ({ draftId, path: `${host}: ${path}` }));
   return discardOldDrafts(named, window.serverText.discardDraft);
 }
 
@@ -76,8 +87,11 @@ export function keepRemoteDraft(document: RemoteDocument) {
       await keep();
     },
 
-    /** Offers what was typed into the same file of the same server before, if that is something else than it holds. */
-    async find(server: string, text: string): Promise<RemoteDocument['recovery']> {
+    /**
+     * Offers what was typed into the same file of the same server before, if that is something else than it holds. The
+     * text is null where the file can't be read.
+     */
+    async find(server: string, text: string | null): Promise<RemoteDocument['recovery']> {
       const answer = await window.serverText.latestDraft(server, document.path);
       if (!answer.ok || !answer.data || written.has(answer.data.draftId)) return null;
       if (answer.data.text !== text) return answer.data;
@@ -89,10 +103,13 @@ export function keepRemoteDraft(document: RemoteDocument) {
     restore(): void {
       const { recovery } = document;
       if (!recovery) return;
-      written.delete(draftId);
-      draftId = recovery.draftId;
-      written.add(draftId);
-      kept = recovery.text;
+      // Another tab may have taken it over already, and writes it.
+      if (!written.has(recovery.draftId)) {
+        written.delete(draftId);
+        draftId = recovery.draftId;
+        written.add(draftId);
+        kept = recovery.text;
+      }
       // A save then asks what is to become of the other text.
       if (recovery.baseVersion !== baseVersion) document.loaded = [];
       baseVersion = recovery.baseVersion;
@@ -102,7 +119,9 @@ export function keepRemoteDraft(document: RemoteDocument) {
 
     async giveUpRecovery(): Promise<void> {
       const { recovery } = document;
-      if (recovery && (await discard(recovery.draftId))) document.recovery = null;
+      if (!recovery) return;
+      const isFree = written.has(recovery.draftId) || (await discard(recovery.draftId));
+      if (isFree) document.recovery = null;
     },
 
     /** Its text was saved or given up. What nobody has decided on stays for the next time. */

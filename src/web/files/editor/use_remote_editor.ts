@@ -1,5 +1,5 @@
 import { reactive, ref, watch } from 'vue';
-import { TEXT_CHANGED } from '../../../types/remote_text';
+import { TEXT_CHANGED, TEXT_GONE } from '../../../types/remote_text';
 import type { ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
 import { t } from '../../locales';
@@ -7,7 +7,7 @@ import { confirmDialog } from '../../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import { RemoteDocument } from './remote_document';
-import { keepRemoteDraft, type RemoteDraft } from './remote_draft';
+import { keepRemoteDraft, pathsOfOldDrafts, type RemoteDraft } from './remote_draft';
 import { REMOTE_TEXTS } from './remote_texts';
 
 export type RemoteEditor = ReturnType<typeof useRemoteEditor>;
@@ -44,14 +44,17 @@ export function useRemoteEditor(
     const [result, server] = await Promise.all([texts.read(session, document.path), texts.serverOf(session)]);
     if (reads.get(document) !== read) return;
     const refusal = [result, server].find((answer) => !answer.ok);
-    document.failed = refusal !== undefined;
+    const { text, readOnly } = result.ok ? result.data : { text: '', readOnly: false };
+    const findDraft = () => draftOf(document).find(server.ok ? server.data : '', result.ok ? text : null);
+    const recovery = server.ok && !readOnly ? await findDraft() : null;
+    if (reads.get(document) !== read) return;
+    // Of a file that has gone, what was typed is all there is.
+    document.failed = refusal !== undefined && !recovery;
     document.failure = refusal?.ok === false ? refusal.error : '';
-    if (result.ok && server.ok) {
-      const { text, readOnly } = result.data;
-      const recovery = readOnly ? null : await draftOf(document).find(server.data, text);
-      if (reads.get(document) !== read) return;
+    if (server.ok && !document.failed) {
       document.server = server.data;
       document.take(text);
+      if (!result.ok) document.loaded = [];
       document.isProtected = readOnly;
       document.recovery = recovery;
       await draftOf(document).startFrom(text);
@@ -60,15 +63,27 @@ export function useRemoteEditor(
     document.loading = false;
   }
 
-  // What was typed stands for itself; everything else may have changed meanwhile.
+  /** Files whose texts were never saved before the program ended, until they are opened. */
+  const left = ref<string[]>([]);
+
+  async function findLeft(id: string): Promise<void> {
+    const server = await texts.serverOf(id);
+    const paths = server.ok ? await pathsOfOldDrafts(server.data) : [];
+    if (id === sessionId()) left.value = paths.filter((path) => !find(path));
+  }
+
   watch(sessionId, (id) => {
-    if (id) for (const document of documents.value) if (!document.dirty) void load(document);
+    if (!id) return;
+    void findLeft(id);
+    // What was typed stands for itself; everything else may have changed meanwhile.
+    for (const document of documents.value) if (!document.dirty) void load(document);
   });
 
   /** Shows a text, which is read unless it is open already. */
   function open(path: string): void {
     active.value = path;
     openings.value += 1;
+    left.value = left.value.filter((one) => one !== path);
     if (find(path)) return;
     const document = reactive(new RemoteDocument(path));
     drafts.set(document, keepRemoteDraft(document));
@@ -80,6 +95,7 @@ export function useRemoteEditor(
   async function write(document: RemoteDocument, isSure: boolean): Promise<void> {
     const session = sessionId();
     const { content, path, loaded, text } = document;
+    const isGone = document.conflict === 'gone';
     document.saved = null;
     document.conflict = '';
     const saving = async (): Promise<ServiceResult<unknown>> => {
@@ -89,7 +105,9 @@ export function useRemoteEditor(
         document.conflict = 'otherServer';
         return { ok: false, error: t('editor.otherServer') };
       }
-      const result = await texts.write(session, path, text, isSure ? undefined : loaded);
+      const result = await (isSure && isGone
+        ? texts.writeNew(session, path, text)
+        : texts.write(session, path, text, isSure ? undefined : loaded));
       if (result.ok) document.server = server.data;
       return result;
     };
@@ -102,6 +120,7 @@ export function useRemoteEditor(
       document.loaded = [text];
       void draftOf(document).startFrom(text);
     } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
+    else if (result.code === TEXT_GONE) document.conflict = 'gone';
     // Whoever got no answer may have saved it all the same.
     else if (!document.conflict) document.loaded = [...loaded, text];
     // The notice over the text tells of it.
@@ -139,7 +158,10 @@ export function useRemoteEditor(
     showSuccessToast(t('global.suMessage'));
     void made();
     // What was typed meanwhile is in no file yet.
-    if (document.content === content) void load(document);
+    if (document.content === content) {
+      if (document.conflict === 'gone') remove([document]);
+      else void load(document);
+    }
     open(newPath);
   }
 
@@ -171,6 +193,10 @@ export function useRemoteEditor(
     active,
     /** Rises with every `open`, also of a text that is shown already. */
     openings,
+    left,
+    openLeft(): void {
+      for (const path of left.value) open(path);
+    },
     open,
     async reload(path: string): Promise<void> {
       const document = find(path);
@@ -196,7 +222,10 @@ export function useRemoteEditor(
     },
     async giveUpRecovery(path: string): Promise<void> {
       const document = find(path);
-      if (document) await draftOf(document).giveUpRecovery();
+      if (!document) return;
+      await draftOf(document).giveUpRecovery();
+      const isNothingLeft = document.loaded.length === 0 && !document.recovery;
+      if (isNothingLeft) remove([document]);
     },
     /** Where there was no room for what was typed. */
     async keep(path: string): Promise<void> {
@@ -209,6 +238,7 @@ export function useRemoteEditor(
         path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
       for (const document of documents.value) document.path = newPathOf(document.path);
       active.value = newPathOf(active.value);
+      left.value = left.value.map(newPathOf);
       const server = await texts.serverOf(sessionId());
       if (server.ok) await window.serverText.moveDrafts(server.data, from, to);
     },

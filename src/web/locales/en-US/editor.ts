@@ -5,6 +5,10 @@ export default {
   notUtf8: 'This file is not valid UTF-8. Saving it would damage it, so it can only be viewed.',
   changed: 'Somebody has changed the file since it was opened. Nothing was saved.',
   otherServer: 'This text comes from another server or login. Nothing was saved here.',
+  gone: 'The file is no longer on the server. Nothing was saved.',
+  makeAgain: 'Create it again',
+  left: 'When the program ended last, changes were not saved. Files: {count}',
+  openLeft: 'Open them',
   overwrite: 'Overwrite anyway',
   search: {
     find: 'Find',

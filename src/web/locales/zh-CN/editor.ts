@@ -5,6 +5,10 @@ export default {
   notUtf8: '此文件不是有效的 UTF-8 文本，保存会损坏其内容，因此仅供查看。',
   changed: '文件在打开后已被他人修改，尚未保存。',
   otherServer: '此文本来自另一台服务器或另一个账号，尚未保存到当前服务器。',
+  gone: '文件已不在服务器上，尚未保存。',
+  makeAgain: '重新创建此文件',
+  left: '上次关闭程序前，有 {count} 个文件的修改未保存。',
+  openLeft: '打开这些文件',
   overwrite: '仍然覆盖',
   search: {
     find: '查找',

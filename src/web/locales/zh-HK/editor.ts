@@ -5,6 +5,10 @@ export default {
   notUtf8: '此檔案不是有效的 UTF-8 文字，儲存會損壞其內容，因此僅供檢視。',
   changed: '檔案在開啟後已被他人修改，尚未儲存。',
   otherServer: '此文字來自另一台伺服器或另一個帳號，尚未儲存到目前的伺服器。',
+  gone: '檔案已不在伺服器上，尚未儲存。',
+  makeAgain: '重新建立此檔案',
+  left: '上次關閉程式前，有 {count} 個檔案的修改未儲存。',
+  openLeft: '開啟這些檔案',
   overwrite: '仍然覆蓋',
   search: {
     find: '尋找',
