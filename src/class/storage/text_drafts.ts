@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs';
 import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
 import { join, posix, sep } from 'node:path';
 import { isDiskFull } from '../../common/errors';
+import { movedPath } from '../../rules/moved_path';
 import { LocalFileError } from '../local/path';
 import { type DraftFacts, encodeDraft, readDraft, readDraftFacts, type TextDraft } from './draft_file';
 import { THIS_MACHINE } from './files_beside';
@@ -58,7 +59,7 @@ export class TextDrafts {
   follow(place: string, from: string, to: string): Promise<void> {
     return this.#inTurn(async () => {
       for (const facts of await readable(await this.#scan())) {
-        const path = followPath(facts.path, from, to, place === THIS_MACHINE ? sep : posix.sep);
+        const path = movedPath(facts.path, from, to, place === THIS_MACHINE ? sep : posix.sep);
         if (facts.place !== place || path === facts.path) continue;
         const file = this.#fileOf(facts.draftId);
         const draft = await readDraft(file, facts.draftId);
@@ -160,10 +161,6 @@ export class TextDrafts {
     }
   }
 }
-
-/** Where a path leads after it, or a folder above it, was moved. */
-export const followPath = (path: string, from: string, to: string, separator: string): string =>
-  path === from || path.startsWith(from + separator) ? to + path.slice(from.length) : path;
 
 const isDraft = ({ draftId, info }: Entry) =>
   draftId !== undefined && info.isFile() && info.size <= MAX_DRAFT_BYTES;

@@ -3,6 +3,7 @@ import { basename, join, sep } from 'node:path';
 import { requireHandle } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
+import { movedPath } from '../../../rules/moved_path';
 import type {
   LocalTextDocument,
   LocalTextDraftInfo,
@@ -14,7 +15,7 @@ import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
 import { THIS_MACHINE } from '../../storage/files_beside';
-import { followPath, TextDrafts } from '../../storage/text_drafts';
+import { TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';
 import { CancelableRequests } from '../cancelable_requests';
 import { sha256 } from '../digest';
@@ -157,7 +158,7 @@ export class LocalFileTexts {
   /** A file, or a folder that holds some, has another path now. */
   async follow(from: string, to: string): Promise<void> {
     for (const session of this.#sessions.values())
-      session.draftPath = followPath(session.draftPath, from, to, sep);
+      session.draftPath = movedPath(session.draftPath, from, to, sep);
     await this.#drafts.follow(THIS_MACHINE, from, to).catch((error) => {
       // The file has its new name all the same.
       console.error('local drafts:', error);

@@ -1,4 +1,5 @@
 import { reactive, ref, watch } from 'vue';
+import { movedPath } from '../../../rules/moved_path';
 import { TEXT_CHANGED, TEXT_GONE } from '../../../types/remote_text';
 import type { ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
@@ -125,6 +126,8 @@ export function useRemoteEditor(
     else if (!document.conflict) document.loaded = [...loaded, text];
     // The notice over the text tells of it.
     if (document.conflict) return;
+    // Its folder may have gone, too: the other way out stays.
+    if (isGone && !result.ok) document.conflict = 'gone';
     if (session !== sessionId() || find(path) !== document) return;
     if (result.ok) showSuccessToast(t('global.suMessage'));
     else showErrorToast(result.error || t('editor.saveFailed'));
@@ -234,8 +237,7 @@ export function useRemoteEditor(
     },
     /** A file, or a folder that holds some, has another path on the server now. */
     async follow(from: string, to: string): Promise<void> {
-      const newPathOf = (path: string) =>
-        path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
+      const newPathOf = (path: string) => movedPath(path, from, to);
       for (const document of documents.value) document.path = newPathOf(document.path);
       active.value = newPathOf(active.value);
       left.value = left.value.map(newPathOf);
