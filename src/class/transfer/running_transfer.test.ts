@@ -521,10 +521,11 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
   await wait(500);
   expect(run.task).toMatchObject({ state: 'paused', completedBytes });
   // Beside a transfer that rests or runs, a folder still opens, and shows nothing half done.
-  run.resume();
   const { pieces } = await listDirectory((read) => read(far.files as RemoteFiles, far), remote);
   expect(readdirSync(remote).join()).toContain('.kv-');
   expect(Buffer.concat(pieces).toString()).not.toContain('.kv-');
+  run.resume();
+  await far.files?.list(remote);
   await ended;
   expect(endOf(run)).toEqual(DONE);
   expect(readFileSync(join(remote, 'file')).equals(readFileSync(file))).toBe(true);
