@@ -239,9 +239,8 @@ test('one that rests gives its place to whoever waits', async () => {
   expect(await transfers().control.control({ ...first, action: 'resume' })).toMatchObject({
     state: 'running',
   });
-  for (const task of tasks().filter(({ state }) => state === 'running')) {
-    await transfers().control.control({ ...task, action: 'cancel' });
-  }
+  // One or another may have come to its end meanwhile.
+  await Promise.allSettled(tasks().map((task) => transfers().control.control({ ...task, action: 'cancel' })));
 });
 
 test('after a lost line, what had begun is unknown and the rest is free; all is sent again at once, over a new connection', async () => {

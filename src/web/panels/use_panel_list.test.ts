@@ -8,6 +8,8 @@ import { usePanelList } from './use_panel_list';
 const route = reactive({ meta: { screen: { name: 'panel' } } });
 vi.mock('vue-router', () => ({ useRoute: () => route }));
 vi.mock('../calls', () => ({}));
+vi.mock('../close_console', () => ({ consolePart: () => ({}) }));
+vi.mock('../open_parts', () => ({ registerOpenPart: () => () => {} }));
 
 /** As many panels as are saved, ten on a page. */
 let saved: number;

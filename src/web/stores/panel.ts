@@ -2,8 +2,8 @@ import { defineStore } from 'pinia';
 import { ref, shallowRef, watch } from 'vue';
 import type { ConsoleEvent, PanelGroup } from '../../types/panel';
 import { answerOf } from '../calls';
+import { consolePart } from '../close_console';
 import { registerOpenPart } from '../open_parts';
-import { consolePart } from '../panels/close_console';
 
 /** An opened web console of a saved panel. */
 interface PanelConsole {

@@ -1,7 +1,7 @@
-import { t } from '../locales';
-import { closeParts, type OpenPart } from '../open_parts';
-import { confirmDialog } from '../widgets/confirm_dialog';
-import { showErrorToast } from '../widgets/toasts';
+import { t } from './locales';
+import { closeParts, type OpenPart } from './open_parts';
+import { confirmDialog } from './widgets/confirm_dialog';
+import { showErrorToast } from './widgets/toasts';
 
 const resourceKeyOf = (key: string) => `console:${key}`;
 
