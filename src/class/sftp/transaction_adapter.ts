@@ -78,11 +78,13 @@ export function transactionAdapter(
       forget(path);
     },
     async replaceFile(path, targetPath) {
-      const [file, target] = await Promise.all([files.lstat(path), files.findItself(targetPath)]);
+      const [file, target, isSpecial] = await Promise.all([
+        files.lstat(path),
+        files.findItself(targetPath),
+        hasMoreThanRights(server, targetPath),
+      ]);
       if (!file.isFile() || !target?.isFile()) return false;
-      const takesName =
-        !(await hasMoreThanRights(server, targetPath)) &&
-        (await takeName(files, server, { ...file, path }, targetPath, target));
+      const takesName = !isSpecial && (await takeName(files, server, { ...file, path }, targetPath, target));
       const isReplaced =
         takesName ||
         (await copyInto(files, server, { path, size: file.size }, targetPath, target)) === 'done';
