@@ -131,6 +131,30 @@ describe('navigation', () => {
     await expect.poll(() => side.getByRole('button', { name: /FTP|KvPanel/ }).count()).toBe(0);
   });
 
+  test('the title keeps its place, and a narrow window its room for what is open', async () => {
+    await start();
+    const title = () => page.getByRole('heading', { level: 1 }).boundingBox();
+    const unfolded = () => page.evaluate(() => window.stores.app.issUnfold);
+    const place = await title();
+    await button('KvPanel').click();
+    await input('Panel').waitFor();
+    expect((await title())?.x).toBe(place?.x);
+    await button('SSH').click();
+    await input('Terminal').waitFor();
+    expect(await title()).toEqual(place);
+
+    await page.setViewportSize({ width: 800, height: 600 });
+    await expect.poll(() => page.evaluate(() => innerWidth)).toBe(800);
+    expect(await unfolded()).toBe(true);
+    await page.evaluate(() => {
+      window.openServers('web');
+      window.stores.terminal.activateServerConnection('web');
+    });
+    await expect.poll(unfolded).toBe(false);
+    await page.setViewportSize({ width: 1600, height: 900 });
+    await expect.poll(unfolded).toBe(true);
+  });
+
   test('the last press decides, also when a screen takes a while to come', async () => {
     await start();
     await page.evaluate(() => {
