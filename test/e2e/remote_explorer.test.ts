@@ -177,6 +177,23 @@ test('a view that is chosen elsewhere holds at once for the files that are open'
   await pane().getByRole('grid').waitFor();
 });
 
+test('hidden files show when they are asked for, and one that is made at once', async () => {
+  writeFileSync(join(folder, 'docs/.old'), '');
+  await pane().getByRole('button', { name: '刷新' }).click();
+  const choose = (name: string) => pane().getByRole('button', { name, exact: true }).click();
+  expect(await row('.old').count()).toBe(0);
+  await choose('显示隐藏文件');
+  await row('.old').waitFor();
+  await choose('不显示隐藏文件');
+  await row('.old').waitFor({ state: 'detached' });
+  await pane().getByRole('grid').focus();
+  await press('Control+Shift+N');
+  await page.keyboard.type('.new');
+  await press('Enter');
+  await row('.new').waitFor();
+  await choose('不显示隐藏文件');
+});
+
 test('files are copied to this machine and back, also by dragging, and stay where they came from', async () => {
   const local = page.locator('.local-file-browser:visible');
   const localRow = (name: string) =>

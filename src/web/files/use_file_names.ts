@@ -16,6 +16,7 @@ interface NamedFiles {
   };
   /** Gives the file its name, or without one makes it. */
   save(path: string, kind: NameEdit['kind'], row: FileRow | undefined): Promise<ServiceResult<unknown>>;
+  hidden: { reveal(name: string): Promise<void> };
   /** A file, or a folder, has another path now. */
   moved(from: string, to: string): unknown;
   /** A new file is in the list. */
@@ -23,7 +24,7 @@ interface NamedFiles {
 }
 
 /** Names of files on a server: those of new ones, and others for old ones. */
-export function useFileNames({ naming, isIdle, directory, save, moved, made }: NamedFiles) {
+export function useFileNames({ naming, isIdle, directory, save, hidden, moved, made }: NamedFiles) {
   const { listed } = directory;
 
   async function showNew(path: string): Promise<void> {
@@ -43,6 +44,7 @@ export function useFileNames({ naming, isIdle, directory, save, moved, made }: N
       const answer = await save(path, kind, row);
       if (!answer.ok) return { error: answer.error };
       showSuccessToast(t('global.suMessage'));
+      await hidden.reveal(name);
       if (row) {
         directory.rename(row.key, name);
         void moved(joinRemotePath(listed.value.path, row.name), path);

@@ -3,6 +3,8 @@ import { useConfigStore } from '../stores/config';
 import type { MenuItem } from '../widgets/menu_items';
 import { useLocalFileState } from './use_local_file_state';
 
+export const isHiddenName = (name: string) => name.startsWith('.');
+
 /** Hidden files are shown on servers where they are shown on this machine, so that the two can be compared. */
 export function useHiddenFiles() {
   const memory = useLocalFileState();
@@ -18,6 +20,10 @@ export function useHiddenFiles() {
   return {
     isShown,
     toggle: () => memory.showHidden(!isShown.value),
+    /** Whoever has just given a file such a name wants to see it. */
+    async reveal(name: string): Promise<void> {
+      if (isHiddenName(name) && !isShown.value) await memory.showHidden(true);
+    },
     /** For a pane's toolbar. */
     menuItem: computed(
       (): MenuItem => ({

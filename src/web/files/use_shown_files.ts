@@ -3,7 +3,7 @@ import { answerOf } from '../calls';
 import { useSettingsStore } from '../stores/settings';
 import { joinRemotePath } from '../widgets/remote_path';
 import type { FileRow, NameEdit } from './file_rows';
-import { useHiddenFiles } from './use_hidden_files';
+import { isHiddenName, useHiddenFiles } from './use_hidden_files';
 
 interface ListedFolder {
   path: string;
@@ -22,7 +22,7 @@ export function useShownFiles(
   const hidden = useHiddenFiles();
   const rows = computed(() => {
     const part = filter.value.toLocaleLowerCase();
-    const all = listed.value.rows.filter(({ name }) => hidden.isShown.value || !name.startsWith('.'));
+    const all = listed.value.rows.filter(({ name }) => hidden.isShown.value || !isHiddenName(name));
     return part ? all.filter(({ name }) => name.toLocaleLowerCase().includes(part)) : all;
   });
   const selected = computed(() => rows.value.filter(({ key }) => selectedKeys.value.has(key)));
