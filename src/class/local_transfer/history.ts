@@ -133,7 +133,17 @@ export class LocalTransferHistory {
     });
     const revision = this.storedRevision;
     if (preferences) this.tell({ type: 'preferences', revision, preferences });
-    for (const { task } of changed) {
+    this.tellOf(changed);
+  }
+
+  /** For those who have missed what became of their tasks. */
+  tellAll(): void {
+    this.tellOf(this.all());
+  }
+
+  private tellOf(records: Stored[]): void {
+    const revision = this.storedRevision;
+    for (const { task } of records) {
       const { taskId, attempt, sequence } = task;
       const kept = this.records.get(taskId);
       if (kept)

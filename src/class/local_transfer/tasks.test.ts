@@ -198,7 +198,7 @@ test('ended tasks go when they are old, too many, or in the way of a new one', a
 });
 
 test('a damaged history is refused and left as it is; one that can’t be written stops everything until it can', async () => {
-  const { taskId } = tasks.enqueue(request());
+  tasks.enqueue(request());
   const stored = () => transferDatabase().select().from(TransferTask).all();
   const record = JSON.parse(stored()[0]?.record ?? '');
   const damaged = JSON.stringify({ ...record, task: { ...record.task, retryCount: 3 } });
@@ -210,7 +210,7 @@ test('a damaged history is refused and left as it is; one that can’t be writte
     .update(TransferTask)
     .set({ record: JSON.stringify(record) })
     .run();
-  expect(restart().get({ taskId, attempt: 1 }).state).toBe('unknown');
+  expect(restart().list(page).tasks[0]?.state).toBe('unknown');
   tasks.enqueue(request());
   transferDatabase().$client.pragma('query_only = 1');
   expect(() => works[1]?.report(done(1))).toThrow('LOCAL_STATE_WRITE_FAILED');
@@ -220,6 +220,12 @@ test('a damaged history is refused and left as it is; one that can’t be writte
   await settled();
   expect(() => tasks.list(page)).toThrow('LOCAL_STATE_WRITE_FAILED');
   transferDatabase().$client.pragma('query_only = 0');
+  // Nobody has to ask.
+  vi.advanceTimersByTime(5000);
+  expect(handles.events('local_transfer').at(-1)).toMatchObject({
+    type: 'upsert',
+    task: { state: 'unknown' },
+  });
   expect(states()).toEqual(['unknown', 'unknown']);
   tasks.enqueue(request());
   expect(works).toHaveLength(3);

@@ -46,6 +46,9 @@ export interface TasksDependencies {
   controlMs?: number;
 }
 
+/** Milliseconds. */
+const TRY_AGAIN_AFTER = 5000;
+
 /**
  * The copies and moves of this device, in the order in which they were asked for. They belong to the
  * device: a page that goes leaves them running. What can't be confirmed is "unknown", never guessed.
@@ -58,6 +61,7 @@ export class LocalTransferTasks {
   private listener: AbortSignal | null = null;
   private reveals = 0;
   private fault: LocalTransferError | null = null;
+  private tryingAgain: NodeJS.Timeout | undefined;
   private isShutDown = false;
 
   constructor(private readonly dependencies: TasksDependencies) {}
@@ -275,7 +279,8 @@ export class LocalTransferTasks {
 
   /** Every call comes through here ahead of all else. */
   private get history(): LocalTransferHistory {
-    if (this.fault?.code === 'LOCAL_STATE_WRITE_FAILED' && this.runs.size === 0) {
+    const mayHaveRoom = this.fault?.code === 'LOCAL_STATE_WRITE_FAILED' && this.runs.size === 0;
+    if (mayHaveRoom) {
       // A disk that was full may have room again. All that ran has stopped, and is found as it was stored last.
       this.opened = null;
       this.fault = null;
@@ -288,6 +293,7 @@ export class LocalTransferTasks {
       publish: (event) => this.publish(event),
       fail: (error) => this.fail(error),
     });
+    if (mayHaveRoom) this.opened.tellAll();
     return this.opened;
   }
 
@@ -365,7 +371,21 @@ export class LocalTransferTasks {
   private fail(error: LocalTransferError): LocalTransferError {
     this.fault ??= error;
     for (const run of this.runs.values()) run.seal();
+    if (this.fault.code === 'LOCAL_STATE_WRITE_FAILED') this.tryAgainLater();
     return this.fault;
+  }
+
+  /** A copy can fill the very disk that its record is on, and makes room when it ends: the person is to hear of it. */
+  private tryAgainLater(): void {
+    clearTimeout(this.tryingAgain);
+    const tryAgain = () => {
+      try {
+        if (this.fault && !this.isShutDown) void this.history;
+      } catch {
+        this.tryAgainLater();
+      }
+    };
+    this.tryingAgain = setTimeout(tryAgain, TRY_AGAIN_AFTER).unref();
   }
 
   private publish(event: LocalTransferEvent): void {

@@ -20,6 +20,8 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
 
   private receive(event: LocalTransferEvent): void {
     if (event.type === 'preferences') return;
+    // There is room again.
+    if (this.state.error !== null && !this.state.loading) void this.refresh();
     const { taskId, revision } = event;
     if (this.state.ownerId === null) {
       if ((this.early.get(taskId)?.revision ?? -1) <= revision) this.early.set(taskId, event);
