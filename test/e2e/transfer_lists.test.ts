@@ -66,6 +66,8 @@ test('records are chosen on every page, and a page that empties gives way to the
   expect(await findBarriers(page, '#gallery-transfers')).toEqual([]);
   await page.getByLabel('Grouped').uncheck();
   await expect.poll(rows).toBe(20);
+  // What has failed stands above what runs.
+  expect(await panel().locator('.task').first().textContent()).toContain('release-3.');
   const all = panel().getByLabel('全选可删除记录（包括其他分页）');
   await panel().getByRole('listitem').filter({ hasText: '3' }).click();
   await expect.poll(rows).toBe(7);
