@@ -143,10 +143,12 @@ export class TransferRetries {
   /** Of an end that nobody could confirm, what it left tells how it was. */
   private async isDone(
     task: TransferTask,
-    { conflict, isDirectory }: TransferInspection,
+    inspection: TransferInspection,
     session: SftpSession,
   ): Promise<boolean> {
-    if (task.state !== 'unknown' || !conflict || isDirectory) return false;
+    if (task.state !== 'unknown' || !inspection.conflict || inspection.isDirectory) return false;
+    // The old file still stands there, which the person agreed to replace.
+    if (!needsAnswer(task, inspection)) return false;
     assertLive(session);
     const size = await sizeIfArrived(task, session.files);
     if (size === null) return false;

@@ -285,6 +285,30 @@ test('after a lost line, what had begun is unknown and the rest is free; all is 
   );
 });
 
+test('an old file that looks like the new one at both ends is not taken for it after a lost line', async () => {
+  const id = '79';
+  insertRow(requireHandle('dataSource'), Terminal, { ...accessByKey(server), id, name: 'far' });
+  const line = await open(`terminal:${id}`);
+  const edge = 'same'.repeat(20_000);
+  const [there = ''] = write(remote, { image: `${edge}old${edge}` });
+  chmodSync(there, 0o666);
+  const files = write(local, { image: `${edge}new${edge}` });
+  const { token } = await transfers().batches.checkUpload(line.id, remote, files);
+  await transfers().batches.upload(line.id, remote, files, 2, { token, allowOverwrite: true });
+  server.freeze();
+  line.disconnect();
+  server.thaw();
+  const left = await ended();
+  expect(left).toMatchObject([{ state: 'unknown' }]);
+  const check = await transfers().retries.prepareSeveral({ tasks: left });
+  // The person has agreed already.
+  expect(check.conflicts).toMatchObject([{ conflict: false }]);
+  const taskIds = left.map(({ taskId }) => taskId);
+  await transfers().retries.retrySeveral({ token: check.token, allowOverwrite: false, taskIds });
+  await until(() => expect(tasks()).toMatchObject([{ state: 'completed' }]));
+  expect(readFileSync(there, 'utf8')).toBe(`${edge}new${edge}`);
+});
+
 test.runIf(canMount())(
   'where a server has no room for both, only a retry writes over the old file',
   async () => {

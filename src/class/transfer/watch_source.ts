@@ -6,6 +6,8 @@ import { isRewritten, localMetadata, type NodeMetadata } from './tree_stamp';
 
 /** Of a file's beginning and of its end. */
 const PIECE_BYTES = 32 * 1024;
+/** Files up to this size are looked at whole. */
+export const ENDS_BYTES = 2 * PIECE_BYTES;
 
 type ReadPiece = (position: number, length: number) => Promise<Buffer>;
 
