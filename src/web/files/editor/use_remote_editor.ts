@@ -36,6 +36,14 @@ export function useRemoteEditor(
   /** Every read that began before is void. */
   const reads = new WeakMap<RemoteDocument, symbol>();
 
+  /** Done once drafts lie under the paths that their files have now. */
+  let following: Promise<unknown> = Promise.resolve();
+
+  async function moveDrafts(from: string, to: string): Promise<void> {
+    const server = await texts.serverOf(sessionId());
+    if (server.ok) await window.serverText.moveDrafts(server.data, from, to);
+  }
+
   async function load(document: RemoteDocument): Promise<void> {
     const read = Symbol();
     reads.set(document, read);
@@ -43,6 +51,8 @@ export function useRemoteEditor(
     document.failed = false;
     const session = sessionId();
     const [result, server] = await Promise.all([texts.read(session, document.path), texts.serverOf(session)]);
+    // Whoever has just given the file its name finds what was typed under the old one.
+    await following;
     if (reads.get(document) !== read) return;
     const refusal = [result, server].find((answer) => !answer.ok);
     const { text, readOnly } = result.ok ? result.data : { text: '', readOnly: false };
@@ -241,8 +251,8 @@ export function useRemoteEditor(
       for (const document of documents.value) document.path = newPathOf(document.path);
       active.value = newPathOf(active.value);
       left.value = left.value.map(newPathOf);
-      const server = await texts.serverOf(sessionId());
-      if (server.ok) await window.serverText.moveDrafts(server.data, from, to);
+      following = Promise.all([following, moveDrafts(from, to)]);
+      await following;
     },
     save: (path: string) => save(path),
     overwrite: (path: string) => save(path, true),
