@@ -132,6 +132,14 @@ test('open files go where they are wanted, and the terminal makes room for them'
   await expect.poll(offset).toEqual([1, 0]);
   await setPosition('bottom');
   await expect.poll(offset).toEqual([0, 1]);
+
+  // Side by side with those of this machine they can be compared, however low the window.
+  const local = page.getByRole('button', { name: '本机文件', exact: true });
+  await local.click();
+  await page.locator('.local-file-browser').getByText('data', { exact: true }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '上传到服务器当前目录', disabled: false }).waitFor();
+  await page.keyboard.press('Escape');
+  await local.click();
   await setPosition('hidden');
   await toggle();
 });

@@ -31,11 +31,15 @@ export type BrowserAction = (typeof GROUPS)[number][number]['value'] | 'selectAl
 interface Possible {
   canDo(action: BrowserAction): boolean;
   deleteLabel: string;
+  /** Ways to the server beside it, if there is one. */
+  uploadItems: MenuItem[];
 }
 
-export function browserMenu({ canDo, deleteLabel }: Possible): MenuItem[] {
-  return GROUPS.flatMap((group, at): MenuItem[] => [
-    ...(at > 0 ? [{ type: 'divider' as const }] : []),
-    ...group.map((item) => ({ label: deleteLabel, ...item, disabled: !canDo(item.value) })),
-  ]);
+export function browserMenu({ canDo, deleteLabel, uploadItems }: Possible): MenuItem[] {
+  const [first, ...others] = GROUPS.map((group): MenuItem[] =>
+    group.map((item) => ({ label: deleteLabel, ...item, disabled: !canDo(item.value) })),
+  );
+  return [first ?? [], uploadItems, ...others]
+    .filter((group) => group.length > 0)
+    .flatMap((group, at) => (at > 0 ? [{ type: 'divider' as const }, ...group] : group));
 }
