@@ -69,3 +69,26 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
   await expect.poll(ground).toBe('rgb(249, 249, 249)');
   expect(await stored()).toMatchObject({ mode: 'follow-app', customThemes: [] });
 });
+
+test('Escape closes the settings also from a list of choices, and after a click beside them', async () => {
+  const { page } = program;
+  const settings = page.getByRole('dialog', { name: '设置' });
+  const open = async () => {
+    await page.getByRole('button', { name: 'Kelvo账号', exact: true }).click();
+    await page.getByRole('button', { name: '设置', exact: true }).click();
+    await settings.waitFor();
+  };
+  if (!(await settings.isVisible())) await open();
+  const language = page.getByRole('combobox', { name: '界面语言' });
+  await language.press('Enter');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => language.getAttribute('aria-expanded')).toBe('false');
+  expect(await settings.isVisible()).toBe(true);
+  await page.keyboard.press('Escape');
+  await settings.waitFor({ state: 'hidden' });
+
+  await open();
+  await page.mouse.click(5, 300);
+  await page.keyboard.press('Escape');
+  await settings.waitFor({ state: 'hidden' });
+});
