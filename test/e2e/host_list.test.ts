@@ -74,7 +74,7 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
   await row('北京 web').waitFor();
   await page.getByRole('tree').focus();
   await press('Enter');
-  await page.getByText('共 1 台 / 1 台').waitFor();
+  await page.getByText('已连接 1 / 1 台').waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
   await page.getByRole('tree').focus();
@@ -129,7 +129,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
 
   const search = page.getByPlaceholder('请输入名称或服务器IP');
   await search.fill('机房');
-  await page.getByText('暂无数据').waitFor();
+  await page.getByText('没有匹配的服务器').waitFor();
   await search.fill('10.0.0.3');
   await shows('机房 db-3');
 

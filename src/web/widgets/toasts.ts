@@ -9,8 +9,11 @@ export function showErrorToast(text: string): void {
   show('error', text);
 }
 
+/** In milliseconds. What went wrong, and what to do now, takes longer to read than that all is well. */
+const STAYS = { success: 3000, error: 6000 };
+
 /** One toast at a time: the newest is what counts. */
 function show(type: 'success' | 'error', message: string): void {
   ElMessage.closeAll();
-  ElMessage({ type, message, offset: window.innerHeight * 0.2 });
+  ElMessage({ type, message, duration: STAYS[type], offset: window.innerHeight * 0.2 });
 }

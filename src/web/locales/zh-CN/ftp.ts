@@ -22,7 +22,7 @@ export default {
     refresh: '刷新',
     allServers: '全部服务器',
     connected: '已连接',
-    connectionSummary: '共 {total} 台 / {connected} 台',
+    connectionSummary: '已连接 {connected} / {total} 台',
     connectionSummaryLabel: '已连接 {connected} 台，共 {total} 台',
     ipValuePlo: '请输入主机名称或IP',
     grouping: '分组',

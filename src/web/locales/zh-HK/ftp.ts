@@ -22,7 +22,7 @@ export default {
     refresh: '重新整理',
     allServers: '全部伺服器',
     connected: '已連線',
-    connectionSummary: '共 {total} 台 / {connected} 台',
+    connectionSummary: '已連線 {connected} / {total} 台',
     connectionSummaryLabel: '已連線 {connected} 台，共 {total} 台',
     ipValuePlo: '請輸入主機名稱或IP',
     grouping: '分組',
