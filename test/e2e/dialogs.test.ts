@@ -109,7 +109,8 @@ test('a dialog goes with the page that asked, and with the program', async () =>
   const dialog = () =>
     display.run('xdotool', 'search', '--onlyvisible', '--name', '^选择文件$').catch(() => '');
   await expect.poll(dialog).not.toBe('');
-  await program.page.evaluate(() => location.reload());
+  await program.page.reload();
+  await program.page.getByRole('navigation').waitFor();
   await expect.poll(dialog).toBe('');
   void program.page.evaluate(() => window.common.readFile()).catch(() => {});
   await expect.poll(dialog).not.toBe('');
