@@ -104,7 +104,7 @@ test('what is typed as a path leads there by Enter, and is dropped or taken when
 
   // The plain bar takes the text along, and its folders lead where they stand.
   const plain = page.locator('#plain-path');
-  await plain.getByText('srv').click();
+  await plain.getByRole('link', { name: 'srv' }).click();
   await expect.poll(path).toBe('/srv');
   await plain.getByRole('button', { name: '返回上级目录' }).click();
   await expect.poll(path).toBe('/srv/www');
