@@ -63,6 +63,7 @@ declare module 'x11' {
     ChangeWindowAttributes(window: number, values: { eventMask: number } | { overrideRedirect: 0 | 1 }): void;
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
     DestroyWindow(window: number): void;
+    GetWindowAttributes(window: number, answer: Answer<{ mapState: number }>): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     ConvertSelection(owner: number, selection: number, target: number, property: number, time: number): void;

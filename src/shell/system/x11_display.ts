@@ -112,6 +112,14 @@ export class XDisplay {
     return (one & ofProgram) === (other & ofProgram);
   }
 
+  /** False also for one that has gone. */
+  async isUnmapped(window: number): Promise<boolean> {
+    const found = await this.ask<{ mapState: number }>((answer) =>
+      this.client.GetWindowAttributes(window, answer),
+    );
+    return found?.mapState === 0;
+  }
+
   unmap(window: number): void {
     this.client.UnmapWindow(window);
     // A minimised window is unmapped already; only this tells the manager to forget it.

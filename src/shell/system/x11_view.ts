@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import x11 from 'x11';
 import type { ViewBounds } from '../types';
 import type { SystemView, WantedView } from './window';
@@ -9,6 +10,9 @@ const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
 
 /** Left of every screen, where the browser can show a window that isn't wanted yet. */
 const OUT_OF_SIGHT = -30_000;
+
+/** How long a busy window manager is given each time, before it is asked again to show a window. */
+const SHOWN_AFTER_MS = [200, 500, 1000, 2000];
 
 export interface Corner {
   x: number;
@@ -140,6 +144,16 @@ export class X11View implements SystemView {
     // Whoever was typing in it when it went goes on there.
     if (this.hadFocus) await this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
     this.hadFocus = false;
+    await this.insist();
+  }
+
+  /** A manager that is still letting go of a window that was hidden overlooks that it is wanted again. */
+  private async insist(): Promise<void> {
+    for (const pause of SHOWN_AFTER_MS) {
+      await wait(pause, undefined, { ref: false });
+      if (!this.isWanted) return;
+      if (await this.display.isUnmapped(this.id)) this.display.client.MapWindow(this.id);
+    }
   }
 
   private place(): void {
