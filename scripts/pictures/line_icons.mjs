@@ -118,6 +118,7 @@ export const glyphs = {
   'icon-ai': lineIcons['icon-ai.png'],
   'icon-split-right': '<rect x="3" y="4" width="18" height="16" rx="2"/><path d="M12 4v16"/>',
   'icon-split-down': '<rect x="3" y="4" width="18" height="16" rx="2"/><path d="M3 12h18"/>',
+  'icon-side-pane': '<rect x="3" y="4" width="18" height="16" rx="2"/><path d="M9 4v16"/>',
   'icon-group': lineIcons['icon-group.png'],
   'icon-remark': lineIcons['icon-remark.png'],
 };

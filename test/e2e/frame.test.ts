@@ -115,7 +115,7 @@ describe('navigation', () => {
     const unfolded = () => page.evaluate(() => window.stores.app.issUnfold);
 
     await input('Terminal').fill('kept');
-    await press('SSH');
+    await press('Terminal');
     expect(await unfolded()).toBe(false);
     await press('FTP');
     await input('FTP').waitFor();
@@ -124,7 +124,7 @@ describe('navigation', () => {
     await input('Panel').waitFor();
     await press('KvPanel');
     expect(await unfolded()).toBe(true);
-    await press('SSH');
+    await press('Terminal');
     expect(await input('Terminal').inputValue()).toBe('kept');
 
     await page.evaluate(() => void Object.assign(window.stores.app.menuData, { ftp: 0, panel: 0 }));
@@ -139,7 +139,7 @@ describe('navigation', () => {
     await button('KvPanel').click();
     await input('Panel').waitFor();
     expect((await title())?.x).toBe(place?.x);
-    await button('SSH').click();
+    await button('Terminal').click();
     await input('Terminal').waitFor();
     expect(await title()).toEqual(place);
 
@@ -160,7 +160,7 @@ describe('navigation', () => {
     await page.evaluate(() => {
       window.arrival = new Promise((arrive) => addEventListener('arrive', () => arrive()));
     });
-    for (const name of ['FTP', 'SSH']) await button(name).click();
+    for (const name of ['FTP', 'Terminal']) await button(name).click();
     const route = await page.evaluate(async () => {
       dispatchEvent(new Event('arrive'));
       await new Promise((handled) => setTimeout(handled));
@@ -176,7 +176,7 @@ describe('navigation', () => {
     const focused = () =>
       page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent?.trim());
     await input('Terminal').focus();
-    const parts = ['agent', 'web', 'SSH', 'Terminal'];
+    const parts = ['agent', 'web', 'Terminal', 'Terminal'];
     for (const part of parts) {
       await page.keyboard.press('Control+F6');
       expect(await focused()).toBe(part);
@@ -211,7 +211,7 @@ describe('tabs', () => {
   const close = (name: string) =>
     page
       .locator('li', { has: button(name) })
-      .getByRole('button', { name: 'Close Current Tab' })
+      .getByRole('button', { name: 'Close current tab' })
       .click();
 
   test('closing the server on screen shows the last one, and never leaves this machine for it', async () => {
@@ -366,7 +366,7 @@ test('closing the window does what was chosen, or asks again another time', asyn
     await answerWith({ 'settings.setCloseAction': saving });
     await askToClose(0);
     if (choice) await page.getByText(choice, { exact: true }).click();
-    await button(choice ? 'Apply' : 'Cancel').click();
+    await button(choice ? 'OK' : 'Cancel').click();
     await page.getByRole('dialog').waitFor({ state: 'hidden' });
     expect(await callsOf('app', 'settings')).toEqual(expected);
   }

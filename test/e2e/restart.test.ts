@@ -70,15 +70,15 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await lock.press('Space');
   await passphrase('Enter new passphrase').fill(' secret ');
   await passphrase('Confirm new passphrase').fill('secret!');
-  await button('Apply').click();
+  await button('OK').click();
   await page.getByText('Passphrases do not match').waitFor();
   await passphrase('Confirm new passphrase').fill('secret');
-  await button('Apply').click();
+  await button('OK').click();
   await button('Clear password').waitFor();
   await expect.poll(() => lock.isChecked()).toBe(true);
   await lock.press('Space');
   await passphrase('Enter passphrase').fill('wrong');
-  await button('Apply').click();
+  await button('OK').click();
   await page.getByText('The password is wrong').waitFor();
   await button('Cancel').click();
   await expect.poll(() => lock.isChecked()).toBe(true);

@@ -1,5 +1,6 @@
 import type { ServiceResult } from '../../types/service_result';
 import { callEach } from '../calls';
+import { t } from '../locales';
 import type { OperationResult } from '../widgets/OperationResultDialog.vue';
 import { treeNodes } from '../widgets/tree_walk';
 
@@ -19,17 +20,43 @@ export function serversIn<Node extends SavedNode<Node>>(nodes: Node[]): Node[] {
   return treeNodes(nodes).filter(({ children }) => !children);
 }
 
-/**
- * Deletes the ticked servers and then the ticked groups, inner ones first, and says what became of each. A
- * group goes only when all of it is ticked: a search may have hidden some of its servers.
- */
+/** Of those that go with a group nobody wants to read hundreds. */
+const MOST_NAMES = 8;
+
+/** What a deletion takes, for the question that comes before it. */
+export function nameRemoved(nodes: { title: string }[]): string {
+  const names = nodes.slice(0, MOST_NAMES).map(({ title }) => title);
+  const others = nodes.length - names.length;
+  return [...names, ...(others > 0 ? [t('extra.files.others', { count: others })] : [])].join('\n');
+}
+
+/** The same for a single one: a group takes its servers along. */
+export function nameWithServers<Node extends SavedNode<Node>>(node: Node): string {
+  const servers = node.children ? serversIn(node.children) : [];
+  if (servers.length === 0) return node.title;
+  return [
+    node.title,
+    t('terminal.groupModel.takesServers', { count: servers.length }),
+    nameRemoved(servers),
+  ].join('\n');
+}
+
+/** The ticked ones that can go. A group goes only when all of it is ticked: a search may have hidden some. */
+export function removableNodes<Node extends SavedNode<Node>>(
+  tree: Node[],
+  checked: ReadonlySet<string>,
+): Node[] {
+  const goes = (node: Node): boolean => checked.has(node.key) && (node.children ?? []).every(goes);
+  return treeNodes(tree).filter(goes);
+}
+
+/** Deletes the ticked servers and then the ticked groups, inner ones first, and says what became of each. */
 export async function removeChecked<Node extends SavedNode<Node>>(
   tree: Node[],
   checked: ReadonlySet<string>,
   remove: (node: Node) => Promise<ServiceResult<unknown>>,
 ): Promise<OperationResult[]> {
-  const goes = (node: Node): boolean => checked.has(node.key) && (node.children ?? []).every(goes);
-  const nodes = treeNodes(tree).filter(goes).reverse();
+  const nodes = removableNodes(tree, checked).reverse();
   const servers = nodes.filter(({ children }) => !children);
   const groups = nodes.filter(({ children }) => children);
   return callEach([...servers, ...groups], ({ title }) => title, remove);

@@ -1,16 +1,18 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { nextTick, ref } from 'vue';
 import { usePaneLayoutTree } from './pane_layout_tree';
 import { TabType, useTerminalStore } from './terminal';
 
-vi.mock('../locales', () => ({ t: (path: string) => (path === 'header.sftp' ? '文件' : '终端') }));
+const language = ref({ 'header.sftp': '文件', 'header.terminal': '终端' });
+vi.mock('../locales', () => ({ t: (path: keyof typeof language.value) => language.value[path] }));
 
 const server = { key: 'terminal:1', id: '1', name: '', iconName: '', params: {} as never };
 const names = () => useTerminalStore().serverList.map(({ tabList }) => tabList.map(({ name }) => name));
 
 beforeEach(() => setActivePinia(createPinia()));
 
-test('a server that is open already gets one more tab, under a name that no other has had', () => {
+test('a server that is open already gets one more tab, under a name that no other has had and every language has', async () => {
   const store = useTerminalStore();
   for (const type of [TabType.terminal, TabType.terminal, TabType.files]) store.setServerList(server, type);
   expect(names()).toEqual([['终端', '终端1', '文件1']]);
@@ -23,6 +25,11 @@ test('a server that is open already gets one more tab, under a name that no othe
   store.renameServerTab(server.key, second?.id ?? '', '终端7');
   store.addServerTab(server.key, TabType.terminal);
   expect(names()).toEqual([['终端', '终端7', '文件1', '终端8']]);
+
+  store.renameServerTab(server.key, second?.id ?? '', '终端 of mine');
+  language.value = { 'header.sftp': 'Files', 'header.terminal': 'Terminal' };
+  await nextTick();
+  expect(names()).toEqual([['Terminal', '终端 of mine', 'Files1', 'Terminal8']]);
 });
 
 test('the last server follows one that closes while it shows', () => {

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, readonly, ref } from 'vue';
+import { computed, readonly, ref, watch } from 'vue';
 import type { HostAccess } from '../../types/saved_host';
 import { t } from '../locales';
 import { timeId } from '../time_id';
@@ -9,11 +9,12 @@ import { usePaneLayoutTree } from './pane_layout_tree';
 /** What a tab of a server shows. */
 export const TabType = { terminal: 1, files: 2, terminalAndFiles: 3 } as const;
 
-const TAB_LABELS: Partial<Record<number, Parameters<typeof t>[0]>> = {
-  [TabType.terminal]: 'header.terminal',
-  [TabType.files]: 'header.sftp',
-  [TabType.terminalAndFiles]: 'header.terminalSftp',
-};
+/** What a tab is called, by its type, in the language in force. */
+const tabLabels = (): Record<number, string> => ({
+  [TabType.terminal]: t('header.terminal'),
+  [TabType.files]: t('header.sftp'),
+  [TabType.terminalAndFiles]: t('header.terminalSftp'),
+});
 
 export const TAB_NAME_LENGTH = 32;
 
@@ -56,6 +57,14 @@ export const useTerminalStore = defineStore('terminal', () => {
   function findServer(key: string): ServerConnection | undefined {
     return serverList.value.find((server) => server.key === key);
   }
+
+  /** Tabs that nobody has given another name speak the new language. */
+  watch(tabLabels, (labels, before) => {
+    for (const tab of serverList.value.flatMap(({ tabList }) => tabList)) {
+      const number = tabNumber(tab.name, before[tab.type] ?? '');
+      if (number !== undefined) tab.name = `${labels[tab.type]}${number || ''}`;
+    }
+  });
 
   function activateLocalResource(): void {
     localResourceOpened.value = true;
@@ -147,12 +156,16 @@ export const useTerminalStore = defineStore('terminal', () => {
   };
 });
 
+/** The number behind a label, 0 without one; nothing when the name is another one. */
+function tabNumber(name: string, label: string): number | undefined {
+  const rest = name.startsWith(label) ? name.slice(label.length) : '-';
+  return /^\d*$/.test(rest) ? Number(rest) : undefined;
+}
+
 /** The type's label, with a number that no tab of the list has reached. */
 function freeTabName(type: number, tabs: ServerTab[]): string {
-  const label = t(TAB_LABELS[type] ?? 'header.terminal');
+  const label = tabLabels()[type] ?? t('header.terminal');
   if (tabs.length === 0) return label;
-  const numbers = tabs
-    .filter(({ name }) => name.startsWith(label))
-    .map(({ name }) => Number(/^\d+$/.exec(name.slice(label.length))?.[0] ?? 0));
+  const numbers = tabs.map(({ name }) => tabNumber(name, label) ?? 0);
   return `${label}${Math.max(0, ...numbers) + 1}`;
 }

@@ -31,7 +31,6 @@ async function mayCutOff(resourceKey: string, parts: OpenPart[]): Promise<boolea
     title: t('sftpTransfer.closeConnectionTitle'),
     txt,
     okText: t('sftpTransfer.closeConnectionConfirm'),
-    keyboard: true,
   };
   return confirmDialog(question).catch((refusal) => {
     if (refusal === false) return false;

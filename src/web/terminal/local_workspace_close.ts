@@ -23,5 +23,5 @@ async function mayEndPrograms(parts: OpenPart[]): Promise<boolean> {
     count === 1
       ? t('localWorkspace.terminal.confirmPaneClose', { name: names })
       : t('localWorkspace.terminal.confirmTabsClose', { names, count });
-  return confirmDialog({ txt, keyboard: true }).catch(() => false);
+  return confirmDialog({ txt }).catch(() => false);
 }

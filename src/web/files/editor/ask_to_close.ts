@@ -21,6 +21,5 @@ export async function askToClose(texts: ClosingText[]): Promise<boolean> {
     txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
     okText: t('localWorkspace.files.editor.discard'),
     cancelText: t('global.cancel'),
-    keyboard: true,
   }).catch(() => false);
 }

@@ -23,7 +23,6 @@ export async function discardOldDrafts(
     }),
     okText: t('localWorkspace.files.editor.discardOld'),
     cancelText: t('global.cancel'),
-    keyboard: true,
   }).catch(() => false);
   if (isConfirmed) for (const { draftId } of old) await answerOf(discard(draftId));
   return isConfirmed;

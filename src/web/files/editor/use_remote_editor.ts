@@ -218,7 +218,6 @@ export function useRemoteEditor(
         txt: t('localWorkspace.files.editor.reloadConfirm', { path }),
         okText: t('localWorkspace.files.editor.discard'),
         cancelText: t('global.cancel'),
-        keyboard: true,
       };
       if (document.dirty && !(await confirmDialog(question).catch(() => false))) return;
       void load(document);

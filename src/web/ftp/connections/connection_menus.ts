@@ -8,8 +8,8 @@ const CONNECTION_MENU = [
 ] as const satisfies MenuItem[];
 
 const GROUP_MENU = [
-  { value: 'addConnection', label: 'FTP', image: 'icon-serve.png' },
-  { value: 'addGroup', labelKey: 'ftp.side.handel.group', image: 'icon-group.png' },
+  { value: 'addConnection', labelKey: 'ftp.ftpModel.tit', image: 'icon-serve.png' },
+  { value: 'addGroup', labelKey: 'ftp.group.tit', image: 'icon-group.png' },
   ...GROUP_ITEMS,
 ] as const satisfies MenuItem[];
 

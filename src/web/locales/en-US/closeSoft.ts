@@ -1,4 +1,4 @@
 export default {
-  txt: 'Close Button Trigger',
+  txt: 'When the window is closed:',
   exit: 'Don’t show again',
 };

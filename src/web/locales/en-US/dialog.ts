@@ -1,9 +1,9 @@
 export default {
-  tips: 'Tips',
+  tips: 'Please confirm',
   warning: 'Warning',
   cancel: 'Cancel',
-  confirm: 'Apply',
+  confirm: 'OK',
   continue: 'Continue',
-  break: 'Abort',
+  break: 'Stop',
   system: 'System Settings → Privacy & Security → Automation → kv-term → Enable ‘System Events’',
 };

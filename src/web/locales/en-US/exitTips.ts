@@ -1,6 +1,6 @@
 export default {
-  tit: 'Tips',
+  tit: 'Close the window',
   message1: 'Connected',
-  message2: 'Tested Ok',
+  message2: 'Test succeeded',
   welcome: 'Enter passphrase',
 };

@@ -1,8 +1,8 @@
 export default {
   panel: 'KvPanel',
-  terminal: 'SSH',
+  terminal: 'Terminal',
   ftp: 'FTP',
-  sftp: 'SFTP',
+  sftp: 'Files',
   terminalSftp: 'Combined',
   command: 'Toolbox',
   packUp: 'Hide',

@@ -1,4 +1,4 @@
 export default {
-  loadPrivateKey: 'Import Private Key',
-  handleUpload: 'Click or drag private key here to import',
+  loadPrivateKey: 'Import private key',
+  handleUpload: 'Click, or drop a key file here',
 };

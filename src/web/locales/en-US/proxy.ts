@@ -4,18 +4,18 @@ export default {
     proxyId: 'Proxy',
   },
   rules: {
-    proxyId: 'Please select proxy',
+    proxyId: 'Select a proxy',
   },
   pla: {
-    proxyId: 'Proxise',
+    proxyId: 'Select a proxy',
   },
   handel: {
     test: 'Test',
-    add: 'Add Proxy',
+    add: 'Add proxy',
   },
   proxyType: {
     text1: 'None',
     text2: 'Proxy',
-    text3: 'SSH Tunnel',
+    text3: 'SSH tunnel',
   },
 };

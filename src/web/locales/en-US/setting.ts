@@ -640,13 +640,13 @@ export default {
     addTit: 'Add proxy',
     table: {
       name: 'Name',
-      IP: 'IP',
+      IP: 'Host',
       port: 'Port',
       protocol: 'Type',
     },
     model: {
-      title1: 'Add',
-      title2: 'Edit',
+      title1: 'Add proxy',
+      title2: 'Edit proxy',
       subtitle: 'Configure the proxy connection and its login',
       from: {
         label: {
@@ -665,8 +665,8 @@ export default {
           user: 'Username (optional)',
         },
         rules: {
-          name: 'Proxy name required',
-          host: 'Host address require',
+          name: 'Name required',
+          host: 'Host required',
           port: 'Invalid port',
         },
       },
@@ -674,7 +674,7 @@ export default {
     operation: {
       delete: {
         handel: 'Delete',
-        txt: 'Deleting proxy. Continue?',
+        txt: 'Delete this proxy?',
         providers:
           'These AI providers connect through this proxy. Without it they stop working until you choose another way for them: {providers}',
         and: ', ',
@@ -693,11 +693,11 @@ export default {
       auType: 'Type',
       user: 'Username',
       auTypeVal1: 'Password',
-      auTypeVal2: 'PublicKey',
+      auTypeVal2: 'SSH key',
     },
     model: {
-      title1: 'Add Credentials',
-      title2: 'Edit Credentials',
+      title1: 'Add credential',
+      title2: 'Edit credential',
       subtitle: 'Configure reusable server login details',
       from: {
         label: {
@@ -710,7 +710,7 @@ export default {
         },
         value: {
           txt1: 'Password',
-          txt2: 'PublicKey',
+          txt2: 'SSH key',
         },
         ploList: {
           name: 'Credential name',
@@ -730,7 +730,7 @@ export default {
     operation: {
       delete: {
         handel: 'Delete',
-        txt: 'Deleting credential. Continue?',
+        txt: 'Delete this credential?',
       },
     },
   },

@@ -1,5 +1,7 @@
 export default {
   navigation: '主导航',
+  foldPane: '隐藏侧边栏',
+  unfoldPane: '显示侧边栏',
   moreTabs: '更多标签',
   minimise: '最小化',
   maximise: '最大化',

@@ -172,6 +172,7 @@ export default {
         name: '分组名称不能为空',
       },
     },
+    takesServers: '其中的 {count} 台服务器会一并删除：',
     delGroupModel: {
       tit: '删除分组',
       txt: '您正在删除分组，是否继续?',

@@ -1,5 +1,7 @@
 export default {
   navigation: '主導覽',
+  foldPane: '隱藏側邊欄',
+  unfoldPane: '顯示側邊欄',
   moreTabs: '更多標籤頁',
   minimise: '最小化',
   maximise: '最大化',

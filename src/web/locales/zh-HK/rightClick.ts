@@ -47,7 +47,7 @@ export default {
   aiList: {
     DeepSeek: 'DeepSeek',
     doubao: '豆包',
-    ChantGPT: 'ChantGPT',
+    ChantGPT: 'ChatGPT',
     Grok: 'Grok(X.AI)',
   },
 };

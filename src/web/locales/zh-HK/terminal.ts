@@ -172,6 +172,7 @@ export default {
         name: '分組名稱不能為空',
       },
     },
+    takesServers: '其中的 {count} 台伺服器會一併刪除：',
     delGroupModel: {
       tit: '刪除分組',
       txt: '您正在刪除分組，是否繼續?',

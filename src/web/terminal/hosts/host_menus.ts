@@ -9,8 +9,8 @@ const HOST_MENU = [
 ] as const satisfies MenuItem[];
 
 const GROUP_MENU = [
-  { value: 'addHost', labelKey: 'terminal.side.addBtn', image: 'icon-serve.png' },
-  { value: 'addGroup', labelKey: 'terminal.side.grouping', image: 'icon-group.png' },
+  { value: 'addHost', labelKey: 'terminal.model.addTit', image: 'icon-serve.png' },
+  { value: 'addGroup', labelKey: 'terminal.side.addGrouping', image: 'icon-group.png' },
   ...GROUP_ITEMS,
 ] as const satisfies MenuItem[];
 

@@ -15,7 +15,10 @@ export function useHostDialog() {
     open(t('terminal.model.addTit'), newHostForm(groupId));
   }
 
-  function editTerminal(host: SavedHost, tit = `${t('terminal.model.editTit')}【${host.name}】`): void {
+  function editTerminal(
+    host: SavedHost,
+    tit = t('global.named', { what: t('terminal.model.editTit'), name: host.name }),
+  ): void {
     open(tit, hostFormOf(host), host.id);
   }
 

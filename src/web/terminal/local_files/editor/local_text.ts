@@ -197,7 +197,6 @@ export function openLocalText(path: string) {
       txt: t('localWorkspace.files.editor.reloadConfirm', { path: document.path }),
       okText: t('localWorkspace.files.editor.discard'),
       cancelText: t('global.cancel'),
-      keyboard: true,
     }).catch(() => false);
   }
 
