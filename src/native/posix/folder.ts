@@ -1,4 +1,4 @@
-import { type BigIntStats, constants, lchownSync, lstatSync, openSync, unlinkSync } from 'node:fs';
+import { type BigIntStats, constants, lchownSync, lstatSync, openSync, symlinkSync, unlinkSync } from 'node:fs';
 import { posix } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { type FolderUse, type HeldFolder, isSupported } from '../held_folder';
@@ -147,8 +147,26 @@ export class PosixFolder extends PosixNode implements HeldFolder {
   }
 
   keepLinkFacts(name: string, { uid, gid, atimeNs, mtimeNs }: BigIntStats): void {
+    if (!this.#canChangeLinks(name)) return;
     unlessRefused(() => lchownSync(this.pathTo(name), Number(uid), Number(gid)));
     unlessRefused(() => setTimesOf(this.descriptor, name, atimeNs, mtimeNs));
+  }
+
+  /**
+   * Some network folders change the file that a link leads to instead, whosever it is. One that leads to itself shows
+   * them, since it harms nobody.
+   */
+  #canChangeLinks(name: string): boolean {
+    const probe = `${name}-itself`;
+    symlinkSync(probe, this.pathTo(probe));
+    try {
+      setTimesOf(this.descriptor, probe, 0n, 0n);
+      return true;
+    } catch {
+      return false;
+    } finally {
+      this.unlink(probe);
+    }
   }
 
   #descriptorOf(name: string, flags: number): number {
