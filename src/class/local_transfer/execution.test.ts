@@ -79,6 +79,7 @@ function run(request: Partial<TransferRequest>, { answer, onReport, signal }: Wa
     },
     signal: signal ?? new AbortController().signal,
     report: (progress) => onReport?.(progress),
+    onStuck: () => undefined,
     async ask(question) {
       questions.push(question);
       if (!answer) throw new Error('Nobody answers.');

@@ -20,6 +20,8 @@ export interface LocalTransferExecution {
   /** Fails when nothing may go on. */
   report(progress: LocalTransferProgress): void;
   ask(question: LocalTransferQuestion): Promise<LocalTransferAnswer>;
+  /** A share that has gone holds on to it, for nobody knows how long. */
+  onStuck(): void;
 }
 
 export interface LocalTransferOutcome extends TransferEnd {
@@ -28,7 +30,7 @@ export interface LocalTransferOutcome extends TransferEnd {
 
 /** Runs in a process of the helper, which ends in order what it must not part, also when this program has gone. */
 export async function executeLocalTransfer(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
-  const { request, signal, report, ask } = execution;
+  const { request, signal, report, ask, onStuck } = execution;
   using lying = new LyingBeside();
   let progress = EMPTY_PROGRESS;
   const onNews = async (news: TransferNews) => {
@@ -42,7 +44,7 @@ export async function executeLocalTransfer(execution: LocalTransferExecution): P
   try {
     const platform = requireLocalPlatform(process.platform);
     const paths = validateLocalTransferLocalPaths(request.sourcePaths, request.targetPath, platform);
-    const call = { signal, onNews, onCancel: 'ask' } as const;
+    const call = { signal, onNews, onCancel: 'ask', onStuck } as const;
     const end = await nativeHelper.change('transfer', { ...request, ...paths }, call);
     return { ...end, progress };
   } catch (error) {

@@ -34,6 +34,7 @@ const transfer = (operation: 'copy' | 'move', targetPath = at('to')) =>
     signal: new AbortController().signal,
     report: () => undefined,
     ask: async () => 'skip',
+    onStuck: () => undefined,
   });
 
 test.each([

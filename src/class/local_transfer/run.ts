@@ -28,6 +28,8 @@ export class LocalTransferRun {
   #nextStore = 0;
   #question: { conflictId: string; answer(decision: LocalTransferAnswer): void; fail(): void } | null = null;
   #isSealed = false;
+  /** Its process is only still there because a share that has gone holds on to it. */
+  isStuck = false;
   /** Settles when the run is over, and never fails. */
   done: Promise<void> = Promise.resolve();
 

@@ -120,6 +120,16 @@ test('a cancel answers when the copy has stopped; one that doesn’t stop keeps 
   expect(() => tasks.probe(actionOf(hangs))).toThrow('LOCAL_TRANSFER_BUSY');
 });
 
+test('copies to a share that has gone are given up, and make way for those to other places', async () => {
+  const [hangs] = Array.from({ length: 5 }, () => tasks.enqueue(request()));
+  for (const work of works.slice(0, 3)) work.onStuck();
+  expect(states()).toEqual(['running', 'running', 'unknown', 'unknown', 'unknown']);
+  // The share is back.
+  works[0]?.end({});
+  await settled();
+  expect(hangs && tasks.get(actionOf(hangs))).toMatchObject({ state: 'unknown', capabilities: { probe: true } });
+});
+
 test('a question waits for the answer that fits it', async () => {
   const task = tasks.enqueue(request());
   const asked = works[0]?.ask({ sourcePath: '/from/file', targetPath: '/to/file', kind: 'type-mismatch' });

@@ -203,8 +203,7 @@ export class LocalTransferTasks {
     const action = parseLocalTransferAction(input);
     this.findIdle(action);
     this.requireCapability(action, 'probe', 'LOCAL_TRANSFER_UNSUPPORTED');
-    if (this.runs.size >= this.history.preferences.concurrency)
-      throw new LocalTransferError('LOCAL_TRANSFER_BUSY');
+    if (!this.hasPlace(this.history)) throw new LocalTransferError('LOCAL_TRANSFER_BUSY');
     this.history.update(action, { errorCode: 'LOCAL_TRANSFER_STATE_UNKNOWN', lastConfirmedAt: Date.now() });
     return this.get(action);
   }
@@ -300,11 +299,15 @@ export class LocalTransferTasks {
   /** The oldest waiting task takes each place that is free. */
   private startNext(): void {
     const { history } = this;
-    while (this.runs.size < history.preferences.concurrency) {
+    while (this.hasPlace(history)) {
       const next = history.all().find(({ task }) => task.state === 'queued' && !this.runs.has(task.taskId));
       if (!next) return;
       this.start(next);
     }
+  }
+
+  private hasPlace({ preferences }: LocalTransferHistory): boolean {
+    return [...this.runs.values()].filter((run) => !run.isStuck).length < preferences.concurrency;
   }
 
   private start({ task: { taskId, attempt }, request }: Stored): void {
@@ -336,6 +339,7 @@ export class LocalTransferTasks {
         signal: run.signal,
         report: (reported) => run.report(reported),
         ask: (question) => run.ask(question),
+        onStuck: () => this.leaveStuck(run),
       });
       const isHalf = state === 'completed' && !isWhole(progress);
       end = { ...progress, state: isHalf ? 'failed' : state, errorCode, lastConfirmedAt: Date.now() };
@@ -349,6 +353,18 @@ export class LocalTransferTasks {
       const endedAt = end.state === 'unknown' ? null : Date.now();
       // A task that was given up stays as it is, but can now be done with.
       this.history.update(run.action, run.isSealed ? {} : { ...AT_REST, ...end, endedAt });
+      this.startNext();
+    } catch (error) {
+      this.fail(new LocalTransferError(localTransferErrorCode(error)));
+    }
+  }
+
+  /** A share that has gone may hold its last call for ever. It does nothing else any more, so another takes its place. */
+  private leaveStuck(run: LocalTransferRun): void {
+    run.isStuck = true;
+    this.giveUp(run, 'LOCAL_TRANSFER_STATE_UNKNOWN');
+    if (this.fault || this.isShutDown) return;
+    try {
       this.startNext();
     } catch (error) {
       this.fail(new LocalTransferError(localTransferErrorCode(error)));

@@ -48,12 +48,14 @@ test.runIf(canMount())(
     const [pid = 0] = ownHelpers().slice(-1);
     const hung = await hungFolder();
     try {
-      const settled = vi.fn();
+      const [settled, onStuck] = [vi.fn(), vi.fn()];
       const inHungFolder = { ...request('new', 'old'), path: join(hung.path, 'file') };
-      const stuck = helper.change('rename', inHungFolder, { signal, silenceMs: 1000 }).catch(settled);
+      const call = { signal, silenceMs: 1000, onStuck };
+      const stuck = helper.change('rename', inHungFolder, call).catch(settled);
       await helper.change('rename', request('new', 'old'), { signal });
       // It has been killed, but the system has not let go of its call.
       await until(() => expect(readFileSync(`/proc/${pid}/status`, 'utf8')).toMatch(/ShdPnd:\s+0*100$/m));
+      await until(() => expect(onStuck).toBeCalled());
       expect(settled).not.toBeCalled();
       hung.end();
       await stuck;

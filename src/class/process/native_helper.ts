@@ -6,6 +6,8 @@ import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } f
 
 /** An operation that says nothing for so long hangs, as one does in a network folder that has gone. */
 const SILENCE_LIMIT_MS = 10_000;
+/** A killed process that is still there by then waits for such a folder. */
+const END_LIMIT_MS = 2000;
 /** For work that takes as long as it takes. The longest time that a timer knows. */
 export const NO_SILENCE_LIMIT_MS = 2 ** 31 - 1;
 /** A start takes 50 to 100 ms, which a person who goes from folder to folder should meet once. */
@@ -21,6 +23,8 @@ export interface NativeCall<N extends OperationName> {
    */
   onCancel?: 'kill' | 'ask';
   silenceMs?: number;
+  /** Its process was killed, but a share that has gone holds on to it: the call settles when that is back, if ever. */
+  onStuck?: () => void;
 }
 
 /** What a call fails with when its process gave no answer, with the operation in hand. */
@@ -132,7 +136,7 @@ export class NativeHelper {
   async #run<N extends OperationName>(
     operation: N,
     input: Input<N>,
-    { signal, onNews, onCancel = 'kill', silenceMs = SILENCE_LIMIT_MS }: NativeCall<N>,
+    { signal, onNews, onCancel = 'kill', silenceMs = SILENCE_LIMIT_MS, onStuck = () => {} }: NativeCall<N>,
     codes: StopCodes,
   ): Promise<Output<N>> {
     if (signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
@@ -141,7 +145,8 @@ export class NativeHelper {
     const stopped: { code?: LocalErrorCode } = {};
     const stop = (reason: keyof StopCodes) => {
       stopped.code ??= (isAsked ? codes : READING)[reason];
-      void process.kill();
+      const stuck = setTimeout(onStuck, END_LIMIT_MS).unref();
+      void process.kill().then(() => clearTimeout(stuck));
     };
     const listen = () => afterSilence(silenceMs, () => stop('timedOut'));
     let silence = listen();
