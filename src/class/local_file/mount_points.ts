@@ -1,3 +1,7 @@
+import { readFileSync } from 'node:fs';
+import { parse } from 'node:path';
+import { isLocalFilePathWithin } from '../local/path';
+
 /** Where Linux says that other file systems begin. */
 export const MOUNT_TABLE = '/proc/self/mountinfo';
 
@@ -7,4 +11,13 @@ export function* mountPointsIn(table: string): Generator<string> {
     const path = line.split(' ')[4];
     if (path) yield path.replace(/\\([0-7]{3})/g, (_, digits) => String.fromCharCode(parseInt(digits, 8)));
   }
+}
+
+/** Where the disk or share begins that a path lies on, as far as no link leads elsewhere. It asks none of them. */
+export function volumeOf(path: string): string {
+  if (process.platform !== 'linux') return parse(path).root;
+  const around = [...mountPointsIn(readFileSync(MOUNT_TABLE, 'utf8'))].filter((mount) =>
+    isLocalFilePathWithin(mount, path, process.platform),
+  );
+  return around.reduce((longest, mount) => (mount.length > longest.length ? mount : longest), '/');
 }

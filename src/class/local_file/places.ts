@@ -1,27 +1,32 @@
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { LocalFileError } from '../local/path';
+import { volumeOf } from './mount_points';
 
-/** What may be in use at once, in all and by one page document. A place is taken until it is given back. */
+/**
+ * What may be in use at once, in all and by one page document on one disk: a share that hangs may keep its places for
+ * ever. A place is taken until it is given back.
+ */
 export class Places {
   readonly #taken = new Map<string, number>();
   #total = 0;
 
   constructor(
     private readonly total: number,
-    private readonly each = total,
+    private readonly each: number,
   ) {}
 
-  take({ rendererGenerationId: owner }: LocalIpcContext): Disposable {
-    const own = this.#taken.get(owner) ?? 0;
+  take({ rendererGenerationId }: LocalIpcContext, path: string): Disposable {
+    const user = `${rendererGenerationId}:${volumeOf(path)}`;
+    const own = this.#taken.get(user) ?? 0;
     if (this.#total >= this.total || own >= this.each) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
-    this.#count(owner, 1);
-    return { [Symbol.dispose]: () => this.#count(owner, -1) };
+    this.#count(user, 1);
+    return { [Symbol.dispose]: () => this.#count(user, -1) };
   }
 
-  #count(owner: string, change: 1 | -1): void {
-    const own = (this.#taken.get(owner) ?? 0) + change;
-    if (own > 0) this.#taken.set(owner, own);
-    else this.#taken.delete(owner);
+  #count(user: string, change: 1 | -1): void {
+    const own = (this.#taken.get(user) ?? 0) + change;
+    if (own > 0) this.#taken.set(user, own);
+    else this.#taken.delete(user);
     this.#total += change;
   }
 }

@@ -45,7 +45,7 @@ export class LocalFilePrograms {
     const key = requestKey(owner, path);
     return this.#work.run(callerSignal(owner), async (task) => {
       if (this.#handedOver.has(key)) throw invalidRequest();
-      using _place = this.#places.take(owner);
+      using _place = this.#places.take(owner, path);
       this.#handedOver.add(key);
       try {
         const found = await look(path);

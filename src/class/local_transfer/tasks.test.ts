@@ -127,7 +127,10 @@ test('copies to a share that has gone are given up, and make way for those to ot
   // The share is back.
   works[0]?.end({});
   await settled();
-  expect(hangs && tasks.get(actionOf(hangs))).toMatchObject({ state: 'unknown', capabilities: { probe: true } });
+  expect(hangs && tasks.get(actionOf(hangs))).toMatchObject({
+    state: 'unknown',
+    capabilities: { probe: true },
+  });
 });
 
 test('a question waits for the answer that fits it', async () => {

@@ -1,4 +1,12 @@
-import { type BigIntStats, constants, lchownSync, lstatSync, openSync, symlinkSync, unlinkSync } from 'node:fs';
+import {
+  type BigIntStats,
+  constants,
+  lchownSync,
+  lstatSync,
+  openSync,
+  symlinkSync,
+  unlinkSync,
+} from 'node:fs';
 import { posix } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { type FolderUse, type HeldFolder, isSupported } from '../held_folder';

@@ -17,7 +17,7 @@ import { ServedPicture } from './served_picture';
 
 const LIMIT_MS = 5000;
 const TOTAL = 16;
-/** Of one page document, which shows one preview at a time. */
+/** Of one page document, which shows one preview at a time, on each disk. */
 const EACH = 4;
 
 const ADDRESS = 'kv-local-preview://resource/';
@@ -44,8 +44,8 @@ export class LocalFilePreviews {
     // An id is free when nothing is done for it any more.
     const request = this.#requests.open(owner, requestId);
     const work = async ({ signal }: FileTask): Promise<LocalFilePreviewResult> => {
-      using _running = this.#running.take(owner);
-      const place = this.#files.take(owner);
+      using _running = this.#running.take(owner, path);
+      const place = this.#files.take(owner, path);
       const file = await OpenFile.open(path, signal).catch((error) => {
         place[Symbol.dispose]();
         throw error;
@@ -129,7 +129,7 @@ export class LocalFilePreviews {
   async #check(picture: ServedPicture): Promise<void> {
     try {
       await this.#work.run(callerSignal(picture.owner), async () => {
-        using _running = this.#running.take(picture.owner);
+        using _running = this.#running.take(picture.owner, picture.file.path);
         await picture.file.requireUnchanged();
       });
       picture.requireOpen();

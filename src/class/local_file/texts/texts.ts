@@ -29,7 +29,8 @@ import { isTextFile, isWritable, readTextFile, type TextVersion } from './text_v
 
 const LIMIT_MS = 15_000;
 const MAX_SESSIONS = 16;
-const MAX_READS = 4;
+const MAX_READS = 16;
+const MAX_READS_OF_DISK = 4;
 /** A page repeats a save only when it has missed the answer. */
 const REMEMBERED_SAVES = 32;
 
@@ -62,7 +63,7 @@ interface Session {
 export class LocalFileTexts {
   readonly #work = new FileWork(LIMIT_MS);
   readonly #reads = new CancelableRequests('LOCAL_REQUEST_CONFLICT');
-  readonly #reading = new Places(MAX_READS);
+  readonly #reading = new Places(MAX_READS, MAX_READS_OF_DISK);
   readonly #sessions = new Map<string, Session>();
   /** Files that are being written. */
   readonly #written = new Set<string>();
@@ -77,7 +78,7 @@ export class LocalFileTexts {
     // An id is free when nothing is done for it any more.
     const request = this.#reads.open(owner, requestId);
     const read = async (task: FileTask): Promise<LocalTextDocument> => {
-      using _reading = this.#reading.take(owner);
+      using _reading = this.#reading.take(owner, path);
       this.#requireRoom();
       const { text, ...file } = await readTextFile(path, task.signal);
       const draft = await this.#drafts.latest(THIS_MACHINE, path);
