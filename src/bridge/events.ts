@@ -76,7 +76,7 @@ export type WindowEvent =
   | { type: 'maximize' }
   | { type: 'unmaximize' };
 
-export type EventPayload<C extends EventChannel> = C extends keyof EventPayloads ? EventPayloads[C] : unknown;
+export type EventPayload<C extends EventChannel> = EventPayloads[C];
 
 export type PageEventBridges = {
   [K in EventBridgeName]: {
