@@ -3,12 +3,12 @@ import { type Readable, Writable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
 import type { ConnectionOptions } from 'node:tls';
 import { Client, FileInfo, FileType, FTPError, type FTPResponse } from 'basic-ftp';
-import { downloadTo, uploadFrom } from 'basic-ftp/dist/transfer.js';
+import { downloadTo } from 'basic-ftp/dist/transfer.js';
 import { textOfPath } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { ControlConnection } from './control_connection';
-import { type TransferOptions, transfer } from './data_transfer';
+import { store, type TransferOptions, transfer } from './data_transfer';
 
 /** A server that lists without end must not fill the memory. */
 const MAX_LISTING_BYTES = 40 * 1024 * 1024;
@@ -181,19 +181,22 @@ export class FtpCommands {
   }
 
   /** Replaces the content of a file that exists. Throws a `CutUpload` unless the server still has what it had. */
-  async upload(source: Readable, path: string, options: TransferOptions = {}): Promise<void> {
+  async upload(content: Readable | Buffer, path: string, options: TransferOptions = {}): Promise<void> {
     let isAsked = false;
+    let hasBegun = false;
     try {
       await transfer(this.control, options, (way) => {
         isAsked = true;
-        return uploadFrom(source, { ...way, command: 'STOR', remotePath: path, type: 'upload' });
+        return store(way, path, content, () => {
+          hasBegun = true;
+        });
       });
     } catch (error) {
-      const isRefused = error instanceof FTPError && source.readableFlowing === null;
+      const isRefused = error instanceof FTPError && !hasBegun;
       throw isAsked && !isRefused ? new CutUpload(error) : error;
     } finally {
       // A file that the server has refused is open still.
-      source.destroy();
+      if (!Buffer.isBuffer(content)) content.destroy();
     }
   }
 

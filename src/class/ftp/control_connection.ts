@@ -88,7 +88,15 @@ export class ControlConnection extends FTPContext {
 
   override handle<T>(...[command, onReply]: Parameters<FTPContext['handle']>): Promise<T> {
     this.asked = [];
-    return super.handle(command, onReply);
+    // `basic-ftp` notes for each command from where in the program it came, which
+    // takes a twentieth of the time of a small file.
+    const { stackTraceLimit } = Error;
+    Error.stackTraceLimit = 0;
+    try {
+      return super.handle(command, onReply);
+    } finally {
+      Error.stackTraceLimit = stackTraceLimit;
+    }
   }
 
   /** The end of a line within a name would begin another command. No server needs to be asked about that. */

@@ -1,6 +1,11 @@
 /** What travels over a data connection, while the control connection tells how it goes. */
+import { once } from 'node:events';
+import type { Socket } from 'node:net';
+import { pipeline, type Readable } from 'node:stream';
+import { TLSSocket } from 'node:tls';
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
+import { TransferWatchdog } from 'basic-ftp/dist/TransferWatchdog.js';
 import { openDataConnection } from './connect';
 import type { ControlConnection } from './control_connection';
 
@@ -19,11 +24,17 @@ export interface TransferOptions {
   progress?: TransferProgress | undefined;
 }
 
+/** What a transfer goes over, and who hears how far it is. */
+export interface Way {
+  ftp: ControlConnection;
+  tracker: ProgressTracker;
+}
+
 /** A cancel, or a file of this machine that fails, leaves the session ready for the next command. */
 export async function transfer(
   ftp: ControlConnection,
   { signal, progress: tracker = new TransferProgress() }: TransferOptions,
-  start: (way: { ftp: ControlConnection; tracker: ProgressTracker }) => Promise<FTPResponse>,
+  start: (way: Way) => Promise<FTPResponse>,
 ): Promise<FTPResponse> {
   signal?.throwIfAborted();
   await openDataConnection(ftp);
@@ -45,6 +56,59 @@ export async function transfer(
   } finally {
     signal?.removeEventListener('abort', stop);
     if (!ftp.hasEnded) ftp.dataSocket = undefined;
+  }
+}
+
+/**
+ * Has the server store a file; `onBegin` hears that it is open there. The library would make a stream of what is in
+ * memory, which takes longer than a small file is on its way.
+ */
+export async function store(
+  way: Way,
+  path: string,
+  content: Readable | Buffer,
+  onBegin: () => void,
+): Promise<FTPResponse> {
+  const { ftp } = way;
+  let sending: Promise<void> | undefined;
+  let isAnswered = false;
+  const answer = await ftp.handle<FTPResponse>(`STOR ${path}`, (reply, task) => {
+    isAnswered = reply instanceof Error || reply.code >= 200;
+    if (reply instanceof Error) task.reject(reply);
+    else if (isAnswered) task.resolve(reply);
+    else if (ftp.dataSocket && !sending) {
+      onBegin();
+      sending = send(way, ftp.dataSocket, path, content);
+      sending.then(() => !isAnswered && ftp._trackControlTimeout(true), task.reject);
+    }
+  });
+  // Some servers answer before they have taken all.
+  await sending;
+  return answer;
+}
+
+async function send(
+  { ftp, tracker }: Way,
+  line: Socket,
+  path: string,
+  content: Readable | Buffer,
+): Promise<void> {
+  // Nobody gets to read anything before having proved to be the server.
+  if (line instanceof TLSSocket && !line.getCipher()) await once(line, 'secureConnect');
+  // Until all is sent there is nothing to answer.
+  ftp._trackControlTimeout(false);
+  const watchdog = new TransferWatchdog();
+  watchdog.start(line, 'upload', ftp.timeout, () => ftp.closeWithError(new Error('Timeout (data socket)')));
+  tracker.start(line, path, 'upload');
+  try {
+    await new Promise<void>((done, fail) => {
+      const onSent = (error?: Error | null) => (error ? fail(error) : done());
+      if (Buffer.isBuffer(content)) line.end(content, onSent);
+      else pipeline(content, line, onSent);
+    });
+  } finally {
+    watchdog.stop();
+    tracker.updateAndStop();
   }
 }
 

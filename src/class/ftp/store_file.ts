@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { Readable } from 'node:stream';
+import type { Readable } from 'node:stream';
 import { FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
@@ -8,17 +8,18 @@ import { noteBeside, withCopyBeside } from '../storage/files_beside';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
 
-export type Source = Readable & {
+/** A file of this machine that is open. */
+export type OpenFile = Readable & {
   /** How much of it has been read. */
   readonly bytesRead: number;
-  /** Fails when what has been read belongs to two versions of a file. */
-  requireUnchanged?(): Promise<void>;
+  /** Fails when what has been read belongs to two versions of it. */
+  requireUnchanged(): Promise<void>;
 };
 
 /** What is to be sent. It may be read several times. */
 export interface Content {
   size: number;
-  read(): Source | Promise<Source>;
+  read(): Buffer | Promise<OpenFile>;
 }
 
 /** A second copy of a larger file would take too long, and fill the memory. */
@@ -71,32 +72,29 @@ async function sendInto(
   wayOn = '',
 ): Promise<void> {
   try {
-    await send(commands, await content.read(), path, options);
+    await send(commands, content, path, options);
   } catch (error) {
     throw error instanceof CutUpload ? partOf(path, error, wayOn) : error;
   }
 }
 
-export const inMemory = (bytes: Buffer): Content => ({ size: bytes.length, read: () => streamOf(bytes) });
-
-function streamOf(bytes: Buffer): Source {
-  const stream = new Readable({ read() {} });
-  stream.push(bytes);
-  stream.push(null);
-  return Object.assign(stream, { bytesRead: bytes.length });
-}
+export const inMemory = (bytes: Buffer): Content => ({ size: bytes.length, read: () => bytes });
 
 /** Throws a `CutUpload` when the server has less than was sent, or something that was never a file. */
 async function send(
   commands: FtpCommands,
-  source: Source,
+  content: Content,
   path: string,
   options: StoreOptions,
+  ifCut = say('FTP_UPLOAD_CUT'),
 ): Promise<void> {
+  const source = await content.read();
   await commands.upload(source, path, options);
-  const isWhole = options.isComparedLater || (await isStored(commands, path, source.bytesRead));
-  if (!isWhole) throw new CutUpload(new Refusal(say('FTP_UPLOAD_CUT')));
-  await source.requireUnchanged?.().catch((error) => {
+  const sent = Buffer.isBuffer(source) ? source.length : source.bytesRead;
+  const isWhole = options.isComparedLater || (await isStored(commands, path, sent));
+  if (!isWhole) throw new CutUpload(new Refusal(ifCut));
+  if (Buffer.isBuffer(source)) return;
+  await source.requireUnchanged().catch((error) => {
     throw new CutUpload(error);
   });
 }
@@ -116,7 +114,7 @@ async function createFile(
   const mayRename = !options.isComparedLater && (await commands.mayRename(besidePath(path)));
   if (mayRename && (await putBeside(commands, path, content, nameIt, options))) return;
   try {
-    await send(commands, await content.read(), path, options);
+    await send(commands, content, path, options);
   } catch (error) {
     if (!(error instanceof CutUpload)) throw error;
     throw (await isRemoved(commands, path)) ? error.reason : partOf(path, error);
@@ -184,7 +182,7 @@ export async function finishContent(
   const isLonger = (await commands.size(into)) > content.length;
   const part = isLonger ? undefined : await commands.read(into, COPIED_BYTES, '');
   if (part && content.subarray(0, part.length).equals(part)) {
-    if (part.length < content.length) await send(commands, streamOf(content), into, {});
+    if (part.length < content.length) await send(commands, inMemory(content), into, {});
   } else {
     // It may as well be the old text, of which the new one has never got as far as here.
     const [arrived, changed] = [await commands.modifiedAt(path), await commands.modifiedAt(into)];
@@ -212,11 +210,8 @@ async function putBeside(
     async (beside) => isInstalled || removeFile(commands, beside),
     async (beside) => {
       try {
-        const source = await content.read();
-        await commands.upload(source, beside, options);
-        const isWhole = await isStored(commands, beside, source.bytesRead);
-        if (!isWhole) throw new Refusal(say('FTP_UPLOAD_CUT_KEPT'));
-        await source.requireUnchanged?.();
+        const itself = { ...options, isComparedLater: false };
+        await send(commands, content, beside, itself, say('FTP_UPLOAD_CUT_KEPT'));
         await options.beforeChange?.();
         isInstalled = await install(beside);
         return isInstalled;
@@ -245,7 +240,7 @@ async function keepsOwner(commands: FtpCommands, path: string, existing: FileInf
 
 async function ownersOfNew(commands: FtpCommands, beside: string): Promise<string | null> {
   const look = async () => {
-    await commands.upload(streamOf(Buffer.alloc(0)), beside);
+    await commands.upload(Buffer.alloc(0), beside);
     const made = await findListed(commands, beside);
     return made ? ownersOf(made) : null;
   };

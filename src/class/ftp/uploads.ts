@@ -23,8 +23,8 @@ import {
   type Content,
   inMemory,
   isStored,
+  type OpenFile,
   replaceLink,
-  type Source,
   type StoreOptions,
   storeFile,
 } from './store_file';
@@ -229,7 +229,7 @@ async function contentOf(path: string): Promise<Content> {
 }
 
 /** What is added to it from now on, as to a log, is no part of what is sent. */
-async function openLocal(path: string, size: number): Promise<Source> {
+async function openLocal(path: string, size: number): Promise<OpenFile> {
   const look = async () => localMetadata(await stat(systemPath(path)));
   const watching = await watchSource(look, localPieces(path), size);
   const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, end: size - 1 });
