@@ -37,6 +37,9 @@ export const lineIcons = {
   'icon-path.png':
     '<path d="M7 20h7a4 4 0 0 0 0-8h-4a4 4 0 0 1 0-8h7"/><circle cx="4" cy="20" r="1"/><circle cx="20" cy="4" r="1"/>',
   'icon-download.png': '<path d="M12 3v12M7 10l5 5 5-5M4 17v2a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2v-2"/>',
+  'icon-new.png': '<path d="M12 5v14M5 12h14"/>',
+  'icon-upload.png': '<path d="M12 15V3M7 8l5-5 5 5M4 17v2a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2v-2"/>',
+  'icon-hidden.png': '<path d="M2 12a11 11 0 0 1 20 0 11 11 0 0 1-20 0z"/><circle cx="12" cy="12" r="3"/>',
   'icon-permissions.png':
     '<rect x="4" y="11" width="16" height="10" rx="2"/><path d="M8 11V8a4 4 0 0 1 8 0v3M12 15v2"/>',
   'icon-checkAll.png': '<path d="M2 13l5 5L17 7M12 17l1 1L22 8"/>',

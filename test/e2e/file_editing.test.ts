@@ -225,7 +225,7 @@ describe('a dialog', () => {
 
   test('deletes by one answer, which names the files; whoever still types says no', async () => {
     await page.click('#open-remove');
-    await dialog().getByText('web-1：/srv/www 中的 4 项').waitFor();
+    await dialog().getByText('4 项', { exact: true }).waitFor();
     await dialog().getByText('deploy.sh').waitFor();
     await press('Enter');
     await expect.poll(answers).toBe('[false]');

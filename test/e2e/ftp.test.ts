@@ -162,7 +162,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await pane().getByRole('button', { name: '返回上级目录' }).click();
     await row('site').waitFor();
     await pane().getByRole('button', { name: '粘贴' }).click();
-    await page.getByText('操作完成').waitFor();
+    await page.getByText('已移动 1 项').waitFor();
     await row('empty me not.txt').waitFor();
     expect(readdirSync(join(server.home, 'site')).toSorted()).toEqual(['index.html', 'later.txt']);
   });
@@ -192,12 +192,12 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type('!');
     await tab('FTP1').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '关闭所有' }).click();
-    await dialog('提示')
+    await dialog('有未保存的修改')
       .getByText(/网站: .*index.html/)
       .waitFor();
-    await dialog('提示').getByRole('button', { name: '取消' }).click();
+    await dialog('有未保存的修改').getByRole('button', { name: '取消' }).click();
     await page.locator('#kv-header').getByRole('button', { name: '关闭当前' }).click();
-    await dialog('提示').getByRole('button', { name: '放弃修改' }).click();
+    await dialog('有未保存的修改').getByRole('button', { name: '放弃修改' }).click();
     // The home screen has it among the last ones.
     await page.getByRole('button', { name: /^网站/ }).click();
     await row('tmp').waitFor();

@@ -99,7 +99,7 @@ test('a search finds by name and content below the folder, and leads to what it 
   await row('css').first().click();
   await press('Control+Shift+F');
   await page.keyboard.type('MAIN');
-  await expect.poll(() => found.allInnerTexts()).toEqual(['css/main.css']);
+  await expect.poll(() => found.locator('.path-text').allTextContents()).toEqual(['css/main.css']);
   // What was found stays while the next words are thought of.
   await dialog.getByRole('textbox', { name: '搜索内容' }).fill(' ');
   await dialog.getByText('搜索已取消，已保留当前结果').waitFor();

@@ -334,7 +334,10 @@ test('a server that has stopped answering holds nobody back from the rest of the
     await page.getByRole('treeitem', { name: '网站' }).dblclick();
     await page.locator('#kv-header').getByRole('button', { name: '远方', exact: true }).click();
     await page.locator('#kv-header .active').getByRole('button', { name: '关闭当前' }).click();
-    await page.getByRole('dialog', { name: '提示' }).getByRole('button', { name: '放弃修改' }).click();
+    await page
+      .getByRole('dialog', { name: '有未保存的修改' })
+      .getByRole('button', { name: '放弃修改' })
+      .click();
     await page
       .locator('#kv-header')
       .getByRole('button', { name: '远方', exact: true })

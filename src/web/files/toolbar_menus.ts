@@ -35,9 +35,10 @@ export function moreMenu(state: ToolbarState): MenuItem[] {
   /** The two kinds stand in a submenu where the menu has much else. */
   const kinds = (part: 'create' | 'upload', items: MenuItem[]): MenuItem[] => {
     const children = entries(part, items);
+    const image = part === 'create' ? 'icon-new.png' : 'icon-upload.png';
     const disabled = children.every((item) => item.disabled);
     return compact && children.length > 0
-      ? [{ value: part, labelKey: `fileToolbar.${part}`, disabled, children }]
+      ? [{ value: part, labelKey: `fileToolbar.${part}`, image, disabled, children }]
       : children;
   };
   return [

@@ -1,6 +1,5 @@
 import { ref } from 'vue';
 import { whileServerWorks } from '../calls';
-import { t } from '../locales';
 import type { OperationResult } from '../widgets/OperationResultDialog.vue';
 import { showSuccessToast } from '../widgets/toasts';
 
@@ -14,12 +13,13 @@ export function useFileBatch(changed: () => unknown) {
   const results = ref<OperationResult[]>();
   const isRunning = ref(false);
 
-  async function run(batch: Promise<OperationResult[]>): Promise<void> {
+  /** `done` is said where all could be changed. */
+  async function run(batch: Promise<OperationResult[]>, done: string): Promise<void> {
     isRunning.value = true;
     const all = await whileServerWorks(batch);
     isRunning.value = false;
     if (all.some(({ result }) => result === 0)) results.value = all;
-    else showSuccessToast(t('global.suMessage'));
+    else showSuccessToast(done);
     void changed();
   }
 

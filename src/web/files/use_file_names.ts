@@ -43,7 +43,9 @@ export function useFileNames({ naming, isIdle, directory, save, hidden, moved, m
       const path = joinRemotePath(listed.value.path, name);
       const answer = await save(path, kind, row);
       if (!answer.ok) return { error: answer.error };
-      showSuccessToast(t('global.suMessage'));
+      showSuccessToast(
+        t(row ? 'localWorkspace.files.operations.renamed' : 'localWorkspace.files.operations.created'),
+      );
       await hidden.reveal(name);
       if (row) {
         directory.rename(row.key, name);

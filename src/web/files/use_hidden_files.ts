@@ -31,6 +31,7 @@ export function useHiddenFiles() {
         labelKey: isShown.value
           ? 'localWorkspace.files.hideHidden'
           : 'localWorkspace.files.preferences.showHidden',
+        image: 'icon-hidden.png',
         disabled: memory.isBusy.value || !memory.state.value,
       }),
     ),

@@ -18,8 +18,10 @@ export async function askToClose(texts: ClosingText[]): Promise<boolean> {
   const unsaved = texts.filter(({ dirty }) => dirty).map(({ path }) => path);
   if (unsaved.length === 0) return true;
   return confirmDialog({
+    title: t('extra.files.unsaved'),
     txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
     okText: t('localWorkspace.files.editor.discard'),
     cancelText: t('global.cancel'),
+    width: 480,
   }).catch(() => false);
 }

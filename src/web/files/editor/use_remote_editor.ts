@@ -139,7 +139,7 @@ export function useRemoteEditor(
     // Its folder may have gone, too: the other way out stays.
     if (isGone && !result.ok) document.conflict = 'gone';
     if (session !== sessionId() || find(path) !== document) return;
-    if (result.ok) showSuccessToast(t('global.suMessage'));
+    if (result.ok) showSuccessToast(t('localWorkspace.files.editor.saved'));
     else showErrorToast(result.error || t('editor.saveFailed'));
   }
 
@@ -168,7 +168,7 @@ export function useRemoteEditor(
     const result = await texts.writeNew(sessionId(), newPath, document.text);
     document.saving = false;
     if (!result.ok) return showErrorToast(result.error || t('editor.saveFailed'));
-    showSuccessToast(t('global.suMessage'));
+    showSuccessToast(t('localWorkspace.files.editor.saved'));
     void made();
     // What was typed meanwhile is in no file yet.
     if (document.content === content) {

@@ -83,7 +83,7 @@ export function useFtpTransfers(
     const answer = await work();
     transfer.isRunning = false;
     if (answer.ok)
-      showSuccessToast(t(direction === 'upload' ? 'global.suMessage' : 'downloadUpload.suMessage'));
+      showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
     else {
       isShown.value = false;
       showErrorToast(answer.error === FTP_CANCELED ? t('transferTaskPanel.groups.canceled') : answer.error);

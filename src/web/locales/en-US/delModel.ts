@@ -1,5 +1,5 @@
 export default {
-  tit: 'Deleting File/Folder',
+  tit: 'Delete files',
   txt: '“Delete” deletes the data permanently. It cannot be recovered.',
   handle: 'Delete',
 };

@@ -2,9 +2,13 @@ export default {
   files: {
     standing: 'There now',
     arriving: 'New one',
-    concerned: '{count} item in {place}: | {count} items in {place}:',
-    onServer: '{server}: {folder}',
+    count: '{count} item | {count} items',
     others: 'and {count} more',
+    unsaved: 'Unsaved changes',
+    moved: 'Moved {count} item | Moved {count} items',
+    removed: 'Deleted {count} item | Deleted {count} items',
+    pasted: 'Pasted {count} item | Pasted {count} items',
+    uploaded: 'Upload complete',
   },
   modalTitle: {
     groupSubtitle: 'Manage server group details',

@@ -113,7 +113,7 @@ export default {
     delResultTit: 'Deletion result',
     table: {
       name: 'Name',
-      permissions: 'Permission',
+      permissions: 'Permissions',
       group: 'User/Group',
       size: 'Size',
       updateTime: 'Modified',

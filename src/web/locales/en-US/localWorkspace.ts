@@ -7,7 +7,7 @@ export default {
     completedFiles: '{count} item completed | {count} items completed',
     moreActions: 'More actions',
     batchClear: 'Clear all',
-    batchClearSucceeded: 'Cleared {count} task records',
+    batchClearSucceeded: 'Cleared {count} task record | Cleared {count} task records',
     batchClearPartial:
       'Cleared {cleared} records; {remaining} were not cleared. Check their status or errors and try again.',
     title: 'Transfer tasks',
@@ -76,7 +76,7 @@ export default {
     },
     confirm: {
       batchClear:
-        'Clear {count} eligible records (completed, failed, canceled, or no longer tracked)? Only records are removed; files are kept. Running, queued, and paused tasks are kept.',
+        'Clear {count} eligible record (completed, failed, canceled, or no longer tracked)? Only records are removed; files are kept. Running, queued, and paused tasks are kept. | Clear {count} eligible records (completed, failed, canceled, or no longer tracked)? Only records are removed; files are kept. Running, queued, and paused tasks are kept.',
       cancel: 'Cancel “{name}”? Completed items and partial files will be retained.',
       stopTracking:
         'End tracking for “{name}”? This does not cancel external work or mark the unknown result as successful. Partial files remain.',
@@ -242,11 +242,12 @@ export default {
     selectedSummary: '{count} selected',
     warnings: {
       title: 'Read issue details',
-      count: '{count} recorded issues',
-      open: 'View {count} recorded read issues',
+      count: '{count} recorded issue | {count} recorded issues',
+      open: 'View {count} recorded read issue | View {count} recorded read issues',
       description:
         'These issues were returned by the current directory scan and may include hidden items. An item’s incomplete metadata does not mean files are missing from the directory listing.',
-      truncated: 'Only {count} retained records are shown. All directory-level notices are included.',
+      truncated:
+        'Only {count} retained record is shown. All directory-level notices are included. | Only {count} retained records are shown. All directory-level notices are included.',
       directory: 'Directory scan or directory history',
     },
     views: {
@@ -299,7 +300,7 @@ export default {
       completed: 'Search complete',
       canceled: 'Search canceled; results retained',
       failed: 'Search failed; results retained',
-      summary: 'Scanned {scanned} items, found {matched} results',
+      summary: 'Items scanned: {scanned}, results: {matched}',
       skipped: 'Skipped {count} item | Skipped {count} items',
       resultLimited: 'Result limit reached. Narrow the search folder or filters.',
       scanLimited: 'Scan limit reached; showing partial results',
@@ -356,8 +357,10 @@ export default {
       cutMark: 'To move',
       emptyClipboard: 'There are no local files on the clipboard to paste.',
       created: 'Added to local tasks. Follow progress and item results in the task panel.',
-      selection: 'Review these {count} source items and the destination folder.',
-      moreSources: '{count} more source items. Full results are available in the task panel.',
+      selection:
+        'Review this source item and the destination folder. | Review these {count} source items and the destination folder.',
+      moreSources:
+        '{count} more source item. Full results are available in the task panel. | {count} more source items. Full results are available in the task panel.',
       start: 'Create task',
       retryRequest: 'Check the original request',
       unknown:

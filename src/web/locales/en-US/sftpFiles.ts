@@ -1,5 +1,5 @@
 export default {
-  checking: 'Checking {count} files…',
+  checking: 'Checking {count} file… | Checking {count} files…',
   directoryReadError: 'Unable to read the directory. Please try again.',
   local: 'Local files',
   remote: 'Server files',

@@ -6,7 +6,7 @@ export default {
   chooseSource: 'Choose a history source',
   sourceUnavailable: 'This history source is unavailable. Refresh the source list.',
   unknownNote: 'Nobody could confirm how this ended. Retry it: what had begun is sent anew.',
-  unfinished: '{count} transfers are unfinished',
+  unfinished: '{count} transfer is unfinished | {count} transfers are unfinished',
   unfinishedTitle: 'Transfers (unfinished: {count})',
   retryAll: 'Retry all',
   stoppedTrackingNote:
@@ -27,7 +27,7 @@ export default {
   closeUncertainMessage:
     'Transfer history is temporarily unavailable, so the current task state cannot be confirmed. Disconnecting may stop transfers that are still running. Continue closing?',
   closeConnectionMessage:
-    'This connection has {count} unfinished transfers. Closing it will stop them and retain the saved history.',
+    'This connection has {count} unfinished transfer. Closing it will stop it and retain the saved history. | This connection has {count} unfinished transfers. Closing it will stop them and retain the saved history.',
   closeConnectionConfirm: 'Stop transfers and close',
   closeConnectionError: 'The connection could not be closed. Try again.',
   historyLoadError: 'Transfer history could not be loaded. Try again.',

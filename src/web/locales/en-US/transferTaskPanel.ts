@@ -9,7 +9,7 @@ export default {
   deleteSelected: 'Delete selected records',
   deleteSelectedCount: 'Delete selected ({count})',
   deleteSelectedConfirm:
-    'Delete the {count} selected transfer records? Source, target and incomplete files will be kept.',
+    'Delete the selected transfer record? Source, target and incomplete files will be kept. | Delete the {count} selected transfer records? Source, target and incomplete files will be kept.',
   selectAll: 'Select all removable records, including other pages',
   selectGroup: 'Select removable records in {group}, including other pages',
   selectTask: 'Select task: {source} → {target}',

@@ -2,9 +2,13 @@ export default {
   files: {
     standing: '已有的',
     arriving: '新的',
-    concerned: '{place} 中的 {count} 项：',
-    onServer: '{server}：{folder}',
+    count: '{count} 项',
     others: '另有 {count} 项',
+    unsaved: '有未保存的修改',
+    moved: '已移动 {count} 项',
+    removed: '已删除 {count} 项',
+    pasted: '已粘贴 {count} 项',
+    uploaded: '上传完成',
   },
   modalTitle: {
     groupSubtitle: '管理服务器分组信息',

@@ -2,9 +2,13 @@ export default {
   files: {
     standing: '已有的',
     arriving: '新的',
-    concerned: '{place} 中的 {count} 項：',
-    onServer: '{server}：{folder}',
+    count: '{count} 項',
     others: '另有 {count} 項',
+    unsaved: '有未儲存的修改',
+    moved: '已移動 {count} 項',
+    removed: '已刪除 {count} 項',
+    pasted: '已貼上 {count} 項',
+    uploaded: '上傳完成',
   },
   modalTitle: {
     groupSubtitle: '管理伺服器分組資訊',

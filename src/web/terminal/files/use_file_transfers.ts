@@ -158,7 +158,7 @@ export function useFileTransfers(pane: FilePane) {
       ),
     );
     isPasting.value = false;
-    if (pasted.ok) showSuccessToast(t('global.suMessage'));
+    if (pasted.ok) showSuccessToast(t('extra.files.pasted', { count: chosen.length }));
     else showClipboardError(pasted);
     if (pasted.ok && check.data.operation === 'cut') {
       const moved = new Set(chosen.map(({ path }) => path));

@@ -56,6 +56,7 @@ export function useBrowserPair({ pair, platform, isUnsettled, selected, ...brows
             {
               value: 'extra:upload',
               labelKey: reasonAgainst(pair) ?? 'sftpFiles.uploadToRemote',
+              image: 'icon-upload.png',
               disabled: !pair.canSend('local'),
             },
           ]
