@@ -54,6 +54,8 @@ export async function buildFrames(): Promise<Frames> {
     configFile: join(root, 'vite.config.ts'),
     root: join(root, 'src/web'),
     logLevel: 'error',
+    // As people get it, and not as the tests themselves are run.
+    define: { 'process.env.NODE_ENV': '"production"' },
     build: { outDir: folder, emptyOutDir: true, minify: false },
     plugins: [
       {
@@ -64,8 +66,11 @@ export async function buildFrames(): Promise<Frames> {
       },
     ],
   });
-  const port = await startPageServer(folder);
+  const origin = `http://localhost:${await startPageServer(folder)}`;
   const browser: Browser = await chromium.launch({ executablePath: findBrowser() });
+  const context = await browser.newContext({ viewport: { width: 1600, height: 900 } });
+  // Keeps the browser's window open: to make another one costs ten times as much as the page in it.
+  const devTools = await context.newCDPSession(await context.newPage());
 
   return {
     async open({
@@ -76,7 +81,7 @@ export async function buildFrames(): Promise<Frames> {
       route = '/',
       clock = false,
     } = {}) {
-      const context = await browser.newContext({ viewport: { width: 1600, height: 900 } });
+      await devTools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
       const page = await context.newPage();
       if (clock) await page.clock.install();
       await page.addInitScript(playMainProcess, {
@@ -99,7 +104,7 @@ export async function buildFrames(): Promise<Frames> {
           ...answers,
         },
       });
-      await page.goto(`http://localhost:${port}/#${route}`);
+      await page.goto(`${origin}/#${route}`);
       return page;
     },
     async close() {
