@@ -28,6 +28,7 @@ export default defineConfig({
           name: 'e2e',
           sequence: { groupOrder: 1 },
           include: ['test/e2e/**/*.test.ts'],
+          globalSetup: 'test/shared_gallery.ts',
           // Only for what hangs: on a busy machine a start of the program alone can take half a minute.
           testTimeout: 180_000,
           hookTimeout: 180_000,

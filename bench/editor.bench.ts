@@ -5,9 +5,7 @@ import { median } from './report';
 const FILES = 7;
 const KEYS = 40;
 
-const { page, close } = await openGallery();
-// The gallery's other parts would be measured too.
-await page.addStyleTag({ content: 'section:not(#Editor) { display: none }' });
+const { page, close } = await openGallery('Editor');
 
 const opened: number[] = [];
 const typed: number[] = [];

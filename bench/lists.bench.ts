@@ -8,9 +8,7 @@ const FRAMES = 180;
 /** Pixels a frame: a wheel that is turned fast, and the scroll bar pulled through the whole list. */
 const SPEEDS = { wheel: 120, 'scroll bar': 7000 };
 
-const { page, close } = await openGallery();
-// The gallery's other parts would be measured too.
-await page.addStyleTag({ content: 'section:not(#Lists) { display: none }' });
+const { page, close } = await openGallery('Lists');
 
 for (const list of ['list', 'grid']) {
   const measured = await page.evaluate(measure, { list, clicks: CLICKS, frames: FRAMES, speeds: SPEEDS });

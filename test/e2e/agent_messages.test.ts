@@ -12,11 +12,9 @@ interface Shown {
 let gallery: Gallery;
 let page: Page;
 beforeAll(async () => {
-  gallery = await openGallery();
+  gallery = await openGallery('Agent');
   page = gallery.page;
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  // Everything else in the gallery takes its time to be drawn.
-  await page.addStyleTag({ content: 'section:not(#Agent, #Agent *) { display: none !important }' });
 });
 afterAll(() => gallery?.close());
 

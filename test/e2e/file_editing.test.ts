@@ -8,7 +8,7 @@ let gallery: Gallery;
 let page: Page;
 
 beforeAll(async () => {
-  gallery = await openGallery();
+  gallery = await openGallery('Editor', 'FileDialogs');
   page = gallery.page;
 });
 afterAll(() => gallery?.close());

@@ -6,7 +6,7 @@ let gallery: Gallery;
 let page: Page;
 
 beforeAll(async () => {
-  gallery = await openGallery();
+  gallery = await openGallery('Files');
   page = gallery.page;
 });
 afterAll(() => gallery?.close());

@@ -1,34 +1,29 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
-import { build, preview } from 'vite';
+import { takeGallery } from '../shared_gallery';
 
 export interface Gallery {
   page: Page;
+  /** Begins anew with these sections, or with all. */
+  show(...sections: string[]): Promise<void>;
   close(): Promise<void>;
 }
 
-/** Every shared widget in a browser, without the program around them. */
-export async function openGallery(): Promise<Gallery> {
-  const outDir = mkdtempSync(join(tmpdir(), 'kv-gallery-'));
-  const input = 'src/web/gallery/index.html';
-  await build({
-    configFile: 'vite.config.ts',
-    logLevel: 'error',
-    build: { outDir, rollupOptions: { input } },
-  });
-  const server = await preview({ configFile: false, build: { outDir }, preview: { port: 0 } });
+/** Shared widgets in a browser, without the program around them: those of the named sections, or all. */
+export async function openGallery(...sections: string[]): Promise<Gallery> {
+  const gallery = await takeGallery();
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
   // Without motion no test waits for an animation, and no half-faded colour is measured.
   const page = await browser.newPage({ viewport: { width: 1600, height: 900 }, reducedMotion: 'reduce' });
-  await page.goto(`${server.resolvedUrls?.local[0]}gallery/index.html`);
+  const show: Gallery['show'] = async (...names) => {
+    await page.goto(`${gallery.address}?${names.join('&')}`);
+  };
+  await show(...sections);
   return {
     page,
+    show,
     async close() {
       await browser.close();
-      await server.close();
-      rmSync(outDir, { recursive: true });
+      await gallery.close();
     },
   };
 }

@@ -7,7 +7,7 @@ let gallery: Gallery;
 let page: Page;
 
 beforeAll(async () => {
-  gallery = await openGallery();
+  gallery = await openGallery('Transfers');
   page = gallery.page;
 });
 afterAll(() => gallery?.close());

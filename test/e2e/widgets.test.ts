@@ -7,7 +7,7 @@ let gallery: Gallery;
 let page: Page;
 
 beforeAll(async () => {
-  gallery = await openGallery();
+  gallery = await openGallery('Menus');
   page = gallery.page;
 });
 
@@ -120,6 +120,7 @@ test('a pop-up begins at what is chosen, moves in its lists by keys, and gives t
 });
 
 test('a question resolves on yes, and every other answer is a refusal', async () => {
+  await gallery.show('Dialogs');
   const answers = [
     () => page.click('.confirm-dialog button:has-text("确定")'),
     () => page.click('.confirm-dialog button:has-text("取消")'),
@@ -140,6 +141,7 @@ test('a question resolves on yes, and every other answer is a refusal', async ()
 });
 
 test('a radio row moves over its enabled options and wraps', async () => {
+  await gallery.show('Controls');
   const row = page.getByRole('radiogroup', { name: 'Login' });
   await row.getByRole('radio', { checked: true }).focus();
   await press('ArrowLeft');
@@ -169,6 +171,7 @@ test('a side pane follows the pointer within its limits', async () => {
 });
 
 test('a button in a row of a tree has its keys and clicks for itself', async () => {
+  await gallery.show('Tables');
   const tree = page.getByRole('tree', { name: 'Targets' });
   const done = () => page.textContent('#tree-done');
   const isTicked = (name: string) => tree.getByRole('treeitem', { name }).getAttribute('aria-checked');
@@ -191,6 +194,7 @@ test('a button in a row of a tree has its keys and clicks for itself', async () 
 });
 
 test('mouse and keys select among fifty thousand rows, most of which have no element', async () => {
+  await gallery.show('Lists');
   await page.click('#open-list');
   const list = page.locator('#long [role=grid]');
   const row = (place: number) => list.locator(`[aria-rowindex="${place + 2}"]`);
@@ -255,7 +259,7 @@ test('a marquee over tiles selects those that it touches', async () => {
 
 test.each(['light', 'dark'])('no widget keeps anyone out, %s', async (theme) => {
   await page.evaluate((value) => localStorage.setItem('THEME', value), theme);
-  await page.reload();
+  await gallery.show();
   await page.click('#open-grid');
   expect(await findBarriers(page, '#long')).toEqual([]);
   await page.click('#open-list');
