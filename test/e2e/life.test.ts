@@ -14,6 +14,7 @@ import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { BrowserShell } from '../../src/shell/browser/shell';
+import { canMount, hungFolder } from '../peers/bad_disks';
 import { type Display, openDisplay, removeHome, startProgram } from './program';
 
 let display: Display;
@@ -124,6 +125,24 @@ test('a start while the last program is still ending becomes the next one', asyn
   });
   first.process.kill('SIGTERM');
   const second = await startProgram({ home, display });
+  expect(await first.ended).toBe(0);
+  await second.stop();
+});
+
+test.runIf(canMount())('a share that hangs keeps no program from being started again', async () => {
+  const hung = await hungFolder();
+  const first = await startProgram({ home, display });
+  await first.page.evaluate((folder) => {
+    const request = { path: `${folder}/notes`, requestId: crypto.randomUUID() };
+    void window.localFile.readText(request);
+    // The answer comes when that has reached the system.
+    return window.localFile.listDrafts();
+  }, hung.path);
+  // The page may go ahead of its answer.
+  await first.page.evaluate(() => window.app.quit()).catch(() => {});
+  const second = await startProgram({ home, display });
+  expect(first.process.exitCode).toBeNull();
+  hung.end();
   expect(await first.ended).toBe(0);
   await second.stop();
 });

@@ -17,9 +17,6 @@ interface Door {
   key: string;
 }
 
-/** A lock lasts as long as the process: one that nobody refers to would be given up. */
-const locks: Database.Database[] = [];
-
 /**
  * Makes this process the only one of its data folder. When another one is, that one gets our argument
  * list and the answer is false; one that is ending refuses it, and its place becomes ours. Beside one that
@@ -50,7 +47,8 @@ function lockFile(file: string): boolean {
   const database = new Database(file, { timeout: 0 });
   try {
     database.exec('BEGIN EXCLUSIVE');
-    locks.push(database);
+    // A thread that hangs in a network folder keeps an ended process from being gone, and the next start from the lock.
+    process.once('exit', () => database.close());
     return true;
   } catch (error) {
     database.close();
