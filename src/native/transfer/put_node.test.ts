@@ -36,8 +36,15 @@ afterEach(() => {
 
 const at = (name: string) => join(folder, name);
 
-/** Each moment is called once, when the helper has come so far. */
-async function put(operation: 'copy' | 'move', moments: { firstPiece?: () => void; inPlace?: () => void }) {
+/** Each is called once, when the helper has come so far. */
+interface Moments {
+  firstPiece?: () => void;
+  inPlace?: () => void;
+  /** The original has lost its name, and is about to be removed. */
+  aside?: () => void;
+}
+
+async function put(operation: 'copy' | 'move', moments: Moments) {
   const info = lstatSync(at('from/log'), { bigint: true });
   const found = { info, version: versionOf(info) };
   const node = { itemId: '1', path: at('from/log'), found, errorCode: null, children: [] };
@@ -47,6 +54,11 @@ async function put(operation: 'copy' | 'move', moments: { firstPiece?: () => voi
   using from = new Workplace(PosixFolder.reach, at('from'), 'reading', ledger.beside);
   using to = new Workplace(PosixFolder.reach, at('to'), 'reading', ledger.beside);
   vi.spyOn(to.folder, 'sync').mockImplementationOnce(() => moments.inPlace?.());
+  const { rename } = from.folder;
+  vi.spyOn(from.folder, 'rename').mockImplementationOnce((...names) => {
+    rename.apply(from.folder, names);
+    moments.aside?.();
+  });
   const destination = { name: 'log', existing: null, decision: null };
   await new NodePutter(PosixFolder.reach, operation, ledger).putFile({ node, from, to, destination }, null);
 }
@@ -76,9 +88,24 @@ test.each<[what: string, operation: 'copy' | 'move', isCopied: boolean, change: 
   expect(readdirSync(at('from'))).toEqual(['log']);
 });
 
-test('what is moved stays when its copy has gone meanwhile', async () => {
-  await expect(put('move', { inPlace: () => rmSync(at('to/log')) })).rejects.toThrow('ENOENT');
-  expect(readFileSync(at('from/log'), 'utf8')).toBe(TEXT);
+test('what is moved stays when its copy has gone meanwhile, were it at the last moment', async () => {
+  const removeCopy = () => rmSync(at('to/log'));
+  for (const moments of [{ inPlace: removeCopy }, { aside: removeCopy }]) {
+    await expect(put('move', moments)).rejects.toThrow('ENOENT');
+    expect(readFileSync(at('from/log'), 'utf8')).toBe(TEXT);
+  }
+  const takeName = () => {
+    removeCopy();
+    writeFileSync(at('from/log'), 'theirs');
+  };
+  await expect(put('move', { aside: takeName })).rejects.toThrow('ENOENT');
+  const texts = readdirSync(at('from'), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
+  expect(texts.sort()).toEqual([TEXT, 'theirs']);
+  rmSync(at('from'), { recursive: true });
+  mkdirSync(at('from'));
+  writeFileSync(at('from/log'), TEXT);
   await put('move', {});
   expect([readdirSync(at('from')), readFileSync(at('to/log'), 'utf8')]).toEqual([[], TEXT]);
 });

@@ -32,12 +32,11 @@ export async function putUnderName(
   }
 }
 
-/** Whoever has taken the name in the last moment gets it back. */
+/** Whoever has taken the name in the last moment gets it back, and so does the original when its copy has gone. */
 export async function removeMoved(
   from: Workplace,
   name: string,
   expected: NodeVersion,
-  /** Called right before it goes. */
   requireCopy: () => void,
 ): Promise<void> {
   const { folder } = from;
@@ -48,9 +47,15 @@ export async function removeMoved(
   folder.rename(name, aside, work);
   try {
     requireContent(work.lstat(aside), expected);
+    requireCopy();
     work.unlink(aside);
   } catch (error) {
-    work.rename(aside, name, folder);
+    try {
+      work.rename(aside, name, folder);
+    } catch {
+      // Yet another one has the name by now.
+      await from.keep(aside, name);
+    }
     throw error;
   }
 }
