@@ -58,6 +58,17 @@ export function requireLocalFileName(value: unknown, platform: string): string {
   return value;
 }
 
+/** What a person could not type, such as a line break, can still be the name of a file. */
+export function isLocalName(name: string, platform: string): boolean {
+  if (platform !== 'win32') return Buffer.byteLength(name) <= MAX_NAME_LENGTH;
+  try {
+    requireLocalFileName(name, platform);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Whether the candidate is the root or lies below it. An invalid path fails instead of answering no. */
 export function isLocalFilePathWithin(root: unknown, candidate: unknown, platform: string): boolean {
   const parent = localFilePathKey(normalizeLocalFilePath(root, platform), platform);

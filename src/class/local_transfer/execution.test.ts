@@ -91,7 +91,7 @@ function run(request: Partial<TransferRequest>, { answer, onReport, signal }: Wa
 
 test('files and folders are copied with their rights, and merged into what is there', async () => {
   writeFileSync(at('from/file'), 'text', { mode: 0o640 });
-  writeFileSync(at('from/empty'), '');
+  writeFileSync(at('from/line\nbreak'), '');
   mkdirSync(at('from/closed'));
   writeFileSync(at('from/closed/in'), 'x');
   chmodSync(at('from/closed'), 0o555);

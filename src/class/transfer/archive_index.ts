@@ -1,12 +1,11 @@
 /** What the archive of a folder may hold, so that unpacking it can write nowhere else. */
-import { requireLocalFileName } from '../local/path';
+import { isLocalName } from '../local/path';
 import { SftpTransferError } from './errors';
 import { refuseUnsafe } from './tree_stamp';
 
 /** Bounds what is remembered of an archive: every name of it. */
 const MOST_INDEX_BYTES = 64 * 1024 * 1024;
 const MAX_PATH_LENGTH = 8192;
-const MAX_NAME_BYTES = 255;
 const TYPES = ['File', 'Directory', 'SymbolicLink', 'Link'] as const;
 
 /** As tar names it; "Link" is a second name of a file. */
@@ -111,16 +110,5 @@ export class ArchiveIndex {
     const { localNames, platform } = this.rules;
     if (localNames && platform === 'darwin') return path.normalize('NFD').toLowerCase();
     return localNames && platform === 'win32' ? path.toLowerCase() : path;
-  }
-}
-
-/** What a person could not type, such as a line break, can still be the name of a file. */
-export function isLocalName(name: string, platform: string): boolean {
-  if (platform !== 'win32') return Buffer.byteLength(name) <= MAX_NAME_BYTES;
-  try {
-    requireLocalFileName(name, platform);
-    return true;
-  } catch {
-    return false;
   }
 }

@@ -1,8 +1,8 @@
 import { chmod, mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
+import { isLocalName } from '../local/path';
 import type { RemoteFiles } from '../sftp/remote_files';
-import { isLocalName } from './archive_index';
 import { eachAtOnce } from './each_at_once';
 import type { AssertCurrent } from './execution';
 import { askInTime, createSftpTransferScanBudget, type TreeEntry, walkRemoteTree } from './remote_tree';

@@ -1,6 +1,6 @@
 import { accessSync, type BigIntStats, constants } from 'node:fs';
 import { extname, join } from 'node:path';
-import { requireLocalFileName } from '../../class/local/path';
+import { isLocalName } from '../../class/local/path';
 import { LocalTransferError } from '../../class/local_transfer/transfer_error';
 import { isWriteProtected } from '../../common/file_rights';
 import type { LocalTransferConflictPolicy, LocalTransferDecision } from '../../types/local_transfer';
@@ -66,11 +66,7 @@ function freeName(place: Place, name: string, isFile: boolean): string {
   const stem = name.slice(0, name.length - extension.length);
   for (let count = 1; count <= MAX_COPIES_OF_NAME; count++) {
     const candidate = `${stem} (${count})${extension}`;
-    try {
-      requireLocalFileName(candidate, process.platform);
-    } catch {
-      throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
-    }
+    if (!isLocalName(candidate, process.platform)) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
     if (!lookUp(place, candidate)) return candidate;
   }
   throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');

@@ -1,6 +1,6 @@
 import { accessSync, type BigIntStats, constants } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { requireLocalFileName } from '../../class/local/path';
+import { isLocalName } from '../../class/local/path';
 import { realPathSync } from '../../class/local/real_path';
 import {
   LocalTransferError,
@@ -95,7 +95,7 @@ export class Scan {
     using inside = Place.at(this.hold, node.path);
     requireNode(inside.info, node.found.version);
     for (const entry of this.namesIn(inside.folder)) {
-      requireName(entry);
+      if (!isLocalName(entry, process.platform)) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
       const childTarget = join(target, entry);
       const child = this.newNode(join(node.path, entry), childTarget, depth + 1);
       node.children.push(child);
@@ -124,12 +124,4 @@ export class Scan {
 export function* flat(node: SourceNode): Generator<SourceNode> {
   yield node;
   for (const child of node.children) yield* flat(child);
-}
-
-function requireName(name: string): void {
-  try {
-    requireLocalFileName(name, process.platform);
-  } catch {
-    throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
-  }
 }
