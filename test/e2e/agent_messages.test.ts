@@ -91,10 +91,10 @@ test('steps say what has happened, once each, and on which machine', async () =>
   const before = [
     '计划 1：look',
     '第 2 轮：模型分析完成',
-    '工具执行完成：file_read · web-01 生产',
-    '工具执行完成：file_stat × 2',
-    '工具结果待确认：file_read · mail-02',
-    '工具执行失败：file_read',
+    '工具执行完成：读取文件 · web-01 生产',
+    '工具执行完成：查看文件信息 × 2',
+    '工具结果待确认：读取文件 · mail-02',
+    '工具执行失败：读取文件',
     '工具已取消：当前操作',
     '已拒绝操作：当前操作',
   ];
@@ -104,7 +104,7 @@ test('steps say what has happened, once each, and on which machine', async () =>
     { callId: 'b', toolName: 'file_list' },
   ];
   for (const [state, now, ...shown] of [
-    ['tool_running', '正在执行工具：file_list · mail-02', ...before, '正在执行工具：file_list · mail-02'],
+    ['tool_running', '正在执行工具：列出目录 · mail-02', ...before, '正在执行工具：列出目录 · mail-02'],
     ['cancelled', '任务已停止', ...before],
   ] as const) {
     await show({ task: 'look', state, targets: [web, mail], steps: [...steps, started] });
@@ -148,10 +148,10 @@ test('work on this machine is told with how it ended; what has an uncertain end 
   await button('查看执行详情').click();
   const rows = await messages().locator('ul li').allInnerTexts();
   expect(rows.map((row) => row.replace(/\s+/g, ' ').replace(/ \S+ \S+$/, ''))).toEqual([
-    '结果待确认 local_command_exec /srv 已允许本次操作',
-    '已拒绝，未执行 local_command_exec 已拒绝本次操作',
-    '执行失败 local_command_exec 已允许本次操作 命令被安全策略拒绝 · LOCAL_AGENT_COMMAND_DENIED 退出码 2',
-    '执行失败 local_command_exec 已允许本次操作',
+    '结果待确认 执行命令 /srv 已允许本次操作',
+    '已拒绝，未执行 执行命令 已拒绝本次操作',
+    '执行失败 执行命令 已允许本次操作 命令被安全策略拒绝 · LOCAL_AGENT_COMMAND_DENIED 退出码 2',
+    '执行失败 执行命令 已允许本次操作',
     '写入结果待确认 /srv/a',
   ]);
   await messages().getByText('部分操作结果尚未确认。').waitFor();

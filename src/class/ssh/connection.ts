@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { askToTrust, reportChangedKey } from '../host_key/notices';
 import {
   ChangedHostKeyError,
@@ -69,7 +70,7 @@ export abstract class Connection<C extends { end(): void }> {
     this.turn = new LoginTurn(options);
     if (options.handshakeLimitMs > 0) {
       this.limit = new Countdown(options.handshakeLimitMs, () => {
-        const error = new Error('Timed out while waiting for handshake');
+        const error = new Error(say('HOST_SILENT'));
         this.fail(Object.assign(error, { level: 'client-timeout' }));
       });
     }

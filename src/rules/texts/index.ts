@@ -1,5 +1,6 @@
 /** What the main process tells a person, by code. A text joins with one line in the table of its domain. */
 import { LOCALES, type Locale } from '../settings';
+import { AGENT_TEXTS } from './agent';
 import { AI_TEXTS } from './ai';
 import { FILES_TEXTS } from './files';
 import { FTP_TEXTS } from './ftp';
@@ -17,6 +18,7 @@ import type { NamesIn } from './values';
 type Table = Record<string, readonly [string, string, string]>;
 
 export const TEXTS = {
+  ...AGENT_TEXTS,
   ...AI_TEXTS,
   ...FILES_TEXTS,
   ...FTP_TEXTS,

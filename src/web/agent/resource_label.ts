@@ -7,6 +7,9 @@ import { useAgentSession } from '../stores/agent_session/agent_session';
 export function resourceLabel(ref: AgentResourceRef): string {
   const key = agentResourceRefKey(ref);
   const resource = useAgentSession().availableResources.find((one) => agentResourceRefKey(one) === key);
-  if (resource) return resource.label;
-  return ref.kind === 'local' ? t('aiAgentPanel.scope.localResources') : ref.connectionId;
+  if (ref.kind !== 'local') return resource?.label ?? ref.connectionId;
+  // A shell's name alone doesn't say whose it is.
+  return resource
+    ? t('aiAgentPanel.scope.onThisComputer', { name: resource.label })
+    : t('aiAgentPanel.scope.localResources');
 }

@@ -130,6 +130,9 @@ const whole = (source: string): Tokens.HTML => ({
   pre: false,
 });
 
+/** Figures, dates and names stay on one line; the rest of the table gives way to them. */
+const SHORT_CELL_CHARS = 12;
+
 /** What a block of a stranger's text looks like: nothing in it acts, loads or covers anything. */
 export function renderMarkdown(block: Token): DocumentFragment {
   const content = DOMPurify.sanitize(htmlOf(block), CLEAN) ?? new DocumentFragment();
@@ -137,6 +140,8 @@ export function renderMarkdown(block: Token): DocumentFragment {
     link.setAttribute('target', '_blank');
     link.setAttribute('rel', 'noopener noreferrer');
   }
+  for (const cell of content.querySelectorAll('td, th'))
+    cell.classList.toggle('short', cell.textContent.length <= SHORT_CELL_CHARS);
   // What is ours comes last, so that nothing of theirs can look like it.
   for (const code of content.querySelectorAll<HTMLElement>('code[data-language]')) drawCode(code);
   return content;

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { tellFailure } from '../../../common/tell_failure';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
@@ -99,7 +100,7 @@ export class AgentRuntime {
       if (waiting) return { status: 'waiting_approval', pendingToolCall: waiting };
       run.transition('model_call');
     }
-    throw new Refusal(`Agent 已达到最大迭代次数 ${maxIterations}`);
+    throw new Refusal(say('AGENT_TOO_MANY_ROUNDS', { count: maxIterations }));
   }
 
   private async complete(run: ActiveRun, draft: string): Promise<AgentRunOutcome> {

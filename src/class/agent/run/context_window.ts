@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentMessage } from '../../../types/agent_message';
 
 const DEFAULT_CONTEXT_WINDOW = 32_768;
@@ -51,15 +52,13 @@ export class AgentContextManager {
     const inputBudgetTokens =
       contextWindow - outputReserveTokens - safetyReserve(contextWindow) - toolDefinitionTokens;
     if (inputBudgetTokens < MIN_INPUT_BUDGET) {
-      throw new Refusal(
-        `Agent 工具定义超过模型上下文预算：工具约 ${toolDefinitionTokens} tokens，上下文窗口 ${contextWindow} tokens`,
-      );
+      throw new Refusal(say('AGENT_TOOLS_TOO_LONG', { tools: toolDefinitionTokens, window: contextWindow }));
     }
     const conversation = new Compaction(messages, inputBudgetTokens);
     conversation.compact();
     if (!conversation.fits()) {
       throw new Refusal(
-        `Agent 上下文超过模型输入预算：预计 ${conversation.tokens} tokens，可用 ${inputBudgetTokens} tokens`,
+        say('AGENT_CONVERSATION_TOO_LONG', { needed: conversation.tokens, available: inputBudgetTokens }),
       );
     }
     return {

@@ -1,5 +1,6 @@
 import { requireHandle } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AiModelEntity } from '../../../entity/ai_provider';
 import type { AiModelRecord, AiProviderRow } from '../../../types/ai_provider';
 import { Aes } from '../../aes';
@@ -45,9 +46,9 @@ export class AgentLLMClientFactory {
   create(modelId?: string): AgentModelSelection {
     migrateLegacyProviders();
     const provider = allProviders(requireHandle('dataSource')).find(({ enabled }) => enabled === 1);
-    if (!provider) throw new NoUsableModel('未配置可用的 AI 服务商');
+    if (!provider) throw new NoUsableModel(say('AGENT_NO_PROVIDER'));
     if (!getAgentAdapterForProvider(provider.vendor)) {
-      throw new NoUsableModel(`当前服务商 ${provider.name} 没有可用的 Agent 推理适配器`);
+      throw new NoUsableModel(say('AGENT_PROVIDER_UNSUITABLE', { name: provider.name }));
     }
     const record = chooseModel(provider, modelId);
     const retirement = getModelRetirementMessage(provider, record.model);
@@ -80,7 +81,7 @@ function chooseModel({ id, defaultModelId }: AiProviderRow, modelId: string | un
   const named = findRow(database, AiModelEntity, modelId || defaultModelId);
   const isUsable = named?.enabled === 1 && named.providerId === id;
   const model = isUsable ? named : !modelId && usableModels(database, id)[0];
-  if (!model) throw new NoUsableModel('没有可用的 Agent 模型');
+  if (!model) throw new NoUsableModel(say('AGENT_NO_MODEL'));
   return model;
 }
 
@@ -89,6 +90,6 @@ function credentialOf(provider: AiProviderRow) {
     return { apiKey: '', accessTokenResolver: createAccountTokenResolver() };
   }
   const apiKey = Aes.decrypt(provider.apiKey);
-  if (!apiKey) throw new NoUsableModel('AI 服务商 API Key 不可用');
+  if (!apiKey) throw new NoUsableModel(say('AGENT_KEY_UNUSABLE'));
   return { apiKey };
 }

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AGENT_TERMINAL_STATUSES, type AgentTerminalStatus } from '../../../rules/agent_run_states';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
@@ -137,7 +138,7 @@ export class RunRegister {
   private endBroken(runId: string, signal: AbortSignal, error: unknown): void {
     if (isEnded(this.store.requireRun(runId))) return;
     console.error('Agent 运行上下文或执行失败。', error);
-    this.end(runId, signal.aborted ? 'cancelled' : 'failed', 'Agent 运行上下文已失效');
+    this.end(runId, signal.aborted ? 'cancelled' : 'failed', say('AGENT_RUN_LOST'));
   }
 
   /** Changes nothing in a run that has ended already. */

@@ -3,12 +3,12 @@ import { t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import { isLocalTarget } from '../../stores/agent_session/run_phase';
 import { resourceLabel } from '../resource_label';
+import { type ComparedPart, compareTexts } from './compare_texts';
 import { isRef, recordOf, textOf } from './run_steps';
 
 /** One place in a file that a call changes. */
 export interface Replacement {
-  /** What stays, what goes and what comes, each with its sign ahead of every line. */
-  parts: { kind: 'same' | 'removed' | 'added'; text: string }[];
+  parts: ComparedPart[];
   /** At how many places. */
   count: number;
 }
@@ -133,24 +133,3 @@ function readReplacements(operations: unknown): Replacement[] | undefined {
   });
   return read.every((one) => one !== undefined) ? read : undefined;
 }
-
-function compareTexts(before: string, after: string): Replacement['parts'] {
-  const [old, fresh] = [linesOf(before), linesOf(after)];
-  const shorter = Math.min(old.length, fresh.length);
-  let start = 0;
-  while (start < shorter && old[start] === fresh[start]) start++;
-  let end = 0;
-  while (end < shorter - start && old.at(-1 - end) === fresh.at(-1 - end)) end++;
-  const part = (kind: 'same' | 'removed' | 'added', sign: string, lines: string[]) => ({
-    kind,
-    text: lines.map((line) => `${sign} ${line}`).join('\n'),
-  });
-  return [
-    part('same', ' ', old.slice(0, start)),
-    part('removed', '-', old.slice(start, old.length - end)),
-    part('added', '+', fresh.slice(start, fresh.length - end)),
-    part('same', ' ', old.slice(old.length - end)),
-  ].filter(({ text }) => text !== '');
-}
-
-const linesOf = (text: string) => (text === '' ? [] : text.split('\n'));

@@ -3,7 +3,7 @@ import type { AgentFileChangeDTO, AgentRunDTO, AgentToolCallDTO } from '../../..
 import { hasText, locale, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isLocalTarget } from '../../stores/agent_session/run_phase';
-import { isFinished, recordOf, type StepTone, textOf } from './run_steps';
+import { isFinished, recordOf, type StepTone, textOf, toolLabel } from './run_steps';
 
 /** What a run has done on this machine, as far as it was kept: never what stood in a file or a command. */
 export interface LocalOperation {
@@ -56,7 +56,7 @@ export function listLocalOperations(
         id: call.id,
         tone: OPERATION_TONES[state] ?? 'done',
         label: stateText('aiAgentPanel.audit.states', state),
-        tool: call.toolName,
+        tool: toolLabel(call.toolName),
         details: detailsOf(call),
       };
     });

@@ -1,7 +1,7 @@
 import { hasExactKeys, isPlainRecord } from '../../../rules/records';
 import type { AgentEventDTO, AgentRunDTO, AgentToolCallDTO } from '../../../types/agent_contract';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import { t } from '../../locales';
+import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import { resourceLabel } from '../resource_label';
 
@@ -217,10 +217,16 @@ function targetIn(written: string): unknown {
   }
 }
 
+/** What a tool does, in the person's words. One that this program doesn't know stands as it is. */
+export function toolLabel(name: string): string {
+  const path = `agentTools.${name}`;
+  return hasText(path) ? t(path) : name;
+}
+
 /** With its machine where there are several. */
 function nameTool({ payload }: AgentEventDTO, targets: Targets): string {
   const { toolName, callId } = recordOf(payload);
-  const name = textOf(toolName) || t('aiAgentPanel.progress.operation');
+  const name = toolLabel(textOf(toolName)) || t('aiAgentPanel.progress.operation');
   const target = targets.get(textOf(callId));
   return isRef(target) ? `${name} · ${resourceLabel(target)}` : name;
 }

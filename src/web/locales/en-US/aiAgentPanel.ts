@@ -29,8 +29,8 @@ export default {
   noModelSelectedHint: 'No usable models are selected for this provider.',
   gotoConfigure: 'Configure →',
   noConversations: 'No conversations yet',
-  archiveConversation: 'Archive conversation',
-  noProvider: 'No AI provider is configured. Configure and enable one in AI settings first.',
+  archiveConversation: 'Archive',
+  noProvider: 'No AI provider is set up yet. Add one in the AI settings.',
   providerNotDefault: '{name} already has an API Key. Enable it to start chatting.',
   enableProvider: 'Enable and start',
   noUsableModel:
@@ -68,7 +68,7 @@ export default {
   restoreConversationFailed: 'Failed to unarchive conversation',
   deleteConversation: 'Delete permanently',
   archivedReadonly: 'This conversation is archived and read-only.',
-  selectMode: 'Select several',
+  selectMode: 'Select',
   exitSelectMode: 'Exit selection',
   selectAll: 'Select all',
   clearSelection: 'Clear selection',
@@ -86,6 +86,9 @@ export default {
   emptyAgentDescription:
     'You can follow up in the same window. Agent keeps the context of this conversation and asks before sensitive operations.',
   loadingApproval: 'Loading the operation to approve…',
+  noAnswer: 'The model has written no answer. Ask again, or try another model.',
+  pasteCut:
+    'What you pasted is too long, and only its beginning was taken: a task may have {count} characters. Save it as a file and have the AI read that.',
   cancelledHint: 'The task was stopped. Completed steps and available content are kept.',
   interruptedHint:
     'The app was interrupted, so the outcome of an operation may be unknown. Agent continues checking after you resume. Review the results first to avoid running anything twice.',
@@ -94,7 +97,7 @@ export default {
   resume: 'Resume task',
   initializing: 'Starting Agent…',
   agentUnavailable: 'This client does not support Agent or the Agent service is unavailable',
-  agentPlaceholder: 'Describe a task to diagnose or handle. Enter to send, Shift+Enter for a new line',
+  agentPlaceholder: 'Describe a task. Enter sends it, Shift+Enter begins a new line',
   taskLabel: 'Agent task',
   noResourceHint: 'No resources selected. AI can answer questions but cannot act on anything.',
   currentConnection: 'Current connection',
@@ -104,7 +107,7 @@ export default {
     systemUsage: 'Check CPU, memory, and disk usage on the current server',
     serviceErrors: 'Analyze recent service failures and error logs',
     diskCleanup: 'Find files and directories that take up the most disk space',
-    networkCheck: 'Check network connections, listening ports, and unusual processes',
+    networkCheck: 'Check connections, listening ports, and odd processes',
   },
   progress: {
     toolFailed: 'Tool failed: {tool}',
@@ -153,11 +156,11 @@ export default {
     title: 'Select resources that AI can access',
     subtitle: 'Choose the resources this task can access.',
     selectionTitle: 'Resources for this task',
-    selectionHint: 'Select the resources you need, then choose Apply.',
     search: 'Search resources, groups, or addresses',
     selectCurrent: 'Select current connection',
     clear: 'Clear selection',
     localResources: 'Local terminals',
+    onThisComputer: '{name} on this computer',
     runningHint: 'Resources cannot be changed while the task is running.',
     loadFailed: 'Some resources could not be displayed. Reload to try again.',
     reload: 'Reload',
@@ -165,7 +168,7 @@ export default {
     ftpServers: 'FTP servers',
     unavailable: 'Not connected',
     empty: 'No resources available',
-    selectedCount: '{count} resource selected | {count} resources selected',
+    selectedCount: '{count} resource | {count} resources',
     unavailableCount: '{count} resource currently unavailable | {count} resources currently unavailable',
   },
   localEnvironment: {
@@ -374,10 +377,8 @@ export default {
     changePreview: 'Changes to make',
     previewExpired:
       'This approval preview has expired, so approval is unavailable. Deny this request and ask Agent to generate a new request with parameters you can review.',
-    localAuditHint:
-      'The audit keeps only summaries of parameters and results, not file contents, full commands, or their output. This preview is only for your approval.',
-    localOnce:
-      'Allows only this call. Later calls are judged by the task permissions and the scopes offered with them.',
+    localAuditHint: 'Only a summary is kept on record: no file contents, full commands or their output.',
+    localOnce: 'Allows this one time only. Later operations ask again where the permission mode says so.',
     title: 'Your approval is needed',
     description: 'Agent is about to perform this operation. Check the target and parameters before deciding.',
     tool: 'Operation',

@@ -1,3 +1,4 @@
+import agentTools from './agentTools';
 import aiAgentPanel from './aiAgentPanel';
 import btnList from './btnList';
 import closeSoft from './closeSoft';
@@ -38,6 +39,7 @@ export { default as dates } from 'dayjs/locale/zh-hk';
 export { default as kit } from 'element-plus/es/locale/lang/zh-hk';
 
 export default {
+  agentTools,
   terminalTheme,
   sftpFiles,
   transferTaskPanel,

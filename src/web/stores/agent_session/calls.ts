@@ -1,4 +1,5 @@
 import { NO_ANSWER, type ServiceFailure, type ServiceResult } from '../../../types/service_result';
+import { locale } from '../../locales';
 import { codeText, findCodeText } from '../../locales/code_text';
 import type { AgentState } from './state';
 
@@ -55,7 +56,7 @@ export function useAgentCalls(
   function showFailure(answer: ServiceFailure, isLocal = false): void {
     const { error, code } = answer;
     state.error = {
-      message: localText(code, isLocal) ?? error,
+      message: localText(code, isLocal) ?? ownText(code) ?? error,
       ...(code !== undefined && { code: `${code}` }),
     };
     if (isLost(answer)) onLost();
@@ -96,6 +97,12 @@ export function useAgentCalls(
   return { showFailure, attempt, attemptOnce };
 }
 export type AgentCalls = ReturnType<typeof useAgentCalls>;
+
+/** The service words most of its refusals in Chinese; for others its code has to do. */
+function ownText(code: string | number | undefined): string | undefined {
+  const isWorded = locale.value === 'zh-CN' || code === 'AGENT_INTERNAL_ERROR';
+  return isWorded ? undefined : findCodeText('aiAgentPanel.errors', `${code}`);
+}
 
 function localText(code: string | number | undefined, isLocal: boolean): string | undefined {
   const name = String(code);

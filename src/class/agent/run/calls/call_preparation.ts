@@ -7,7 +7,7 @@ import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
 import type { AgentTool } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import type { LocalAgentPreparedCall } from '../local_execution';
-import { parseCallArguments } from './call_arguments';
+import { parseCallArguments, requireArguments } from './call_arguments';
 import { chooseTarget } from './call_target';
 import { prepareLocalCall } from './local_preparation';
 
@@ -40,6 +40,7 @@ export async function prepareCall(
   const { platformCapabilities, boundTargets } = run.checkpoint;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
   if (missing) throw new Refusal(`Agent Run 未启用平台能力：${missing}`);
+  if (!tool.localExecutionClass) requireArguments(tool.definition, args);
 
   const shared = { runId: run.id, permissionMode: run.permissionMode, call, tool };
   const hasTarget = tool.targetKinds !== undefined && tool.targetKinds.length > 0;

@@ -1,5 +1,6 @@
 /** What a crash has left of the calls that a model had asked for. None of them is carried out any more. */
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import { isLocalAgentMutation } from '../../policy/local_audit';
 import { LocalAgentContextError } from '../../policy/local_errors';
@@ -14,7 +15,7 @@ export function assertNothingInFlight(run: ActiveRun): void {
   if (boundTargets.some(({ kind }) => kind === 'local'))
     throw new LocalAgentContextError('LOCAL_AGENT_RESULT_UNKNOWN');
   const names = calls.map(({ name }) => name).join(', ');
-  throw new Refusal(`工具 ${names} 在应用退出时仍在执行，结果未知，禁止自动重放`);
+  throw new Refusal(say('AGENT_CALL_LOST', { names }));
 }
 
 function loseCall(run: ActiveRun, { id }: AgentModelToolCall): void {
