@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getShadowedMeaning, normalize, resolve, SHORTCUT_ACTIONS, validate } from './shortcuts_registry';
+import { getShadowedUse, normalize, resolve, SHORTCUT_ACTIONS, validate } from './shortcuts_registry';
 
 test('the defaults of a platform never collide and are spelt as they are stored', () => {
   for (const platform of ['win32', 'darwin', 'linux'] as const) {
@@ -39,12 +39,12 @@ test.each([
   ['session.copy', 'Numpad5', {}, { reason: 'needs-modifier' }],
   ['session.copy', 'Escape', {}, null],
   ['session.copy', 'shift+KeyA', {}, null],
-  ['session.copy', 'ctrl+KeyC', {}, { reason: 'reserved', detail: '中断信号 SIGINT' }],
-  ['session.selectAll', 'ctrl+KeyV', {}, { reason: 'conflict', detail: 'session.paste' }],
+  ['session.copy', 'ctrl+KeyC', {}, { reason: 'reserved', use: 'KEY_INTERRUPTS' }],
+  ['session.selectAll', 'ctrl+KeyV', {}, { reason: 'conflict', holder: 'session.paste' }],
   ['session.selectAll', 'ctrl+KeyV', rebound, null],
-  ['session.selectAll', 'shift+ctrl+KeyY', rebound, { reason: 'conflict', detail: 'session.paste' }],
-  ['tab.new', 'ctrl+shift+KeyC', {}, { reason: 'conflict', detail: 'session.copy' }],
-  ['tab.new', 'ctrl+KeyB', stolen, { reason: 'conflict', detail: 'session.interrupt' }],
+  ['session.selectAll', 'shift+ctrl+KeyY', rebound, { reason: 'conflict', holder: 'session.paste' }],
+  ['tab.new', 'ctrl+shift+KeyC', {}, { reason: 'conflict', holder: 'session.copy' }],
+  ['tab.new', 'ctrl+KeyB', stolen, { reason: 'conflict', holder: 'session.interrupt' }],
 ])('%s as %j with %j: %j', (id, binding, overrides, expected) => {
   expect(validate(id, binding, 'win32', overrides)).toEqual(expected);
 });
@@ -85,10 +85,10 @@ test.each([
 });
 
 test.each([
-  ['ctrl+KeyL', '清屏'],
-  ['shift+KeyA', '输入大写字母或上档字符'],
+  ['ctrl+KeyL', 'KEY_CLEARS'],
+  ['shift+KeyA', 'KEY_TYPES_SHIFTED'],
   ['shift+ctrl+KeyK', null],
   ['shift+Tab', null],
   [null, null],
   ['constructor', null],
-])('with %s a shell loses: %s', (binding, meaning) => expect(getShadowedMeaning(binding)).toBe(meaning));
+])('with %s a shell loses: %s', (binding, use) => expect(getShadowedUse(binding)).toBe(use));

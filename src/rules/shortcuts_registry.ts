@@ -6,6 +6,7 @@
  * matches it as text whatever the keyboard's layout is.
  */
 import type { Platform } from '../types/platform';
+import type { SHELL_KEYS_TEXTS } from './texts/shell_keys';
 
 export interface ShortcutAction {
   id: string;
@@ -21,10 +22,14 @@ export interface ShortcutAction {
 export type ShortcutOverrides = Readonly<Record<string, unknown>>;
 export type ResolvedShortcuts = Record<string, string | null>;
 
-export interface ShortcutRejection {
-  reason: 'unknown-action' | 'not-rebindable' | 'invalid-key' | 'needs-modifier' | 'reserved' | 'conflict';
-  detail?: string;
-}
+/** What a shell does with a binding: the code of a text. */
+export type ShellUse = keyof typeof SHELL_KEYS_TEXTS;
+
+export type ShortcutRejection =
+  | { reason: 'unknown-action' | 'not-rebindable' | 'invalid-key' | 'needs-modifier' }
+  | { reason: 'reserved'; use: ShellUse }
+  /** The action that has the binding. */
+  | { reason: 'conflict'; holder: string };
 
 function action(id: string, standard: string, darwin = standard): ShortcutAction {
   const group = id.slice(0, id.indexOf('.')) as ShortcutAction['group'];
@@ -65,22 +70,22 @@ export const SHORTCUT_ACTIONS: readonly ShortcutAction[] = [
 ];
 
 /** What every terminal program relies on; no action may take them. */
-export const RESERVED_BINDINGS: Readonly<Record<string, string>> = {
-  'ctrl+KeyC': '中断信号 SIGINT',
-  'ctrl+KeyD': '输入结束 EOF',
+export const RESERVED_BINDINGS: Readonly<Record<string, ShellUse>> = {
+  'ctrl+KeyC': 'KEY_INTERRUPTS',
+  'ctrl+KeyD': 'KEY_ENDS_INPUT',
 };
 
 /** What a shell does with them; an action may take them, and the person is told what it costs. */
-export const SHADOWED_BINDINGS: Readonly<Record<string, string>> = {
-  'ctrl+KeyV': '字面插入下一个控制字符，也是 vim 的可视块模式',
-  'ctrl+KeyR': '历史反向搜索',
-  'ctrl+KeyA': '光标移到行首',
-  'ctrl+KeyE': '光标移到行尾',
-  'ctrl+KeyU': '删除到行首',
-  'ctrl+KeyK': '删除到行尾',
-  'ctrl+KeyW': '删除前一个单词',
-  'ctrl+KeyL': '清屏',
-  'ctrl+KeyZ': '挂起当前进程',
+export const SHADOWED_BINDINGS: Readonly<Record<string, ShellUse>> = {
+  'ctrl+KeyV': 'KEY_TYPES_LITERALLY',
+  'ctrl+KeyR': 'KEY_SEARCHES_HISTORY',
+  'ctrl+KeyA': 'KEY_GOES_TO_START',
+  'ctrl+KeyE': 'KEY_GOES_TO_END',
+  'ctrl+KeyU': 'KEY_DELETES_TO_START',
+  'ctrl+KeyK': 'KEY_DELETES_TO_END',
+  'ctrl+KeyW': 'KEY_DELETES_WORD',
+  'ctrl+KeyL': 'KEY_CLEARS',
+  'ctrl+KeyZ': 'KEY_SUSPENDS',
 };
 
 /** With Shift alone these write a character, which only this combination can. */
@@ -128,7 +133,7 @@ export function validate(
   const holder = SHORTCUT_ACTIONS.find(
     (other) => other !== wanted && effectiveBinding(other, platform, overrides) === normalized,
   );
-  return holder ? { reason: 'conflict', detail: holder.id } : null;
+  return holder ? { reason: 'conflict', holder: holder.id } : null;
 }
 
 /** The binding of every action. It repairs whatever it is given, and no binding stands twice in it. */
@@ -154,18 +159,18 @@ export function resolve(platform: Platform, overrides: ShortcutOverrides = {}): 
   return resolved;
 }
 
-export function getShadowedMeaning(binding: unknown): string | null {
+export function getShadowedUse(binding: unknown): ShellUse | null {
   const normalized = normalize(binding);
-  if (SHIFTED_CHARACTER.test(normalized)) return '输入大写字母或上档字符';
-  return meaningIn(SHADOWED_BINDINGS, normalized);
+  if (SHIFTED_CHARACTER.test(normalized)) return 'KEY_TYPES_SHIFTED';
+  return useIn(SHADOWED_BINDINGS, normalized);
 }
 
 function checkStructure(normalized: string): ShortcutRejection | null {
   const key = normalized.slice(normalized.lastIndexOf('+') + 1);
   if (!MAIN_KEY.test(key)) return { reason: 'invalid-key' };
   if (key === normalized && !STANDALONE_KEY.test(key)) return { reason: 'needs-modifier' };
-  const reserved = meaningIn(RESERVED_BINDINGS, normalized);
-  return reserved === null ? null : { reason: 'reserved', detail: reserved };
+  const reserved = useIn(RESERVED_BINDINGS, normalized);
+  return reserved === null ? null : { reason: 'reserved', use: reserved };
 }
 
 function effectiveBinding(
@@ -177,6 +182,6 @@ function effectiveBinding(
   return overrides[id] === null ? null : normalize(overrides[id]);
 }
 
-function meaningIn(table: Readonly<Record<string, string>>, binding: string): string | null {
+function useIn(table: Readonly<Record<string, ShellUse>>, binding: string): ShellUse | null {
   return Object.hasOwn(table, binding) ? (table[binding] ?? null) : null;
 }

@@ -146,7 +146,7 @@ test('open files go where they are wanted, and the terminal makes room for them'
 
 test('a saved command runs in all terminals', async () => {
   await page.getByRole('button', { name: '快捷命令' }).click();
-  await page.getByRole('button', { name: '命令行' }).hover();
+  await page.getByRole('button', { name: '常用命令' }).hover();
   await page.getByRole('treeitem', { name: '谁' }).click();
   await page.getByRole('combobox', { name: '命令执行范围' }).press('Enter');
   await page.getByRole('option', { name: '所有窗口中的会话' }).click();

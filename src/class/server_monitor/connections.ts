@@ -51,7 +51,7 @@ class MonitorConnection extends ServerSession<FileClient> {
   protected override lose(error: ConnectionError | null): void {
     this.sampler?.dispose(lost());
     // A server that hangs up before it has let anybody in is no connection that ends.
-    if (!error && !this.sampler) this.finish(sshStatus.ERROR, 'Connection closed');
+    if (!error && !this.sampler) this.finish(sshStatus.ERROR, say('CONNECTION_CLOSED'));
     else super.lose(error);
   }
 

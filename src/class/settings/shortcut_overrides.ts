@@ -5,13 +5,14 @@ import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import {
   findAction,
-  getShadowedMeaning,
+  getShadowedUse,
   normalize,
   type ResolvedShortcuts,
   resolve,
   SHORTCUT_ACTIONS,
   type ShortcutAction,
   type ShortcutOverrides,
+  type ShortcutRejection,
   validate,
 } from '../../rules/shortcuts_registry';
 import { writeSetting } from './app_settings';
@@ -35,13 +36,19 @@ export function setShortcut(actionId: string, binding: string | null): { shadowe
   const platform = requirePlatform();
   const overrides = readOverrides();
   const rejection = validate(actionId, binding, platform, overrides);
-  if (rejection) throw new CodedError(rejection.detail ?? rejection.reason, rejection.reason);
+  if (rejection) throw new CodedError(detailOf(rejection), rejection.reason);
   const chosen = binding === null ? null : normalize(binding);
   // An action at its default follows a later change of the default.
   if (chosen !== null && chosen === findAction(actionId)?.defaults[platform]) delete overrides[actionId];
   else overrides[actionId] = chosen;
   writeSetting(overridesKey(), overrides);
-  return { shadowed: getShadowedMeaning(chosen) };
+  const shadowed = getShadowedUse(chosen);
+  return { shadowed: shadowed && say(shadowed) };
+}
+
+function detailOf(rejection: ShortcutRejection): string {
+  if (rejection.reason === 'reserved') return say(rejection.use);
+  return rejection.reason === 'conflict' ? rejection.holder : rejection.reason;
 }
 
 export function resetShortcut(actionId: string): void {

@@ -132,7 +132,7 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
 
   protected override async open(client: FileClient): Promise<void> {
     try {
-      await client.openFiles(() => this.finish(sshStatus.CHANNEL_DISCONNECTED, 'Channel disconnected'));
+      await client.openFiles(() => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
     } catch (error) {
       return this.finish(sshStatus.ERROR, messageOf(error));
     }

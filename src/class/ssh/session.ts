@@ -1,5 +1,6 @@
 import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { type SshStatus, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import type { ConnectionError } from './client';
 import type { Connection, ConnectionKind } from './connection';
@@ -59,7 +60,7 @@ export abstract class ServerSession<C extends { end(): void }> {
   /** The connection has gone: with what went wrong, or because the server has closed it. */
   protected lose(error: ConnectionError | null): void {
     if (error) this.finish(sshStatus.ERROR, error.message, error.level);
-    else this.finish(sshStatus.DISCONNECTED, 'Connection closed');
+    else this.finish(sshStatus.DISCONNECTED, say('CONNECTION_CLOSED'));
   }
 
   /** The session ends by itself, and the page is told why. */

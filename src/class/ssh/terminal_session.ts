@@ -1,5 +1,6 @@
 import type { Client, ClientChannel } from 'ssh2';
 import { sendToPage } from '../../common/common';
+import { say } from '../../common/say';
 import { type SshEvent, sshStatus } from '../../types/ssh_event';
 import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
@@ -54,7 +55,7 @@ export class TerminalSession extends ServerSession<Client> {
       this.output = new ShellOutput(shell, (text) => this.send('data', text));
       // A key pressed while the server closes the channel fails, and says so by the close that follows.
       shell.on('error', () => {});
-      shell.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, 'Channel disconnected'));
+      shell.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
       this.opened();
     });
   }

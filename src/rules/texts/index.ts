@@ -10,6 +10,7 @@ import { PANELS_TEXTS } from './panels';
 import { PASTING_TEXTS } from './pasting';
 import { PROGRAM_TEXTS } from './program';
 import { REASONS_TEXTS } from './reasons';
+import { SHELL_KEYS_TEXTS } from './shell_keys';
 import { SSH_TEXTS } from './ssh';
 import { UPDATES_AND_SYNC_TEXTS } from './updates_and_sync';
 import type { NamesIn } from './values';
@@ -28,6 +29,7 @@ export const TEXTS = {
   ...PASTING_TEXTS,
   ...PROGRAM_TEXTS,
   ...REASONS_TEXTS,
+  ...SHELL_KEYS_TEXTS,
   ...SSH_TEXTS,
   ...UPDATES_AND_SYNC_TEXTS,
 } as const satisfies Table;

@@ -86,7 +86,7 @@ export default {
   },
   paginationTotal: '{total} items',
   privateKeyNotFound: 'Private key file not found',
-  days: '{count} day | {count} days',
+  days: 'Less than a day | {count} day | {count} days',
   close: 'Close',
   dragSort: 'Drag to reorder',
   panel: {

@@ -2,6 +2,7 @@ export default {
   recentConnections: 'Recent connections',
   removeRecentConnection: 'Remove from recent connections',
   doubleClick: 'Double-click to connect',
+  disconnected: 'The connection was closed',
   btn1: 'Terminal',
   btn2: 'Files',
   empty: {
@@ -48,25 +49,24 @@ export default {
     uptimeDays: 'Uptime',
     more: 'More',
     upMore: 'Hide',
-    mem: 'RAM',
+    mem: 'Memory',
     memUsed: 'Used',
     memFree: 'Available',
     memTotal: 'Cached',
-    disk: 'Drive',
+    disk: 'Disk',
     read: 'Read',
     write: 'Write',
-    network: 'Interface',
-    up: 'TX',
-    down: 'RX',
+    network: 'Network',
+    up: 'Sent',
+    down: 'Received',
     speed: 'Speed',
-    useNetwork: 'Bytes',
+    useNetwork: 'Total',
     Monitor: 'Monitor',
     resize: 'Resize the monitor',
     networkTrend: 'Network activity',
     lastMinute: 'Last 60 seconds',
-    loading: 'Loading...',
-    error: 'Connection failed. Please try again.',
-    errorBtn: 'Refresh',
+    loading: 'Loading…',
+    errorBtn: 'Retry',
     connecting: 'Connecting',
     connectingTo: 'Connecting to {host}',
     failed: {
@@ -88,6 +88,7 @@ export default {
   model: {
     addTit: 'Add server',
     editTit: 'Edit server',
+    notSaved: 'For this session only; nothing is saved to the server list',
     connectionSubtitle: 'Configure SSH connection details',
     form: {
       label: {
@@ -188,16 +189,16 @@ export default {
   command: {
     tit: 'Command',
     empty: {
-      title: 'No common commands',
-      description: 'Add a common command to run it quickly in the terminal.',
+      title: 'No saved commands',
+      description: 'Add a command to run it quickly in the terminal.',
     },
     delModel: {
       tit: 'Delete command',
       txt: 'Delete this command?',
     },
     model: {
-      add: 'Add common command',
-      edit: 'Edit common command',
+      add: 'Add command',
+      edit: 'Edit command',
       subtitle: 'Manage reusable terminal commands',
       form: {
         label: {
@@ -217,7 +218,7 @@ export default {
     groupModal: {
       add: 'Add command group',
       edit: 'Edit command group',
-      subtitle: 'Manage groups of common commands',
+      subtitle: 'Manage groups of saved commands',
     },
     delGroup: {
       tit: 'Delete command group',
@@ -243,16 +244,16 @@ export default {
   commandPane: {
     commandLine: 'Command line',
     clear: 'Clear',
-    execute: 'Execute (Ctrl+Enter)',
+    execute: 'Run (Ctrl+Enter)',
     file: 'Files',
     quickCommand: 'Quick commands',
-    commonCommand: 'Common commands',
-    loadFailed: 'Could not load common commands',
+    commonCommand: 'Saved commands',
+    loadFailed: 'Could not load the saved commands',
     retry: 'Retry',
     scope: {
-      currentWindow: 'Current window',
-      currentSessions: 'Sessions in current window',
-      allSessions: 'Sessions in all windows',
+      currentWindow: 'This terminal',
+      currentSessions: 'All terminals of this tab',
+      allSessions: 'All open terminals',
     },
   },
   addTab: {

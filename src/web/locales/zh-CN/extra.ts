@@ -85,7 +85,7 @@ export default {
   },
   paginationTotal: '共 {total} 条',
   privateKeyNotFound: '未找到私钥文件',
-  days: '{count} 天',
+  days: '不到 1 天 | {count} 天 | {count} 天',
   close: '关闭',
   dragSort: '拖动排序',
   panel: {

@@ -2,6 +2,7 @@ export default {
   recentConnections: '最近连接',
   removeRecentConnection: '从最近连接中移除',
   doubleClick: '双击连接',
+  disconnected: '连接已断开',
   btn1: '终端',
   btn2: '文件',
   empty: {
@@ -65,7 +66,6 @@ export default {
     networkTrend: '网络波动',
     lastMinute: '最近 60 秒',
     loading: '加载中',
-    error: '连接失败，请重试',
     errorBtn: '重试',
     connecting: '正在连接',
     connectingTo: '正在连接 {host}',
@@ -88,6 +88,7 @@ export default {
   model: {
     addTit: '添加服务器',
     editTit: '修改服务器',
+    notSaved: '仅本次连接使用，不保存到服务器列表',
     connectionSubtitle: '配置 SSH 连接信息',
     form: {
       label: {
@@ -243,7 +244,7 @@ export default {
   commandPane: {
     commandLine: '命令行',
     clear: '清空',
-    execute: '执行（Ctrl+Enter)',
+    execute: '执行（Ctrl+Enter）',
     file: '文件',
     quickCommand: '快捷命令',
     commonCommand: '常用命令',

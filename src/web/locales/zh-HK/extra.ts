@@ -85,7 +85,7 @@ export default {
   },
   paginationTotal: '共 {total} 條',
   privateKeyNotFound: '未找到私鑰檔案',
-  days: '{count} 天',
+  days: '不到 1 天 | {count} 天 | {count} 天',
   close: '關閉',
   dragSort: '拖曳排序',
   panel: {

@@ -2,6 +2,7 @@ export default {
   recentConnections: '最近連線',
   removeRecentConnection: '從最近連線中移除',
   doubleClick: '雙擊連線',
+  disconnected: '連線已斷開',
   btn1: '終端',
   btn2: '檔案',
   empty: {
@@ -65,7 +66,6 @@ export default {
     networkTrend: '網絡波動',
     lastMinute: '最近 60 秒',
     loading: '載入中',
-    error: '連線失敗，請重試',
     errorBtn: '重試',
     connecting: '正在連線',
     connectingTo: '正在連線 {host}',
@@ -88,6 +88,7 @@ export default {
   model: {
     addTit: '新增伺服器',
     editTit: '修改伺服器',
+    notSaved: '僅本次連線使用，不儲存到伺服器列表',
     connectionSubtitle: '配置 SSH 連線資訊',
     form: {
       label: {
@@ -243,7 +244,7 @@ export default {
   commandPane: {
     commandLine: '命令列',
     clear: '清空',
-    execute: '執行（Ctrl+Enter)',
+    execute: '執行（Ctrl+Enter）',
     file: '檔案',
     quickCommand: '快捷命令',
     commonCommand: '常用命令',

@@ -26,6 +26,8 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
   const store = useTerminalStore();
   const id = ref('');
   const isLost = ref(false);
+  /** Why no connection stands; empty when it was closed from here. */
+  const reason = ref('');
   /** The session that is being opened, or stands. */
   let current = '';
   let attempt: Promise<void> | undefined;
@@ -38,7 +40,8 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     if (tab) tab.status = status;
   }
 
-  function lose(status: SshStatus): void {
+  function lose(status: SshStatus, why = ''): void {
+    reason.value = why.trim();
     current = '';
     id.value = '';
     isLost.value = true;
@@ -47,7 +50,7 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
   }
 
   function receive(event: SshStatusEvent): void {
-    const { termId, status, level } = event;
+    const { termId, status, level, message } = event;
     if (termId !== current) {
       if (attempt) early.set(termId, event);
     } else if (status === sshStatus.CONNECTED) {
@@ -57,7 +60,7 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
       refreshWorkspaceHistory(serverKey);
       opened();
     } else if (status !== sshStatus.CONNECTING) {
-      lose(status);
+      lose(status, message);
       if (level === SSH_AUTH_FAILED_LEVEL) reportRefusedLogin(member);
     }
   }
@@ -74,7 +77,7 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
       return;
     }
     if (!answer.ok) {
-      lose(sshStatus.ERROR);
+      lose(sshStatus.ERROR, answer.error);
       return;
     }
     current = answer.data;
@@ -121,6 +124,7 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     /** Empty while no session stands. */
     id,
     isLost,
+    reason,
     isConnecting: computed(() => !id.value && !isLost.value),
     /** Files can be worked on. */
     isUsable: computed(() => id.value !== '' && !isServerClosing(serverKey)),
