@@ -4,8 +4,14 @@ import { nextTick, ref } from 'vue';
 import { usePaneLayoutTree } from './pane_layout_tree';
 import { TabType, useTerminalStore } from './terminal';
 
-const language = ref({ 'header.sftp': '文件', 'header.terminal': '终端' });
-vi.mock('../locales', () => ({ t: (path: keyof typeof language.value) => language.value[path] }));
+const language = ref('zh');
+vi.mock('../locales', () => ({
+  t(path: string, { label, number }: Record<string, unknown> = {}) {
+    const isEnglish = language.value === 'en';
+    if (label) return isEnglish ? `${label} ${number}` : `${label}${number}`;
+    return (isEnglish ? ['Files', 'Terminal'] : ['文件', '终端'])[path === 'header.sftp' ? 0 : 1];
+  },
+}));
 
 const server = { key: 'terminal:1', id: '1', name: '', iconName: '', params: {} as never };
 const names = () => useTerminalStore().serverList.map(({ tabList }) => tabList.map(({ name }) => name));
@@ -27,9 +33,9 @@ test('a server that is open already gets one more tab, under a name that no othe
   expect(names()).toEqual([['终端', '终端7', '文件1', '终端8']]);
 
   store.renameServerTab(server.key, second?.id ?? '', '终端 of mine');
-  language.value = { 'header.sftp': 'Files', 'header.terminal': 'Terminal' };
+  language.value = 'en';
   await nextTick();
-  expect(names()).toEqual([['Terminal', '终端 of mine', 'Files1', 'Terminal8']]);
+  expect(names()).toEqual([['Terminal', '终端 of mine', 'Files 1', 'Terminal 8']]);
 });
 
 test('the last server follows one that closes while it shows', () => {

@@ -62,7 +62,7 @@ export const useTerminalStore = defineStore('terminal', () => {
   watch(tabLabels, (labels, before) => {
     for (const tab of serverList.value.flatMap(({ tabList }) => tabList)) {
       const number = tabNumber(tab.name, before[tab.type] ?? '');
-      if (number !== undefined) tab.name = `${labels[tab.type]}${number || ''}`;
+      if (number !== undefined) tab.name = numbered(labels[tab.type] ?? '', number);
     }
   });
 
@@ -156,10 +156,13 @@ export const useTerminalStore = defineStore('terminal', () => {
   };
 });
 
+const numbered = (label: string, number: number) =>
+  number === 0 ? label : t('terminal.tabs.numbered', { label, number });
+
 /** The number behind a label, 0 without one; nothing when the name is another one. */
 function tabNumber(name: string, label: string): number | undefined {
   const rest = name.startsWith(label) ? name.slice(label.length) : '-';
-  return /^\d*$/.test(rest) ? Number(rest) : undefined;
+  return /^ ?\d*$/.test(rest) ? Number(rest) : undefined;
 }
 
 /** The type's label, with a number that no tab of the list has reached. */
@@ -167,5 +170,5 @@ function freeTabName(type: number, tabs: ServerTab[]): string {
   const label = tabLabels()[type] ?? t('header.terminal');
   if (tabs.length === 0) return label;
   const numbers = tabs.map(({ name }) => tabNumber(name, label) ?? 0);
-  return `${label}${Math.max(0, ...numbers) + 1}`;
+  return numbered(label, Math.max(0, ...numbers) + 1);
 }

@@ -232,6 +232,7 @@ export default {
     subtitle: 'Manage uploads to the current server',
   },
   tabs: {
+    numbered: '{label} {number}',
     backToMenu: 'Back to tab actions',
     menu: 'Tab actions',
     detachPane: 'Move current pane to a new tab',

@@ -232,6 +232,7 @@ export default {
     subtitle: '管理当前服务器的上传任务',
   },
   tabs: {
+    numbered: '{label}{number}',
     backToMenu: '返回标签操作',
     menu: '标签操作',
     detachPane: '将当前分屏移至新标签',

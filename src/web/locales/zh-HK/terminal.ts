@@ -232,6 +232,7 @@ export default {
     subtitle: '管理目前伺服器的上傳任務',
   },
   tabs: {
+    numbered: '{label}{number}',
     backToMenu: '返回標籤操作',
     menu: '標籤操作',
     detachPane: '將目前分屏移至新標籤',

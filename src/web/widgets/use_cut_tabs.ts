@@ -1,0 +1,39 @@
+import { useEventListener, useResizeObserver } from '@vueuse/core';
+import { nextTick, type Ref, shallowRef, watch } from 'vue';
+
+/**
+ * A row of tabs that can be longer than its place: keeps the active one in view, lets a wheel move the row, and
+ * gives the tabs that are not wholly in view. The row's children are the tabs, in their order.
+ */
+export function useCutTabs<Tab>(
+  row: Readonly<Ref<HTMLElement | null>>,
+  tabs: () => readonly Tab[],
+  isActive: (tab: Tab) => boolean,
+): Readonly<Ref<readonly Tab[]>> {
+  const cut = shallowRef<readonly Tab[]>([]);
+
+  function findCut(): void {
+    if (!row.value) return;
+    const view = row.value.getBoundingClientRect();
+    // A screen that is out of sight has no places.
+    if (view.width === 0) return;
+    const places = [...row.value.children].map((tab) => tab.getBoundingClientRect());
+    cut.value = tabs().filter((_, at) => {
+      const place = places[at];
+      return place !== undefined && (place.left < view.left - 1 || place.right > view.right + 1);
+    });
+  }
+
+  async function bringIntoView(): Promise<void> {
+    await nextTick();
+    row.value?.children[tabs().findIndex(isActive)]?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    findCut();
+  }
+
+  watch(() => [tabs().length, tabs().findIndex(isActive)], bringIntoView, { immediate: true });
+  // The button for the others takes some of the room, too.
+  useResizeObserver(row, bringIntoView);
+  useEventListener(row, 'scroll', findCut, { passive: true });
+  useEventListener(row, 'wheel', ({ deltaY }) => row.value?.scrollBy({ left: deltaY }), { passive: true });
+  return cut;
+}
