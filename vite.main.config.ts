@@ -19,5 +19,6 @@ export default defineConfig({
       },
     },
   },
-  ssr: { noExternal: ['drizzle-orm', 'p-limit', 'yocto-queue'] },
+  // The start can't wait for the many steps in which Node loads a module of another kind.
+  ssr: { noExternal: ['drizzle-orm', 'p-limit', 'yocto-queue', 'ws'] },
 });

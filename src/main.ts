@@ -1,9 +1,9 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
-import { localTerminalErrorLog } from './class/local/error_log';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
-import { Core } from './core/core';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
+import { MainWindow } from './core/main_window';
+import { openPage } from './core/page_address';
 import { openShell } from './shell';
 import { closeInheritedFiles } from './shell/system/inherited_files';
 import type { Shell } from './shell/types';
@@ -28,10 +28,13 @@ async function start(shell: Shell): Promise<void> {
   common.shell = shell;
   shell.declareScheme(PREVIEW_SCHEME, ['standard', 'secure', 'fetch', 'cors', 'stream']);
   try {
-    if (await shell.takeInstanceLock()) {
-      localTerminalErrorLog.initialize(shell.facts);
-      await new Core(shell).run();
-    } else shell.exitNow(0);
+    if (!(await shell.takeInstanceLock())) return shell.exitNow(0);
+    await shell.whenReady();
+    const window = new MainWindow(shell, () => openPage(shell));
+    await window.warmUp();
+    // Everything else takes as long to load as the browser takes to start.
+    const { Core } = await import('./core/core');
+    await new Core(shell, window).run();
   } catch (error) {
     await shell.showFatalBox({
       title: '错误提示',

@@ -9,6 +9,7 @@ import { common } from '../common/common';
 import { Refusal } from '../common/errors';
 import { noteQuit, onQuit } from '../common/quit';
 import { Core } from './core';
+import { MainWindow } from './main_window';
 
 const cloud = vi.hoisted(() => ({
   start: vi.fn(),
@@ -30,7 +31,7 @@ let shell: RecordingShell;
 const domains: (() => void)[] = [];
 
 async function start(): Promise<Core> {
-  const core = new Core(shell);
+  const core = new Core(shell, new MainWindow(shell, async () => 'http://localhost:3008/'));
   await core.run();
   return core;
 }

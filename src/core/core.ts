@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { openDatabase } from '../class/database/open';
 import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
+import { localTerminalErrorLog } from '../class/local/error_log';
 import { localFilePreviews } from '../class/local_file/previews/previews';
 import { onSettingChange } from '../class/settings/app_settings';
 import { applyDataPatches } from '../class/settings/data_patch';
@@ -20,9 +21,8 @@ import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
 import { offerLogin } from './cloud_login';
 import { recordFirstRun } from './first_run';
 import { registerLocalPreviewProtocol } from './local_preview_protocol';
-import { MainWindow } from './main_window';
+import type { MainWindow } from './main_window';
 import { applicationMenu, createTray } from './menus';
-import { openPage } from './page_address';
 import { loadServices, registerServices } from './register_services';
 
 const WORKER_ID = 6;
@@ -31,27 +31,22 @@ const PROBE_BYTES = 16 * 1024;
 
 /** The application: its start, step by step, what it hears from the desktop, and its end. */
 export class Core {
-  readonly window: MainWindow;
   private tray: ShellTray | null = null;
-  private page: Promise<string> | undefined;
   private quitCleanup: Promise<void> | null = null;
   private quitCleanupDone = false;
 
-  constructor(private readonly shell: Shell) {
-    this.window = new MainWindow(shell, () => {
-      this.page ??= openPage(shell);
-      return this.page;
-    });
-  }
+  constructor(
+    private readonly shell: Shell,
+    readonly window: MainWindow,
+  ) {}
 
   /** Each step needs what the ones before it have opened. A failure here ends the program. */
   async run(): Promise<void> {
     const { shell } = this;
     const { platform, userData, version } = shell.facts;
-    await shell.whenReady();
+    localTerminalErrorLog.initialize(shell.facts);
     // The files that it looks for are made by the steps below.
     const startupPage = getInitialStartupPage(userData);
-    await this.window.warmUp();
     await loadServices();
     registerLocalPreviewProtocol(shell, {
       authorize: (...request) => localFilePreviews().authorize(...request),

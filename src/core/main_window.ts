@@ -22,11 +22,12 @@ export class MainWindow implements WindowControl {
   private closeRequestPending = false;
   private skipClosePromptOnce = false;
   private closePromptReady = false;
+  private page: Promise<string> | undefined;
 
   constructor(
     private readonly shell: Shell,
-    /** The page's address, the same for the whole run. */
-    private readonly findPage: () => Promise<string>,
+    /** Makes the page reachable and gives its address, once for the whole run. */
+    private readonly openPage: () => Promise<string>,
   ) {
     // Nothing is torn down yet: the page can still hold the quit back.
     shell.on('before-quit', () => noteQuit(true));
@@ -34,7 +35,7 @@ export class MainWindow implements WindowControl {
 
   /** Starts what draws the window, which takes longer than everything else; the window itself comes later. */
   async warmUp(): Promise<void> {
-    this.shell.warmUp(await this.findPage(), windowOptions(this.shell.facts));
+    await this.shell.warmUp(await this.findPage(), windowOptions(this.shell.facts));
   }
 
   async ensure(): Promise<ShellWindow> {
@@ -112,6 +113,11 @@ export class MainWindow implements WindowControl {
       closeAction: this.closeAction(),
       backgroundFallback: trayAvailable || platform === 'darwin' ? 'hide' : 'minimize',
     };
+  }
+
+  private findPage(): Promise<string> {
+    this.page ??= this.openPage();
+    return this.page;
   }
 
   private create(): ShellWindow {

@@ -10,7 +10,7 @@ const DEVELOPMENT_PAGE = 'http://localhost:3008/';
 
 /** Makes the page reachable for the rest of the run, and gives its address. */
 export async function openPage(shell: Shell): Promise<string> {
-  return shell.facts.packaged ? servePage(shell.facts.userData) : useDevelopmentServer(shell);
+  return shell.facts.packaged ? servePage(shell) : useDevelopmentServer(shell);
 }
 
 function useDevelopmentServer(shell: Shell): string {
@@ -19,10 +19,14 @@ function useDevelopmentServer(shell: Shell): string {
   return DEVELOPMENT_PAGE;
 }
 
-async function servePage(userData: string): Promise<string> {
-  const memory = join(userData, 'page-port');
+async function servePage(shell: Shell): Promise<string> {
+  const memory = join(shell.facts.userData, 'page-port');
   const lastPort = readPort(memory);
-  const port = await startPageServer(join(import.meta.dirname, '../web'), lastPort);
+  const port = await startPageServer(
+    join(import.meta.dirname, '../web'),
+    lastPort,
+    shell.whenPageIsPrepared(),
+  );
   if (port !== lastPort) rememberPort(memory, port);
   return `http://localhost:${port}/`;
 }

@@ -41,6 +41,19 @@ function occupy(port: number, host: string): Promise<Server> {
   });
 }
 
+test('who asks too early waits for the opening', async () => {
+  let open = () => {};
+  const opening = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  const port = await startPageServer(folder, 0, opening);
+  const answer = request(port, '/');
+  const later = new Promise((resolve) => setTimeout(resolve, 100, 'still waiting'));
+  expect(await Promise.race([answer, later])).toBe('still waiting');
+  open();
+  expect(await answer).toEqual([200, 'text/html', 'the page']);
+});
+
 test('every path is a file of the page or the page itself', async () => {
   const port = await startPageServer(folder);
   for (const path of [

@@ -39,10 +39,18 @@ const ATTEMPTS = 20;
  * Serves the built page to this machine and gives the port. The wanted one is tried first, since the
  * page's storage belongs to its address.
  */
-export async function startPageServer(folder: string, wantedPort = 0): Promise<number> {
+export async function startPageServer(
+  folder: string,
+  wantedPort = 0,
+  /** Until then the page waits for its answer. */
+  opening = Promise.resolve(),
+): Promise<number> {
   const respond: RequestListener = (request, response) => {
     readPage(folder, request.url ?? '/').then(
-      ({ headers, body }) => response.writeHead(200, headers).end(body),
+      async ({ headers, body }) => {
+        await opening;
+        response.writeHead(200, headers).end(body);
+      },
       () => response.writeHead(500).end('Server Error'),
     );
   };

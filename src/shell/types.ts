@@ -15,10 +15,12 @@ export interface Shell extends EventEmitter<ShellEvents> {
   declareScheme(scheme: string, privileges: SchemeRight[]): void;
   whenReady(): Promise<void>;
   /**
-   * Opens the first window ahead of its time, on the address that it will load. The page may be shown
-   * before it has its objects, and must then do nothing; `load` brings it again.
+   * Opens the first window ahead of its time, on the address that it will load, and is done when the window comes
+   * by itself. The page may be shown before it has its objects, and must then do nothing; `load` brings it again.
    */
-  warmUp(address: string, options: WindowOptions): void;
+  warmUp(address: string, options: WindowOptions): Promise<void>;
+  /** From then on the page has its objects. Whoever answers it only now spares it being loaded twice. */
+  whenPageIsPrepared(): Promise<void>;
 
   /** Walks the whole road: `before-quit`, every window's `close` and its page's unload, `will-quit`, the end. */
   quit(): void;

@@ -49,8 +49,9 @@ export async function openBareWindow(
   };
   const host = {
     open: async () => page,
-    installBridge: () => installBridge(page, setup, builtBridge()),
+    preparePage: () => installBridge(page, setup, builtBridge()),
     openOutside: (address: string) => void opened.push(address),
+    onPrepared: () => {},
     onLoaded: () => {},
   };
   const contents: BrowserContents = new BrowserContents(socket, host, () => void contents.close());

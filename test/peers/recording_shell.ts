@@ -106,7 +106,9 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
 
   async whenReady(): Promise<void> {}
 
-  warmUp(address: string): void {
+  async whenPageIsPrepared(): Promise<void> {}
+
+  async warmUp(address: string): Promise<void> {
     this.note('warmUp', address);
   }
 

@@ -39,10 +39,12 @@ interface ContextInfo {
 export interface PageHost {
   /** Opens the window on this address; its document may come before the bridge does. */
   open(address: string): Promise<DevToolsSession>;
-  /** Puts the bridge ahead of every document that is yet to come. */
-  installBridge(page: DevToolsSession, address: string): Promise<void>;
+  /** Puts the bridge ahead of every document that is yet to come, and answers what only the program can. */
+  preparePage(page: DevToolsSession, address: string): Promise<void>;
   /** Some site's address, which has no place in this window. */
   openOutside(address: string): void;
+  /** Every document that comes from now on has the bridge. */
+  onPrepared(): void;
   /** The page has loaded for the first time. */
   onLoaded(page: DevToolsSession): void;
 }
@@ -100,8 +102,11 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     });
     // Waited for below; until then its failure is nobody's.
     loaded.catch(() => {});
-    await this.host.installBridge(page, address);
-    const { frameTree } = await page.send<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree');
+    const [, { frameTree }] = await Promise.all([
+      this.host.preparePage(page, address),
+      page.send<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree'),
+    ]);
+    this.host.onPrepared();
     const { url, unreachableUrl } = frameTree.frame;
     // A document that came before its bridge shows nothing, and one that could not be reached may be there now.
     if ((url === address || unreachableUrl) && !this.isBridged)

@@ -71,6 +71,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   private launched: Promise<Browser> | undefined;
   private lastBrowserEnded: Promise<void> | undefined;
   private desktop: X11Desktop | null = null;
+  private notePreparedPage = () => {};
+  private readonly pagePrepared = new Promise<void>((resolve) => {
+    this.notePreparedPage = resolve;
+  });
 
   constructor(args: string[]) {
     super();
@@ -129,10 +133,15 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     if (process.platform === 'darwin') process.env.LANG ??= systemLanguage();
   }
 
-  warmUp(address: string, options: WindowOptions): void {
+  async warmUp(address: string, options: WindowOptions): Promise<void> {
     this.browser ??= this.startBrowser(address, options);
     // Whoever opens the window hears of it.
     this.browser.catch(() => {});
+    await this.launched?.catch(() => {});
+  }
+
+  whenPageIsPrepared(): Promise<void> {
+    return this.pagePrepared;
   }
 
   quit(): void {
@@ -147,8 +156,9 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   createWindow(options: WindowOptions): ShellWindow {
     const host: PageHost = {
       open: (address) => this.openPage(window, address, options),
-      installBridge: (page, address) => this.installBridge(page, address),
+      preparePage: (page, address) => this.preparePage(page, address, window.contents.id),
       openOutside: (address) => void this.openExternal(address),
+      onPrepared: () => this.notePreparedPage(),
       onLoaded: (page) => void this.finishWindow(page, options),
     };
     const window: BrowserWindow = new BrowserWindow(this.socket, host, (view) => this.openView(view));
@@ -262,8 +272,6 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       if (this.startsHidden) window.minimize();
       this.startsHidden = false;
     });
-    const { origin } = new URL(address);
-    await watchRequests(page, { origin, contentsId: window.contents.id, schemes: this.schemes });
     return page;
   }
 
@@ -273,14 +281,19 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return this.views.openSite(options, { page: browser.page, system: await browser.frame });
   }
 
-  private async installBridge(page: DevToolsSession, address: string): Promise<void> {
-    await installBridge(page, {
-      origin: new URL(address).origin,
+  private async preparePage(page: DevToolsSession, address: string, contentsId: number): Promise<void> {
+    const { origin } = new URL(address);
+    const setup = {
+      origin,
       platform: this.facts.platform,
       capabilities: this.capabilities,
       services: pageObjects(this.socket.channels()),
       accelerators: [...this.menuKeys.keys(), ...this.shortcuts.keys()],
-    });
+    };
+    await Promise.all([
+      watchRequests(page, { origin, contentsId, schemes: this.schemes }),
+      installBridge(page, setup),
+    ]);
   }
 
   /** What can wait until the person has something to look at. */
@@ -297,18 +310,15 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     }
   }
 
-  private async startBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
+  private async launch(address: string, { width, height, look }: WindowOptions): Promise<Browser> {
     // Two browsers can't share a profile.
     await this.lastBrowserEnded;
-    const { width, height, look } = options;
-    this.launched = launchBrowser({
-      profile: this.profile,
-      address,
-      width,
-      height,
-      look,
-      inspectPort: this.inspectPort,
-    });
+    const { profile, inspectPort } = this;
+    return launchBrowser({ profile, address, width, height, look, inspectPort });
+  }
+
+  private async startBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
+    this.launched = this.launch(address, options);
     const browser = await this.launched;
     const page = takePage(browser.pipe, (other) => void this.openExternal(other), this.views.take);
     // On some systems a browser goes on without a window.
