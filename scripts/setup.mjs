@@ -1,6 +1,7 @@
 // Brings packages and build up to date; plain Node, since it runs before anything is installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -21,6 +22,16 @@ export function run(command, args, { failure, ...options } = {}) {
   if (status === 0) return;
   if (failure) console.error(failure);
   process.exit(status ?? 1);
+}
+
+/** Runs a command beside others, and keeps what it says where that would stand among their words. */
+export async function start(command, args, options) {
+  const child = spawn(command, args, { cwd: root, ...options });
+  let said = '';
+  for (const output of [child.stdout, child.stderr])
+    output?.setEncoding('utf8').on('data', (text) => (said += text));
+  const [status] = await once(child, 'close');
+  return { status: status ?? 1, said };
 }
 
 /** A tool of the project's own packages, which `npx` would take from anywhere else when they are missing. */

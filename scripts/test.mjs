@@ -1,11 +1,19 @@
 // npm test: sets everything up, checks the code and runs every test.
-import { installPackages, prepare, run, runTool } from './setup.mjs';
+import { installPackages, prepare, start, toolCommand } from './setup.mjs';
 
 // Whoever reads our last line finds the sum there, also when it does not come to the tests.
-const sayThatNothingRan = () => console.log('0 passed, 1 failed');
-process.on('exit', sayThatNothingRan);
+const sayThatNothingCounts = () => console.log('0 passed, 1 failed');
+process.on('exit', sayThatNothingCounts);
 installPackages(['display', 'servers', 'shells', 'smallServers', 'ftp']);
-run(process.execPath, ['scripts/check.mjs']);
+// Types take one core for a minute, so the tests don't wait for them.
+const check = start(process.execPath, ['scripts/check.mjs'], { stdio: 'pipe' });
 await prepare();
-process.off('exit', sayThatNothingRan);
-runTool('vitest', ['run', ...process.argv.slice(2)]);
+const { command, options } = toolCommand('vitest');
+const tests = await start(command, ['run', ...process.argv.slice(2)], { stdio: 'inherit', ...options });
+const { status, said } = await check;
+if (status === 0) {
+  process.off('exit', sayThatNothingCounts);
+  process.exit(tests.status);
+}
+console.error(`${said}\nThe check of the code has failed.`);
+process.exitCode = 1;
