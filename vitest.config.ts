@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
@@ -16,6 +17,8 @@ export default defineConfig({
           name: 'unit',
           include: ['src/**/*.test.ts'],
           globalSetup: 'test/other_programs.ts',
+          // Half of their time they wait for other programs.
+          maxWorkers: Math.ceil(availableParallelism() * 1.5),
           // Some talk to real servers, on a machine that may be busy.
           testTimeout: 20_000,
           hookTimeout: 20_000,
