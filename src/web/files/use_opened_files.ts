@@ -17,9 +17,22 @@ export function useOpenedFiles(
   const editor = useRemoteEditor(type, () => sessionId.value, serverName, refreshList);
   const picture = ref('');
 
+  async function showPicture(path: string): Promise<void> {
+    const address = await readPicture(path);
+    if (address === undefined) return;
+    const image = new Image();
+    image.src = address;
+    const isWhole = await image.decode().then(
+      () => true,
+      () => false,
+    );
+    if (isWhole) picture.value = address;
+    else showErrorToast(t('localWorkspace.files.preview.invalid'));
+  }
+
   async function openFile(path: string): Promise<void> {
     if (isEditableFile(path)) editor.open(path);
-    else if (isImageFile(path)) picture.value = (await readPicture(path)) ?? '';
+    else if (isImageFile(path)) await showPicture(path);
     else showErrorToast(t('global.warningFileMsg'));
   }
 

@@ -53,7 +53,7 @@ export default {
     execute: 'Execute',
     owner: 'User',
     user: 'Group',
-    common: 'Shared',
+    common: 'Others',
     all: 'Permissions',
     group: 'Group',
     recursive: 'Apply to subdirectories',

@@ -128,7 +128,8 @@ export function useFileTransfers(pane: FilePane) {
     );
   }
 
-  const uploadPaths = (scene: Scene, paths: string[]) =>
+  const uploadPaths = async (scene: Scene, paths: string[]) =>
+    refuseOddNames(paths) ||
     sendUp(scene, window.sftp.checkUploadConflictForPaths(scene.id, scene.directory, paths), MIXED);
 
   type Clipboard = Awaited<ReturnType<typeof window.sftp.readClipboard>>;
@@ -192,19 +193,26 @@ export function useFileTransfers(pane: FilePane) {
 
     /** Asks where to unless that is said. */
     download: (paths: string[], localDirectory?: string, isWanted = () => true) =>
-      prepare(localDirectory === undefined ? 0 : paths.length, (scene) =>
-        transfer(
-          { ...scene, isWanted },
-          t('rightClick.download'),
-          localDirectory === undefined
-            ? window.sftp.checkDownloadConflict(scene.id, paths)
-            : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
-          ({ conflicts }) =>
-            conflicts.map(({ remotePath: path, localPath: taken, conflict }) => ({ path, taken, conflict })),
-          { arriving: remoteFacts(scene), standing: readLocalFacts },
-          ({ localDir }, chosen, confirmation) =>
-            window.sftp.download(scene.id, localDir, chosen, confirmation),
-        ),
+      prepare(
+        localDirectory === undefined ? 0 : paths.length,
+        async (scene) =>
+          refuseOddNames(paths) ||
+          transfer(
+            { ...scene, isWanted },
+            t('rightClick.download'),
+            localDirectory === undefined
+              ? window.sftp.checkDownloadConflict(scene.id, paths)
+              : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
+            ({ conflicts }) =>
+              conflicts.map(({ remotePath: path, localPath: taken, conflict }) => ({
+                path,
+                taken,
+                conflict,
+              })),
+            { arriving: remoteFacts(scene), standing: readLocalFacts },
+            ({ localDir }, chosen, confirmation) =>
+              window.sftp.download(scene.id, localDir, chosen, confirmation),
+          ),
       ),
 
     copy: (operation: 'copy' | 'cut', paths: string[]) =>
@@ -231,6 +239,17 @@ export function useFileTransfers(pane: FilePane) {
 }
 
 const remoteFacts = ({ id }: Scene) => factsFrom((directory) => readRemoteRows(id, directory));
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
+const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
+
+/** True where a name can't be sent, which the person is told: transfers are noted in one line each. */
+function refuseOddNames(paths: string[]): boolean {
+  const odd = paths.find((path) => CONTROL_CHARACTER.test(path));
+  if (odd === undefined) return false;
+  showErrorToast(t('extra.files.oddName', { name: odd.split(/[\\/]/).at(-1) ?? odd }));
+  return true;
+}
 
 function showTransferError({ code, error }: ServiceFailure): void {
   const text = findCodeText('sftpTransfer.errors', String(code ?? error));
