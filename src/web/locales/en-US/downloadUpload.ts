@@ -6,7 +6,7 @@ export default {
   errUploadMessage: 'No Task',
   closeModal: 'Hide',
   speed: 'Speed',
-  target: 'Path',
+  target: 'Destination',
   close: {
     tit: 'Cancel task',
     txt: 'Task will be aborted',

@@ -108,7 +108,7 @@ export default {
     pasteElsewhere:
       'These files were cut on another server or login. Move the files with the same paths on this one?',
     noContent: 'Nothing here yet',
-    connectErr: 'Connect failed',
+    connectErr: 'The FTP connection failed',
     reconnection: 'Reconnect',
     delResultTit: 'Deletion result',
     table: {
