@@ -3,7 +3,7 @@ import type { KeptFile } from '../types/kept_file';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
 
-/** What stayed beside a file whose name was taken; news arrive on `kept_files_callbacks`. */
+/** What an interruption has left for the person to look at; news arrive on `kept_files_callbacks`. */
 export class KeptFiles extends ServiceBase {
   static list(): ServiceResult<KeptFile[]> {
     return KeptFiles.ok(keptFiles());

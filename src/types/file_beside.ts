@@ -16,6 +16,14 @@ export type FileBeside = { path: string } & (
       size: number;
     }
   | {
+      /** Of these new files in the folder `path` one was on its way when it was cut off, and is removed. */
+      kind: 'new files';
+      /** The folder of this machine that they come from; a text comes from none. */
+      source: string | undefined;
+      /** In the order in which they are sent. */
+      files: { name: string; size: number }[];
+    }
+  | {
       /** The server's own process for a connection, by its folder in `/proc`. After that is lost, it is ended. */
       kind: 'connection';
       /** Tells it from a later process of the same number. */

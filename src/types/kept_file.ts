@@ -1,9 +1,9 @@
-/** It was set aside while another one took its place, and its name is taken by now. */
+/** An interruption has left it, and nobody but the person can tell what is to become of it. */
 export interface KeptFile {
   id: string;
   path: string;
-  /** The path that it belongs to. */
-  name: string;
+  /** The path that it was set aside from, which is taken by now; null for a new file that may be incomplete. */
+  name: string | null;
   /** Its address; null for this machine. */
   server: string | null;
 }

@@ -219,7 +219,7 @@ test('a file that was set aside stays where its name is taken, and is shown unti
     database.prepare('INSERT INTO files_beside VALUES (?, ?, ?)').run('1', 'local', record);
     database.close();
   });
-  const notice = () => program.page.getByRole('region', { name: '中断时移开的文件仍保留着' });
+  const notice = () => program.page.getByRole('region', { name: '中断时留下的文件' });
   await notice().getByText(aside).waitFor();
   await notice().getByRole('button', { name: '知道了' }).click();
   await notice().waitFor({ state: 'detached' });

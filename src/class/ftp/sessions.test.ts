@@ -34,7 +34,7 @@ import { Proxy as Proxies } from '../../services/proxy';
 import { TEXT_CHANGED, TEXT_GONE } from '../../types/remote_text';
 import type { ServiceResult } from '../../types/service_result';
 import { localIpcAuthority } from '../local/caller';
-import { noteBeside } from '../storage/files_beside';
+import { isTidy, noteBeside } from '../storage/files_beside';
 
 const { ends, told, given, open, names, handles } = useFtp();
 let data: Handles;
@@ -310,6 +310,46 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     if (theirs) await until(() => expect(data.events('kept_files').flat()).toMatchObject([{ name: file }]));
     else await until(() => expect(readdirSync(join(server.home, 'site'))).toEqual(['config.php']));
     expect(readFileSync(file, 'utf8')).toBe(theirs ?? text);
+  });
+
+  test.each([
+    ['removed by the next connection', null, []],
+    ['removed, too, beside files of others', null, ['theirs']],
+    ['left alone where somebody has sent it whole', 'whole', []],
+    ['left alone, and shown, where somebody has put another one there', 'changed', []],
+  ])('a new file of a folder that was cut off is %s', async (_, since, standing) => {
+    const server = await start();
+    // All goes through the proxy, the content too.
+    const proxy = await startSocksProxy({});
+    const line = await startSlowLine(proxy.port, 100_000);
+    ends.push(
+      () => line.close(),
+      () => proxy.close(),
+    );
+    await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
+    const access = accessToFtp(server, { proxyType: 1, proxyId: 'proxy' });
+    const site = join(data.userData, 'site');
+    mkdirSync(site);
+    const content = 'n'.repeat(200_000);
+    for (const name of ['a', 'b', 'c']) writeFileSync(join(site, name), name === 'a' ? 'whole' : content);
+    for (const name of standing) server.write(`site/${name}`, '');
+    const id = await open(access);
+    const upload = told(FtpOperator.upload(id, server.home, [site], 1));
+    const file = join(server.home, 'site/b');
+    await until(() => expect(statSync(file).size).toBeGreaterThan(0));
+    line.cut();
+    expect(await upload).toMatch(/site\/b 只写入了一部分/);
+    // The server still writes what it has got.
+    await until(() => expect(server.log()).toMatch(/UPLOAD: .*site\/b/));
+    expect(statSync(file).size).toBeLessThan(content.length);
+    const theirs = since === 'whole' ? content : since;
+    if (theirs) writeFileSync(file, theirs);
+    const place = await given(FtpOperator.serverOf(await open(access)));
+    await until(() => expect(isTidy(place)).toBe(true));
+    expect(readdirSync(join(server.home, 'site'))).toEqual(['a', ...(theirs ? ['b'] : []), ...standing]);
+    if (theirs) expect(readFileSync(file, 'utf8')).toBe(theirs);
+    const incomplete = data.events('kept_files').flatMap((kept) => kept.filter(({ name }) => name === null));
+    expect(incomplete).toMatchObject(since === 'changed' ? [{ path: file, server: 'localhost' }] : []);
   });
 
   test('new content that has never got as far as its file is no reason to ask anybody', async () => {

@@ -1,10 +1,10 @@
-import { posix } from 'node:path';
+import { dirname, posix } from 'node:path';
 import type { Readable } from 'node:stream';
 import { FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { noteBeside, withCopyBeside } from '../storage/files_beside';
+import { type NewFiles, noteBeside, withCopyBeside } from '../storage/files_beside';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
 
@@ -19,6 +19,8 @@ export type OpenFile = Readable & {
 /** What is to be sent. It may be read several times. */
 export interface Content {
   size: number;
+  /** The file of this machine that it comes from; a text comes from none. */
+  file?: string | undefined;
   read(): Buffer | Promise<OpenFile>;
 }
 
@@ -28,6 +30,8 @@ export const COPIED_BYTES = 4 * 1024 * 1024;
 export interface StoreOptions extends TransferOptions {
   /** It is one of many small files, whose sizes somebody compares together. */
   isComparedLater?: boolean;
+  /** Somebody has written down that it is on its way. */
+  isNoted?: boolean;
   /** Looks at the old file once more when the new content has arrived. A failure leaves it as it is. */
   beforeChange?(): Promise<void>;
 }
@@ -78,10 +82,14 @@ async function sendInto(
   }
 }
 
-export const inMemory = (bytes: Buffer): Content => ({ size: bytes.length, read: () => bytes });
+export const inMemory = (bytes: Buffer, file?: string): Content => ({
+  size: bytes.length,
+  file,
+  read: () => bytes,
+});
 
 /** Throws a `CutUpload` when the server has less than was sent, or something that was never a file. */
-async function send(
+export async function send(
   commands: FtpCommands,
   content: Content,
   path: string,
@@ -113,12 +121,34 @@ async function createFile(
   };
   const mayRename = !options.isComparedLater && (await commands.mayRename(besidePath(path)));
   if (mayRename && (await putBeside(commands, path, content, nameIt, options))) return;
+  const sendIt = async () => {
+    try {
+      await send(commands, content, path, options);
+    } catch (error) {
+      if (!(error instanceof CutUpload)) throw error;
+      throw (await isRemoved(commands, path)) ? error.reason : partOf(path, error);
+    }
+  };
+  if (options.isNoted) return sendIt();
+  const source = content.file && dirname(content.file);
+  const files = [{ name: posix.basename(path), size: content.size }];
+  await whileNoted(commands.place, { kind: 'new files', path: posix.dirname(path), source, files }, sendIt);
+}
+
+/** For new files that are sent under their own names: the next connection removes a part that remains of one. */
+export async function whileNoted(
+  place: string,
+  sent: NewFiles,
+  sendThem: () => Promise<void>,
+): Promise<void> {
+  using noted = noteBeside(place, sent);
   try {
-    await send(commands, content, path, options);
+    await sendThem();
   } catch (error) {
-    if (!(error instanceof CutUpload)) throw error;
-    throw (await isRemoved(commands, path)) ? error.reason : partOf(path, error);
+    if (!(error instanceof PartRemains)) noted.forget();
+    throw error;
   }
+  noted.forget();
 }
 
 /** False where the server refuses a step of it, or would change whose the file is; it is then as it was. */
@@ -170,26 +200,6 @@ async function writeOver(
     return isWritten;
   };
   return putBeside(commands, path, content, copyIn, options);
-}
-
-/** Finishes what `writeOver` has begun. False when somebody else has changed the file since. */
-export async function finishContent(
-  commands: FtpCommands,
-  { path, into }: { path: string; into: string },
-): Promise<boolean> {
-  if (!(await commands.exists(into))) return false;
-  const content = await commands.read(path, COPIED_BYTES, '');
-  const isLonger = (await commands.size(into)) > content.length;
-  const part = isLonger ? undefined : await commands.read(into, COPIED_BYTES, '');
-  if (part && content.subarray(0, part.length).equals(part)) {
-    if (part.length < content.length) await send(commands, inMemory(content), into, {});
-  } else {
-    // It may as well be the old text, of which the new one has never got as far as here.
-    const [arrived, changed] = [await commands.modifiedAt(path), await commands.modifiedAt(into)];
-    if (!arrived || !changed || changed > arrived) return false;
-  }
-  await removeFile(commands, path);
-  return true;
 }
 
 /**
@@ -276,8 +286,10 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
 }
 
 /** What is left under the name that was meant must not be taken for the whole file. */
+class PartRemains extends Refusal {}
+
 const partOf = (path: string, { message }: CutUpload, wayOn = '') =>
-  new Refusal(say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
+  new PartRemains(say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
 
 /** False where something stays on the server: the line is gone, or nothing may be deleted there. */
 async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> {

@@ -1,6 +1,9 @@
-import { tidyUp } from '../storage/files_beside';
+import { join, posix } from 'node:path';
+import { type NewFiles, tidyUp } from '../storage/files_beside';
+import { localPieces } from '../transfer/watch_source';
 import type { FtpClient } from './client';
-import { finishContent, removeFile } from './store_file';
+import { type FtpCommands, isAccepted } from './commands';
+import { COPIED_BYTES, inMemory, removeFile, send } from './store_file';
 
 /** Belongs at the beginning of every connection: removes or brings to its end what an earlier one has left. */
 export function tidyServer(client: FtpClient): Promise<void> {
@@ -9,5 +12,66 @@ export function tidyServer(client: FtpClient): Promise<void> {
     remove: (path) => client.inTurn((commands) => removeFile(commands, path)),
     rename: (path, newPath) => client.inTurn((commands) => commands.rename(path, newPath)),
     finish: (content) => client.inTurn((commands) => finishContent(commands, content)),
+    removePart: (sent) => client.inTurn((commands) => removePart(commands, sent)),
   });
+}
+
+/** Finishes what `writeOver` has begun. False when somebody else has changed the file since. */
+async function finishContent(
+  commands: FtpCommands,
+  { path, into }: { path: string; into: string },
+): Promise<boolean> {
+  if (!(await commands.exists(into))) return false;
+  const content = await commands.read(path, COPIED_BYTES, '');
+  const isLonger = (await commands.size(into)) > content.length;
+  const part = isLonger ? undefined : await commands.read(into, COPIED_BYTES, '');
+  if (part && content.subarray(0, part.length).equals(part)) {
+    if (part.length < content.length) await send(commands, inMemory(content), into, {});
+  } else {
+    // It may as well be the old text, of which the new one has never got as far as here.
+    const [arrived, changed] = [await commands.modifiedAt(path), await commands.modifiedAt(into)];
+    if (!arrived || !changed || changed > arrived) return false;
+  }
+  await removeFile(commands, path);
+  return true;
+}
+
+/**
+ * Removes what was cut off of new files. They are sent one after the other, so it can only be the last one that is
+ * there. It stays, and is given, unless it holds nothing but the beginning of what was sent.
+ */
+async function removePart(commands: FtpCommands, sent: NewFiles): Promise<NewFiles | undefined> {
+  const { path: folder, source, files } = sent;
+  const listed = new Map((await commands.list(folder)).map(({ name, size }) => [name, size]));
+  // What stands before a whole one was whole, too. Where it is shorter by now, somebody has changed it.
+  const lastWhole = files.findLastIndex(({ name, size }) => (listed.get(name) ?? -1) >= size);
+  for (const file of files.slice(lastWhole + 1)) {
+    const path = posix.join(folder, file.name);
+    // Many servers list no name that begins with a dot.
+    const isThere = listed.has(file.name) || (file.name.startsWith('.') && (await commands.exists(path)));
+    if (!isThere) continue;
+    const state = await compare(commands, path, file.size, source && join(source, file.name));
+    if (state === 'whole') continue;
+    const isRemoved = state === 'part' && (await isAccepted(removeFile(commands, path)));
+    return isRemoved ? undefined : { ...sent, files: [file] };
+  }
+  return undefined;
+}
+
+/** `size` is what was to arrive of a file, which may have changed here since. */
+async function compare(
+  commands: FtpCommands,
+  path: string,
+  size: number,
+  source: string | undefined,
+): Promise<'whole' | 'part' | 'other'> {
+  const arrived = await commands.size(path);
+  if (arrived >= size) return 'whole';
+  if (arrived > COPIED_BYTES) return 'other';
+  const there = await commands.read(path, COPIED_BYTES, '');
+  const here = source ? await localPieces(source)(0, arrived + 1).catch(() => undefined) : undefined;
+  // It has become shorter here, and was sent once more.
+  if (here?.equals(there)) return 'whole';
+  const isBeginning = arrived === 0 || here?.subarray(0, arrived).equals(there);
+  return isBeginning ? 'part' : 'other';
 }

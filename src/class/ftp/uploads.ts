@@ -10,6 +10,7 @@ import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
+import type { NewFiles } from '../storage/files_beside';
 import { localMetadata } from '../transfer/tree_stamp';
 import { localPieces, watchSource } from '../transfer/watch_source';
 import { type BatchItem, requireOwnNames, runBatch } from './batch';
@@ -27,6 +28,7 @@ import {
   replaceLink,
   type StoreOptions,
   storeFile,
+  whileNoted,
 } from './store_file';
 
 /** What is read at once: few large pieces keep a fast line busy. */
@@ -34,6 +36,9 @@ const PIECE_BYTES = 1024 * 1024;
 /** Small files are read so many at a time, which is less work than one by one. */
 const FILES_AHEAD = 32;
 const SMALL_BYTES = 256 * 1024;
+const isSmall = ({ size }: { size: number }) => size <= SMALL_BYTES;
+/** New files are written down so many at a time: one by one it would take a tenth of the time of sending them. */
+const NOTED_AT_ONCE = 1000;
 const NO_SUCH_DIRECTORY = [450, 550];
 
 /** Asks for what to upload, and says which names are taken there. */
@@ -139,7 +144,7 @@ async function listLocal(path: string): Promise<FolderEntry[]> {
 
 async function storeFolder(
   session: FtpSession,
-  { files, folders }: FolderTree,
+  { path: source, files, folders }: FolderTree,
   target: string,
   options: TransferOptions,
 ): Promise<void> {
@@ -150,22 +155,36 @@ async function storeFolder(
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
   if (link) throw new Refusal(say('FTP_PATH_IS_LINK', { path: posix.join(target, basename(link.path)) }));
   const sent = new Map<string, number>();
-  for await (const { path, bytes } of readAhead(files)) {
+  const store = async ({ path, bytes }: ReadFile) => {
     const name = basename(path);
-    const content = bytes ? inMemory(bytes) : await contentOf(path);
-    const isComparedLater = bytes !== undefined;
     const file = posix.join(target, name);
+    const content = bytes ? inMemory(bytes, path) : await contentOf(path);
     if (taken?.get(name)?.isSymbolicLink) {
       await session.inTurn((commands) => replaceLink(commands, file, content, options));
-      continue;
+      return;
     }
-    sent.set(name, await storeLocal(session, content, file, taken, { ...options, isComparedLater }));
+    const isComparedLater = bytes !== undefined;
+    const isNoted = isComparedLater && isNew;
+    sent.set(name, await storeLocal(session, content, file, taken, { ...options, isComparedLater, isNoted }));
+  };
+  for (let start = 0; start < files.length; start += NOTED_AT_ONCE) {
+    const some = files.slice(start, start + NOTED_AT_ONCE);
+    const storeSome = async () => {
+      for await (const file of readAhead(some)) await store(file);
+    };
+    // Beside files of others only what is surely new may be noted, which its turn tells.
+    await (isNew ? whileNoted(session.place, smallFiles(source, target, some), storeSome) : storeSome());
   }
   if (files.length > 0) await requireAllStored(session, target, sent);
   for (const folder of folders) {
     await storeFolder(session, folder, posix.join(target, basename(folder.path)), options);
   }
 }
+
+const smallFiles = (source: string, target: string, files: FolderTree['files']): NewFiles => ({
+  ...{ kind: 'new files', path: target, source },
+  files: files.filter(isSmall).map(({ path, size }) => ({ name: basename(path), size })),
+});
 
 /** One list for all of them: to ask about each would take as long as to send a small one. */
 async function requireAllStored(
@@ -186,10 +205,14 @@ async function requireStored(session: FtpSession, path: string, sent: number): P
   throw new Refusal(say('FTP_PARTLY_WRITTEN', { path }));
 }
 
+interface ReadFile {
+  path: string;
+  /** Undefined for a larger one, and where it can't be read: its turn tells why. */
+  bytes?: Buffer | undefined;
+}
+
 /** Small files come with their content, read while those before are on their way: a disk takes longer than a line. */
-async function* readAhead(
-  files: FolderTree['files'],
-): AsyncGenerator<{ path: string; bytes?: Buffer | undefined }> {
+async function* readAhead(files: FolderTree['files']): AsyncGenerator<ReadFile> {
   const readFrom = (start: number) => Promise.all(files.slice(start, start + FILES_AHEAD).map(readSmall));
   let ahead = readFrom(0);
   for (let start = 0; start < files.length; start += FILES_AHEAD) {
@@ -199,9 +222,9 @@ async function* readAhead(
   }
 }
 
-async function readSmall({ path, size }: { path: string; size: number }) {
-  if (size > SMALL_BYTES) return { path };
-  // Its turn tells why it can't be read.
+async function readSmall(file: FolderTree['files'][number]): Promise<ReadFile> {
+  const { path } = file;
+  if (!isSmall(file)) return { path };
   return { path, bytes: await readFile(systemPath(path)).catch(() => undefined) };
 }
 
@@ -224,8 +247,8 @@ async function storeLocal(
 
 async function contentOf(path: string): Promise<Content> {
   const { size } = await stat(systemPath(path));
-  if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)));
-  return { size, read: () => openLocal(path, size) };
+  if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)), path);
+  return { size, file: path, read: () => openLocal(path, size) };
 }
 
 /** What is added to it from now on, as to a log, is no part of what is sent. */

@@ -30,6 +30,8 @@ export const serverPlace = (protocol: 'ssh' | 'ftp', way: string, host: string, 
 export const hostOf = (place: string): string | null =>
   place === THIS_MACHINE ? null : JSON.parse(place)[0];
 
+export type NewFiles = Extract<FileBeside, { kind: 'new files' }>;
+
 /** What tidying up takes in a place. */
 export interface PlaceAccess {
   exists(path: string): Promise<boolean>;
@@ -39,6 +41,8 @@ export interface PlaceAccess {
   rename(path: string, newPath: string): Promise<unknown>;
   /** Copies content to its end that was being copied, and removes it. False when it has to stay. */
   finish?(content: Extract<FileBeside, { kind: 'content' }>): Promise<boolean>;
+  /** Removes what a cut has left of new files. Gives what may be incomplete and has to stay. */
+  removePart?(sent: NewFiles): Promise<NewFiles | undefined>;
   /** Ends a lost connection there, with what runs for it. */
   end?(connection: Extract<FileBeside, { kind: 'connection' }>): Promise<unknown>;
 }
@@ -96,13 +100,15 @@ class FilesBeside {
   }
 
   kept(): KeptFile[] {
-    return [...this.shown].flatMap((id) => {
+    return [...this.shown].flatMap((id): KeptFile[] => {
       const entry = this.entries.get(id);
       if (!entry) return [];
       const { place, file } = entry;
-      if (file.kind !== 'original' && file.kind !== 'content') return [];
-      const name = file.kind === 'original' ? file.name : file.into;
-      return { id, path: file.path, name, server: hostOf(place) };
+      const about = { id, path: file.path, server: hostOf(place) };
+      if (file.kind === 'original') return [{ ...about, name: file.name }];
+      if (file.kind === 'content') return [{ ...about, name: file.into }];
+      if (file.kind !== 'new files') return [];
+      return file.files.map(({ name }) => ({ ...about, path: posix.join(file.path, name), name: null }));
     });
   }
 
@@ -260,7 +266,7 @@ async function tidyLeft(place: string, access: PlaceAccess): Promise<void> {
     await Promise.all(
       some.map(async ({ id, file, noted }) => {
         using _held = noted;
-        const end = await tidy(file, access).catch(() => 'later');
+        const end = await tidy(file, noted, access).catch(() => 'later');
         if (end === 'done') noted.forget();
         if (end === 'kept') filesBeside().showKept(id);
       }),
@@ -268,13 +274,17 @@ async function tidyLeft(place: string, access: PlaceAccess): Promise<void> {
   }
 }
 
-async function tidy(file: FileBeside, access: PlaceAccess): Promise<'done' | 'kept'> {
+async function tidy(file: FileBeside, noted: NotedFile, access: PlaceAccess): Promise<'done' | 'kept'> {
   const { kind, path } = file;
   if (!(await access.exists(path))) return 'done';
   if (kind === 'connection') await access.end?.(file);
   else if (kind === 'copy') await access.remove(path);
   else if (kind === 'content') return (await access.finish?.(file)) ? 'done' : 'kept';
-  else if (await access.exists(file.name)) return 'kept';
+  else if (kind === 'new files') {
+    const kept = await access.removePart?.(file);
+    if (kept) noted.turnInto(kept);
+    return kept ? 'kept' : 'done';
+  } else if (await access.exists(file.name)) return 'kept';
   else await access.rename(path, file.name);
   return 'done';
 }

@@ -1,6 +1,7 @@
 export default {
-  title: 'Files set aside during an interruption are still there',
+  title: 'Files left by an interruption',
   file: '{server}: "{name}" has changed since. What it held before is kept at "{path}".',
+  incomplete: '{server}: "{path}" may be incomplete. Check it, and upload it again.',
   thisMachine: 'This computer',
   read: 'Got it',
 };
