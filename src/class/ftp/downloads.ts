@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { constants, createWriteStream } from 'node:fs';
 import { access, lstat, mkdir, rm } from 'node:fs/promises';
-import { dirname, join, posix } from 'node:path';
+import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
@@ -24,6 +24,11 @@ import { type FtpSession, ftpSessions } from './sessions';
 const PIECE_BYTES = 1024 * 1024;
 /** Nobody rewrites a smaller file just while it comes. */
 const SMALL_BYTES = 256 * 1024;
+
+interface FetchOptions extends TransferOptions {
+  /** What the whole download has made here so far, by names without their case. */
+  made: Map<string, string>;
+}
 
 /** Asks for the folder to download to, and says which names are taken there. */
 export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): Promise<FtpDownloadCheck> {
@@ -49,14 +54,21 @@ export async function download(ftpId: string, localDir: string, remotes: FtpRemo
   const session = ftpSessions().get(ftpId);
   requirePath(localDir, say('LOCAL_PATH_MISSING'));
   requireItems(remotes);
+  const made = new Map<string, string>();
   await runBatch(
     session,
     'download',
-    remotes.map(({ path, type }) => toItem(session, localDir, fromRoot(path), type)),
+    remotes.map(({ path, type }) => toItem(session, localDir, fromRoot(path), type, made)),
   );
 }
 
-function toItem(session: FtpSession, localDir: string, path: string, type: number): BatchItem {
+function toItem(
+  session: FtpSession,
+  localDir: string,
+  path: string,
+  type: number,
+  made: FetchOptions['made'],
+): BatchItem {
   const name = posix.basename(path);
   return {
     name,
@@ -66,12 +78,16 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
         const totalBytes = await session.inTurn((commands) => commands.size(path));
         return {
           totalBytes,
-          move: (options) => fetchFile(session, { path, size: totalBytes }, followLink(target), options),
+          move: (options) =>
+            fetchFile(session, { path, size: totalBytes }, followLink(target), { ...options, made }),
         };
       }
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
       const folder = await readTree(path, signal, (directory) => listRemote(session, directory));
-      return { totalBytes: folder.bytes, move: (options) => fetchFolder(session, folder, target, options) };
+      return {
+        totalBytes: folder.bytes,
+        move: (options) => fetchFolder(session, folder, target, { ...options, made }),
+      };
     },
   };
 }
@@ -90,8 +106,9 @@ async function fetchFolder(
   session: FtpSession,
   { files, folders }: FolderTree,
   target: string,
-  options: TransferOptions,
+  options: FetchOptions,
 ): Promise<void> {
+  await requireOwnPlace(target, options.made);
   await mkdir(systemPath(target), { recursive: true });
   for (const file of files) {
     await fetchFile(session, file, localPath(target, posix.basename(file.path)), options);
@@ -110,9 +127,10 @@ async function fetchFile(
   session: FtpSession,
   { path, size }: { path: string; size: number },
   file: string,
-  options: TransferOptions,
+  options: FetchOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
+  await requireOwnPlace(file, options.made);
   if (options.progress) options.progress.fileName = path;
   const replaced = await findItself(file);
   if (replaced?.isDirectory()) throw new Refusal(say('LOCAL_FOLDER_IN_THE_WAY', { path: file }));
@@ -141,6 +159,21 @@ async function fetchFile(
       await putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
     },
   );
+}
+
+/**
+ * Many folders take "README" for "readme", which a server can hold both: the second would replace the first. The folder
+ * itself tells, since on any system there are some of either kind.
+ */
+async function requireOwnPlace(path: string, made: FetchOptions['made']): Promise<void> {
+  const alike = path.normalize().toLowerCase();
+  const earlier = made.get(alike);
+  made.set(alike, path);
+  if (earlier === undefined) return;
+  const look = (one: string) => lstat(systemPath(one), { bigint: true }).catch(() => undefined);
+  const [first, second] = await Promise.all([look(earlier), look(path)]);
+  if (!first || first.ino !== second?.ino || first.dev !== second.dev) return;
+  throw new Refusal(say('LOCAL_NAMES_ALIKE', { path, earlier: basename(earlier) }));
 }
 
 /** The name comes from the server, and must not lead out of the folder that the person has chosen. */

@@ -232,6 +232,21 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(data.userData)).not.toContain('new');
   });
 
+  test('of two names that are one name here, the second replaces nothing', async () => {
+    const server = await start(['local_max_rate=4000000']);
+    server.write('alike/README', 'first');
+    server.write('alike/between', Buffer.alloc(3_000_000));
+    server.write('alike/readme', 'second');
+    const id = await open(accessToFtp(server));
+    const remotes = [{ path: join(server.home, 'alike'), type: 2 }];
+    const download = told(FtpOperator.download(id, data.userData, remotes));
+    const [first = '', second = ''] = ['README', 'readme'].map((name) => join(data.userData, 'alike', name));
+    // As a folder has it that ignores case: each name leads to the same file.
+    await until(() => linkSync(first, second));
+    expect(await download).toContain(`${second} 会覆盖刚下载的 README`);
+    expect(readFileSync(first, 'utf8')).toBe('first');
+  });
+
   test('what no listing shows is not free: nothing empties, replaces or deletes it unasked', async () => {
     const server = await start(['hide_file=hidden*', 'local_max_rate=4000000']);
     const id = await open(accessToFtp(server));

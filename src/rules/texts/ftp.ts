@@ -58,6 +58,11 @@ export const FTP_TEXTS = {
     'The folder {path} on this computer is a link. Nothing was written',
     '本機資料夾 {path} 是連結，未寫入',
   ],
+  LOCAL_NAMES_ALIKE: [
+    '本机文件夹不区分大小写，{path} 会覆盖刚下载的 {earlier}，请先在服务器上改名',
+    'This folder ignores case: {path} would replace {earlier}, which was just downloaded. Rename one on the server',
+    '本機資料夾不區分大小寫，{path} 會覆蓋剛下載的 {earlier}，請先在伺服器上改名',
+  ],
   LOCAL_FOLDER_IN_THE_WAY: [
     '本机已有同名文件夹: {path}',
     'This computer already has a folder of that name: {path}',
