@@ -52,12 +52,11 @@ const listen = () =>
     window.agent_callbacks.on((event) => events.push(event));
   });
 
-const eventsOf = async (runId: string) => {
-  const all = await program.page.evaluate(
-    () => (window as unknown as { agentEvents: AgentEventDTO[] }).agentEvents,
-  );
-  return all.filter((event) => event.runId === runId);
-};
+const eventsOf = (runId: string) =>
+  program.page.evaluate((id) => {
+    const { agentEvents } = window as unknown as { agentEvents: AgentEventDTO[] };
+    return agentEvents.filter((event) => event.runId === id);
+  }, runId);
 const reaches = (runId: string, state: string) =>
   until(async () => expect((await eventsOf(runId)).at(-1)?.state).toBe(state));
 const ends = async (runId: string) =>
