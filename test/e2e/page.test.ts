@@ -5,6 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { X11Clipboard } from '../../src/shell/system/x11_clipboard';
+import { XDisplay } from '../../src/shell/system/x11_display';
 import { type SessionBus, startColourScheme, startSessionBus } from '../peers/session_bus';
 import { type Program, startProgram } from './program';
 
@@ -35,6 +37,11 @@ afterAll(async () => {
   await program.stop();
   session.close();
   rmSync(folder, { recursive: true });
+});
+
+test('the page calls a service and gets its answer', async () => {
+  const answer = await program.page.evaluate(() => window.settings.get());
+  expect(answer).toMatchObject({ ok: true });
 });
 
 /** Gone after any reload or navigation. */
@@ -160,6 +167,17 @@ test('the clipboard is open to the page, and its files to the program', async ()
     ok: true,
     data: [join(folder, 'opened')],
   });
+});
+
+test('what was copied here is there however busy the desktop is', async () => {
+  process.env.DISPLAY = program.display.name;
+  const display = await XDisplay.open();
+  const clipboard = new X11Clipboard(display);
+  await clipboard.write('text/plain', Buffer.from('ours'));
+  // It never comes to asking anybody.
+  display.client.ConvertSelection = () => {};
+  expect(await clipboard.readText('text/plain')).toBe('ours');
+  display.client.terminate();
 });
 
 test('the page follows the colour scheme of the system', async () => {

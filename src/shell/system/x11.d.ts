@@ -67,6 +67,7 @@ declare module 'x11' {
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     ConvertSelection(owner: number, selection: number, target: number, property: number, time: number): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
     /** Nobody owns the selection with owner 0. */
     SetSelectionOwner(owner: number, selection: number, time: number): void;
     SendEvent(destination: number, propagate: 0, mask: number, event: object): void;

@@ -74,8 +74,12 @@ export class X11Clipboard implements ShellClipboard {
     const { client } = this.display;
     const clipboard = await this.display.atom('CLIPBOARD');
     const target = await this.display.atom(format);
+    const owner = await this.display.ask<number>((answer) => client.GetSelectionOwner(clipboard, answer));
+    // To ourselves the question would go through the desktop, which may be too busy to bring it back in time.
+    if (owner === this.window) return this.offer.get(target)?.bytes ?? Buffer.alloc(0);
     const property = await this.display.atom(ANSWER);
-    const answer = this.next(({ name }) => name === 'SelectionNotify');
+    // One that has come too late for the question before is no answer to this one.
+    const answer = this.next((event) => event.name === 'SelectionNotify' && event.target === target);
     client.ConvertSelection(this.window, clipboard, target, property, NOW);
     if (!(await answer)?.property) return Buffer.alloc(0);
     const content = await this.display.property(this.window, ANSWER);
