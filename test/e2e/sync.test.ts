@@ -196,7 +196,7 @@ test('a form that was open while a sync changed its record saves only what was t
     }
 
     await page.getByRole('button', { name: '工具箱' }).click();
-    await page.getByRole('button', { name: 'AI Agent' }).last().click();
+    await page.getByRole('button', { name: 'AI Agent', exact: true }).last().click();
     await page.getByRole('article', { name: 'joint' }).waitFor();
     await laptop.page.evaluate(async () => {
       const saved = await window.aiProvider.list();
