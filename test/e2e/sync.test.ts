@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { CloudService, PORTRAIT_WIDTH } from '../peers/cloud_service';
 import { PASSWORD, type Script, startScriptedServer } from '../peers/scripted_ssh';
 import { until } from '../peers/until';
@@ -13,13 +13,20 @@ const homes = { office: '', laptop: '' };
 const service = new CloudService();
 let address: string;
 let display: Display;
+let office: Program;
+let laptop: Program;
 
 beforeAll(async () => {
   display = await openDisplay();
   address = await service.listen();
   for (const name of ['office', 'laptop'] as const) homes[name] = mkdtempSync(join(tmpdir(), `kv-${name}-`));
+  office = await start('office');
+  laptop = await start('laptop');
 });
-afterAll(() => {
+// Each test begins with the pages as they are when they are opened.
+beforeEach(() => Promise.all([office.page.reload(), laptop.page.reload()]));
+afterAll(async () => {
+  await Promise.all([office.stop(), laptop.stop()]);
   display.close();
   service.close();
   for (const home of Object.values(homes)) removeHome(home);
@@ -82,40 +89,31 @@ function filesBelow(folder: string): string[] {
 }
 
 test('two programs keep the same hosts though one is killed in the middle of its sync', async () => {
-  let office = await start('office');
-  const laptop = await start('laptop');
-  try {
-    for (const program of [office, laptop]) {
-      expect(await program.page.evaluate(() => window.cloud.login('ada'))).toMatchObject({ ok: true });
-    }
-    expect(await addHosts(office, 'office', 8)).toBe(8);
-    expect(await addHosts(laptop, 'laptop', 4)).toBe(4);
-    await sync(laptop);
-    await killAfter(office, '/cloud/sync/push', 5);
-    office = await start('office');
-    service.expireTokens();
-    await Promise.all([sync(office), addHosts(office, 'evening', 3)]);
-    for (const program of [office, laptop, office]) await sync(program);
-
-    const hosts = await savedHosts(office);
-    expect(hosts).toHaveLength(15);
-    expect(hosts).toContain(`office/office 7/${SECRET}`);
-    expect(await savedHosts(laptop)).toEqual(hosts);
-    const readable = filesBelow(join(homes.office, 'data')).filter((file) =>
-      readFileSync(file).includes(SECRET),
-    );
-    expect(readable).toEqual([]);
-  } finally {
-    await office.stop();
-    await laptop.stop();
+  for (const program of [office, laptop]) {
+    expect(await program.page.evaluate(() => window.cloud.login('ada'))).toMatchObject({ ok: true });
   }
+  expect(await addHosts(office, 'office', 8)).toBe(8);
+  expect(await addHosts(laptop, 'laptop', 4)).toBe(4);
+  await sync(laptop);
+  await killAfter(office, '/cloud/sync/push', 5);
+  office = await start('office');
+  service.expireTokens();
+  await Promise.all([sync(office), addHosts(office, 'evening', 3)]);
+  for (const program of [office, laptop, office]) await sync(program);
+
+  const hosts = await savedHosts(office);
+  expect(hosts).toHaveLength(15);
+  expect(hosts).toContain(`office/office 7/${SECRET}`);
+  expect(await savedHosts(laptop)).toEqual(hosts);
+  const readable = filesBelow(join(homes.office, 'data')).filter((file) =>
+    readFileSync(file).includes(SECRET),
+  );
+  expect(readable).toEqual([]);
 });
 
 test('a host that another device changes while it is open has its new name and password, also where the old one was refused', async () => {
   const script: Script = { shell: (channel) => channel.write(`${script.password ?? 'first'}> `) };
   const server = await startScriptedServer(script);
-  const laptop = await start('laptop');
-  const office = await start('office');
   try {
     const { page } = office;
     for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('ada'));
@@ -160,70 +158,62 @@ test('a host that another device changes while it is open has its new name and p
     await page.getByRole('menuitem', { name: '重新连接' }).click();
     await page.getByText('second>').waitFor();
   } finally {
-    await Promise.all([office.stop(), laptop.stop(), server.close()]);
+    await server.close();
   }
 });
 
 test('a form that was open while a sync changed its record saves only what was typed, and lists follow the sync', async () => {
-  const office = await start('office');
-  const laptop = await start('laptop');
-  try {
-    const { page } = office;
-    for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('joan'));
-    const id = await page.evaluate(async () => {
-      const login = { osType: 0, auType: 0, user: 'root', pass: 'first', proxyType: 0 };
-      const added = await window.terminal.add({ name: 'mail', host: 'mail', port: 22, ...login });
-      await window.aiProvider.add({ vendor: 'openai', name: 'joint', apiKey: 'sk-one-two-three' });
-      return added.ok ? added.data.id : '';
-    });
-    for (const program of [office, laptop]) await sync(program);
+  const { page } = office;
+  for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('joan'));
+  const id = await page.evaluate(async () => {
+    const login = { osType: 0, auType: 0, user: 'root', pass: 'first', proxyType: 0 };
+    const added = await window.terminal.add({ name: 'mail', host: 'mail', port: 22, ...login });
+    await window.aiProvider.add({ vendor: 'openai', name: 'joint', apiKey: 'sk-one-two-three' });
+    return added.ok ? added.data.id : '';
+  });
+  for (const program of [office, laptop]) await sync(program);
 
-    await page.getByRole('treeitem', { name: 'mail' }).click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '编辑' }).click();
-    const form = page.getByRole('dialog', { name: '【mail】' });
-    await form.getByPlaceholder('请输入终端名称').fill('post');
-    await laptop.page.evaluate(async (host) => {
-      const saved = await window.terminal.get(host);
-      if (saved.ok) await window.terminal.update(host, { ...saved.data, pass: 'second', remark: 'rack 4' });
-    }, id);
-    for (const program of [laptop, office]) await sync(program);
-    await form.getByRole('button', { name: '保存' }).click();
-    await page.getByRole('treeitem', { name: 'post' }).waitFor();
-    for (const program of [office, laptop]) {
-      await sync(program);
-      const saved = await program.page.evaluate((host) => window.terminal.get(host), id);
-      expect(saved).toMatchObject({ data: { name: 'post', pass: 'second', remark: 'rack 4' } });
-    }
+  await page.getByRole('treeitem', { name: 'mail' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '编辑' }).click();
+  const form = page.getByRole('dialog', { name: '【mail】' });
+  await form.getByPlaceholder('请输入终端名称').fill('post');
+  await laptop.page.evaluate(async (host) => {
+    const saved = await window.terminal.get(host);
+    if (saved.ok) await window.terminal.update(host, { ...saved.data, pass: 'second', remark: 'rack 4' });
+  }, id);
+  for (const program of [laptop, office]) await sync(program);
+  await form.getByRole('button', { name: '保存' }).click();
+  await page.getByRole('treeitem', { name: 'post' }).waitFor();
+  for (const program of [office, laptop]) {
+    await sync(program);
+    const saved = await program.page.evaluate((host) => window.terminal.get(host), id);
+    expect(saved).toMatchObject({ data: { name: 'post', pass: 'second', remark: 'rack 4' } });
+  }
 
-    await page.getByRole('button', { name: '工具箱' }).click();
-    await page.getByRole('button', { name: 'AI Agent', exact: true }).last().click();
-    await page.getByRole('article', { name: 'joint' }).waitFor();
-    await laptop.page.evaluate(async () => {
-      const saved = await window.aiProvider.list();
-      const joint = saved.ok ? saved.data.find(({ name }) => name === 'joint') : undefined;
-      await window.aiProvider.update(joint?.id ?? '', { name: 'renamed elsewhere' });
+  await page.getByRole('button', { name: '工具箱' }).click();
+  await page.getByRole('button', { name: 'AI Agent', exact: true }).last().click();
+  await page.getByRole('article', { name: 'joint' }).waitFor();
+  await laptop.page.evaluate(async () => {
+    const saved = await window.aiProvider.list();
+    const joint = saved.ok ? saved.data.find(({ name }) => name === 'joint') : undefined;
+    await window.aiProvider.update(joint?.id ?? '', { name: 'renamed elsewhere' });
+  });
+  await page.evaluate(async () => {
+    const saved = await window.aiProvider.list();
+    const joint = saved.ok ? saved.data.find(({ name }) => name === 'joint') : undefined;
+    await window.aiProvider.update(joint?.id ?? '', { apiKey: 'sk-four-five-six' });
+  });
+  for (const program of [laptop, office, laptop]) await sync(program);
+  await page.getByRole('article', { name: 'renamed elsewhere' }).waitFor();
+  for (const program of [laptop, office]) {
+    const saved = await program.page.evaluate(() => window.aiProvider.list());
+    expect(saved).toMatchObject({
+      data: [{}, { name: 'renamed elsewhere', apiKeyPreview: 'sk-f****-six' }],
     });
-    await page.evaluate(async () => {
-      const saved = await window.aiProvider.list();
-      const joint = saved.ok ? saved.data.find(({ name }) => name === 'joint') : undefined;
-      await window.aiProvider.update(joint?.id ?? '', { apiKey: 'sk-four-five-six' });
-    });
-    for (const program of [laptop, office, laptop]) await sync(program);
-    await page.getByRole('article', { name: 'renamed elsewhere' }).waitFor();
-    for (const program of [laptop, office]) {
-      const saved = await program.page.evaluate(() => window.aiProvider.list());
-      expect(saved).toMatchObject({
-        data: [{}, { name: 'renamed elsewhere', apiKeyPreview: 'sk-f****-six' }],
-      });
-    }
-  } finally {
-    await Promise.all([office.stop(), laptop.stop()]);
   }
 });
 
 test('worked from the screen, two programs have the same hosts though a sync was cut off', async () => {
-  const office = await start('office');
-  const laptop = await start('laptop');
   const button = ({ page }: Program, name: string) => page.getByRole('button', { name, exact: true });
   const openAccount = async (program: Program) => {
     await program.page.evaluate(() => window.cloud.login('grace'));
@@ -289,6 +279,5 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await page.getByText('请先登录 [ 云端账号 ] 后再使用云端同步。').waitFor();
   } finally {
     service.fault = () => undefined;
-    await Promise.all([office.stop(), laptop.stop()]);
   }
 });
