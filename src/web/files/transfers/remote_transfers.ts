@@ -29,6 +29,9 @@ interface ActionOutcome {
 const isLocalSide = ({ direction }: TransferTaskDto, action: RemoteTransferAction) =>
   (direction === 'upload') === (action === 'revealSource');
 
+/** Its outcome is unknown, and the person hasn't given it up. */
+const isTracked = ({ state, tracking }: TransferTaskDto) => state === 'unknown' && tracking;
+
 type Settle = (targets: Conflict[]) => Promise<Chosen[] | undefined>;
 
 /** The uploads and downloads of one server. */
@@ -93,8 +96,9 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
       case 'retry':
         return ['failed', 'canceled', 'unknown'].includes(state) && may.retry;
       case 'stopTracking':
-        return state === 'unknown' && tracking && may.stopTracking;
+        return isTracked(task) && may.stopTracking;
       case 'clear':
+        if (isTracked(task)) return may.stopTracking;
         return (['completed', 'failed', 'canceled'].includes(state) || !tracking) && may.remove;
       default:
         return isLocalSide(task, action) ? may.openLocal : may.openRemote;
@@ -122,8 +126,7 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
       if (!other || other.createdAt <= task.createdAt) newest.set(target, task);
     }
     return [...newest.values()].filter(
-      (task) =>
-        (task.state === 'failed' || (task.state === 'unknown' && task.tracking)) && this.can(task, 'retry'),
+      (task) => (task.state === 'failed' || isTracked(task)) && this.can(task, 'retry'),
     );
   }
 
@@ -173,6 +176,10 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
     const { sftp } = window;
     switch (action) {
       case 'clear': {
+        if (isTracked(task)) {
+          const givenUp = await sftp.controlTransfer({ ...identity, action: 'stop-tracking' });
+          if (!givenUp.ok) return givenUp;
+        }
         const removed = await sftp.removeTransfer(identity);
         if (!removed.ok) return removed;
         if (!signal.aborted) this.remove(taskId, removed.data.revision);

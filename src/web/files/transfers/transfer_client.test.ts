@@ -164,3 +164,15 @@ test.each([
   expect([client.state.tasks[0]?.attempt, asked]).toEqual([agreed ? 2 : 1, []]);
   release();
 });
+
+test('the record of a transfer whose outcome nobody knows is deleted like any other', async () => {
+  const client = historyClientFor({ sourceId: 'here' });
+  const release = client.retain();
+  const capabilities = { stopTracking: true, remove: false };
+  await answer('listTransferTasks', list(1, [task('a', 1, 1, { state: 'unknown', capabilities })]));
+  const outcome = client.act(client.state.tasks[0] as never, 'clear');
+  expect(await answer('controlTransfer', task('a', 2))).toMatchObject({ action: 'stop-tracking' });
+  await answer('removeTransfer', { taskId: 'a', revision: 3 });
+  expect([(await outcome).ok, client.state.tasks]).toEqual([true, []]);
+  release();
+});
