@@ -135,3 +135,24 @@ test('a question outlives its page, and the answer decides; a quit stops a copy 
   expect(await newest('unknown')).toMatchObject({ partialFiles: [] });
   await expect.poll(() => readdirSync(to)).toEqual(['file']);
 });
+
+test('what was typed into a file and not saved goes with it to another folder, under whatever name', async () => {
+  const [from, to] = [join(folder, 'typed'), join(folder, 'target')];
+  for (const path of [from, to]) {
+    mkdirSync(path);
+    writeFileSync(join(path, 'notes'), 'old');
+  }
+  const open = (path: string) =>
+    program.page.evaluate(async (path) => {
+      const text = await window.localFile.readText({ path, requestId: crypto.randomUUID() });
+      if (!text.ok) throw new Error(text.error);
+      return text.data;
+    }, path);
+  const { documentId, version } = await open(join(from, 'notes'));
+  const draft = { documentId, version, text: 'typed', revision: 1 };
+  await program.page.evaluate((draft) => window.localFile.saveDraft(draft), draft);
+  await paste([join(from, 'notes')], to, 'keep-both', 'move');
+  await newest('completed');
+  expect((await open(join(to, 'notes (1)'))).recovery).toMatchObject({ text: 'typed' });
+  expect((await open(join(to, 'notes'))).recovery).toBeNull();
+});

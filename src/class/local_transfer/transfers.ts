@@ -3,9 +3,10 @@ import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { LocalTransferTaskView } from '../../types/local_transfer';
 import { requireLocalPlatform } from '../local/checks';
+import { localFileTexts } from '../local_file/texts/texts';
 import { localTerminalProfiles } from '../local_terminal/profiles/profiles';
 import { LocalTransferClipboard, type PasteOrder } from './clipboard';
-import { executeLocalTransfer } from './execution';
+import { executeLocalTransfer, type LocalTransferExecution, type LocalTransferOutcome } from './execution';
 import { validateLocalTransferLocalPaths } from './paths';
 import { localResourceId } from './records';
 import { revealLocalTransferPath } from './reveal';
@@ -32,13 +33,25 @@ export const localTransferClipboard = lazy(
 function startTasks(deviceId: string): LocalTransferTasks {
   const started = new LocalTransferTasks({
     deviceId,
-    execute: executeLocalTransfer,
+    execute,
     reveal: (path) =>
       revealLocalTransferPath(path, (found) => requireHandle('shell').showInFileManager(found)),
     publish: (event) => sendToPage('local_transfer', event),
   });
   onQuit('local transfers', () => started.shutdown());
   return started;
+}
+
+/** What was typed into a file and not saved goes with it. */
+async function execute(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
+  const outcome = await executeLocalTransfer(execution);
+  if (execution.request.operation === 'move') {
+    const moved = outcome.progress.items.filter(({ status }) => status === 'completed');
+    await localFileTexts().followEach(
+      new Map(moved.map(({ sourcePath, targetPath }) => [sourcePath, targetPath])),
+    );
+  }
+  return outcome;
 }
 
 async function enqueue(

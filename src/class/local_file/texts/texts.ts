@@ -166,6 +166,20 @@ export class LocalFileTexts {
     });
   }
 
+  /** As `follow`, for files that were moved one by one: their new paths by the old ones. */
+  async followEach(moved: ReadonlyMap<string, string>): Promise<void> {
+    const drafts = await this.#drafts.list().catch((error) => {
+      console.error('local drafts:', error);
+      return [];
+    });
+    const here = drafts.filter(({ place }) => place === THIS_MACHINE).map(({ path }) => path);
+    const open = [...this.#sessions.values()].map(({ draftPath }) => draftPath);
+    for (const path of new Set([...here, ...open])) {
+      const to = moved.get(path);
+      if (to !== undefined) await this.follow(path, to);
+    }
+  }
+
   /** Its draft stays, for the next time that the file is opened. */
   closeText(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
