@@ -5,13 +5,17 @@ import { type App, computed, shallowRef } from 'vue';
 import { createI18n } from 'vue-i18n';
 import { LOCALES, type Locale } from '../../rules/settings';
 import type { TextArguments, TextPath } from './paths';
+import * as chinese from './zh-CN';
 
 /** Page storage keeps the language of last time, since the settings arrive only after the first picture. */
 const STORAGE_KEY = 'LANGUAGE';
 
-/** Each language is a chunk of its own, which also holds the widget kit's texts and the names of dates. */
+/**
+ * Each holds the widget kit's texts and the names of dates, too. The language that the program starts with comes with
+ * the page, whose first picture would wait 15 ms for a file more; the others have files of their own.
+ */
 const CATALOGUES = {
-  'zh-CN': () => import('./zh-CN'),
+  'zh-CN': async () => chinese,
   'en-US': () => import('./en-US'),
   'zh-HK': () => import('./zh-HK'),
 };
