@@ -146,7 +146,7 @@ test('a file that was cut off while it got new content is brought to its end, un
 
   writeFileSync(content.path, 'new');
   writeFileSync(target, 'theirs');
-  const later = Date.now() / 1000 + 100;
+  const later = Date.now() / 1000 + 10;
   utimesSync(target, later, later);
   expect(await finishContent(content, progress)).toBe(false);
   expect([readFileSync(target, 'utf8'), readFileSync(content.path, 'utf8')]).toEqual(['theirs', 'new']);

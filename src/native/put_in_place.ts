@@ -13,6 +13,7 @@ import {
 import { dirname, join } from 'node:path';
 import { SftpTransferError } from '../class/transfer/errors';
 import { systemPath } from '../common/byte_names';
+import { longestCopyMs } from '../common/longest_copy';
 import type { FileBeside } from '../types/file_beside';
 import { BesideNotes } from './beside_notes';
 import { withArrivedNear } from './copy_near';
@@ -147,9 +148,6 @@ export function removeBeside(path: string): void {
   rmSync(systemPath(path), { recursive: true, force: true });
 }
 
-/** So much later than its content was put beside it, somebody else has changed a file that was cut off. */
-const LATEST_WRITE_MS = 60_000;
-
 /**
  * Brings a file to its end that was cut off while it got new content. False when somebody else has changed it since:
  * then the content stays beside it.
@@ -161,7 +159,7 @@ export async function finishContent(
   const [content, target] = [lookUp(path), lookUp(into)];
   if (!content) return true;
   if (!target?.isFile() || content.size !== size) return false;
-  if (target.mtimeMs - content.ctimeMs > LATEST_WRITE_MS) return false;
+  if (target.mtimeMs - content.ctimeMs > longestCopyMs(size)) return false;
   using from = opened(path);
   using to = opened(into, constants.O_RDWR);
   await writeInto(from.file, to.file, async () => {

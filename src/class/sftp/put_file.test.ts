@@ -171,7 +171,7 @@ test.runIf(canHaveOwnUser).each(['is brought to its end', 'leaves alone what som
     const isOurs = what === 'is brought to its end';
     if (!isOurs) {
       writeFileSync(path, 'theirs');
-      utimesSync(path, Date.now() / 1000 + 100, Date.now() / 1000 + 100);
+      utimesSync(path, Date.now() / 1000 + 10, Date.now() / 1000 + 10);
     }
 
     const restarted = await startSshServer({ port: crashing.port });

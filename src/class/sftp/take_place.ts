@@ -16,10 +16,12 @@ const SPECIAL_RIGHTS = 0o6000;
 /**
  * Copies the file $1 into the file $3; the new size is $4. Begins with what needs new room, so that a full disk costs
  * nothing of the old content. Under the name $2 nobody tidies the new one away meanwhile, and one that was cut off is
- * found again. Gives 1 when the old content stands, and 2 when only a part of the new one does.
+ * found again; its time tells when the copy began. Gives 1 when the old content stands, and 2 when only a part of the
+ * new one does.
  */
 const COPY = `[ -f "$3" ] && [ -r "$3" ] && [ -w "$3" ] || exit 1
 [ -f "$2" ] || mv "$1" "$2" || exit 1
+touch "$2"
 old=$(($(wc -c <"$3")))
 [ $old -ge $4 ] || tail -c +$((old + 1)) "$2" >>"$3" || { dd if=/dev/null of="$3" bs=1 seek=$old; mv "$2" "$1"; exit 1; }
 dd if="$2" of="$3" conv=notrunc,fsync bs=65536 || dd if="$2" of="$3" conv=notrunc bs=65536 || exit 2

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { longestCopyMs } from '../../common/longest_copy';
 import { type PlaceAccess, tidyUp } from '../storage/files_beside';
 import { endConnection } from './lost_connection';
 import type { OpenServer } from './open_server';
@@ -8,8 +9,6 @@ import { removeTree } from './trees';
 
 /** After so long without a change nobody is copying into a file any more. */
 const STILL_MS = 3000;
-/** A file that has changed so much later than its new content arrived has been changed by somebody else. */
-const LATEST_COPY_SECONDS = 60;
 
 /** Belongs at the beginning of every connection: removes or brings to its end what an earlier one has left. */
 export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void> {
@@ -35,7 +34,7 @@ async function finishCopy(
     const target = await files.find(into);
     if (!content) return true;
     if (!target || content.size !== size) return false;
-    if (target.mtime - content.mtime > LATEST_COPY_SECONDS) return false;
+    if ((target.mtime - content.mtime) * 1000 > longestCopyMs(size)) return false;
     if (target.mtime === last) return (await server.runToEnd(copyScript(path, path, into, size))) === 0;
     last = target.mtime;
   }
