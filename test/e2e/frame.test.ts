@@ -356,8 +356,8 @@ test('closing the window does what was chosen, or asks again another time', asyn
   await start();
   await callsOf();
   for (const [choice, saving, expected] of [
-    ['Exited', saved, quit],
-    ['Exited', refused, quit],
+    ['Quit', saved, quit],
+    ['Quit', refused, quit],
     ['Minimize', saved, keep],
     // What was stored before would end the sessions that were to be kept.
     ['Minimize', refused, ['settings.setCloseAction 1', 'app.cancelClose']],

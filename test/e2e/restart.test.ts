@@ -45,7 +45,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
 
   await button('System').click();
   await choose('Startup page', 'Server home');
-  await choose('Main window closed', 'Hidden');
+  await choose('Main window closed', 'Keep running in the tray');
   await choose('File Explorer', 'Grid');
   await page.getByRole('switch', { name: 'Keep Alive' }).press('Space');
   const interval = page.getByRole('textbox', { name: 'Protocol NO-OP Interval' });
@@ -109,7 +109,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
     .toEqual([
       'Server home',
       'false',
-      'Hidden',
+      'Keep running in the tray',
       'Grid',
       'true',
       '30',

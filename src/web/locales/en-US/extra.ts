@@ -20,7 +20,7 @@ export default {
   account: {
     pro: 'Pro',
     free: 'Free',
-    welcome: 'Welcome to [KV Terminal]',
+    welcome: 'Welcome to KV Terminal',
     welcomeDetail: 'Sign in to sync your connections and settings across devices.',
   },
   language: {

@@ -561,7 +561,7 @@ export default {
     noSessions: 'Choose a tool to start working on this device.',
     openLabel: 'Terminal',
     workspaceDetail: '{platform} · {profile}',
-    configureDescription: 'Manage Shell profiles',
+    configureDescription: 'Choose the shells that terminals start',
     noProfilesTitle: 'No terminal profiles available',
     profilesFailed: 'Could not load terminal profiles',
     closing: 'Closing terminal…',
@@ -576,7 +576,7 @@ export default {
     closeFailed: 'The terminal did not exit in time.',
     forceClose: 'Force close',
     close: 'Close local terminal',
-    configure: 'Manage profiles',
+    configure: 'Manage shells',
     confirmDisconnect: 'Disconnecting terminates running commands. Continue?',
     confirmForceClose:
       'The terminal did not exit in time. Force close ends all of its processes at once. Continue?',

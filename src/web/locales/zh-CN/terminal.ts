@@ -222,7 +222,7 @@ export default {
     },
     delGroup: {
       tit: '删除命令分组',
-      txt: '确认删除',
+      txt: '确定删除该分组及其中的所有命令？',
     },
   },
   downloadList: {

@@ -222,7 +222,7 @@ export default {
     },
     delGroup: {
       tit: '刪除命令分組',
-      txt: '確認刪除',
+      txt: '確定刪除該分組及其中的所有命令？',
     },
   },
   downloadList: {
