@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   plugins: [vue()],
+  // The same in one file: as a package it has a thousand, which each test file would read anew.
+  resolve: { alias: [{ find: /^element-plus$/, replacement: 'element-plus/dist/index.full.mjs' }] },
   test: {
     // The program's titles are Chinese, and tools that look for them need a locale that can spell them.
     env: { LANG: 'C.UTF-8' },

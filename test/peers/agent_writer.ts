@@ -28,7 +28,7 @@ async function work(turn: number): Promise<void> {
   const { id: runId } = store.createRun({ conversationId: 'talk', task: 'work' });
   step();
   store.transition(runId, 'preparing');
-  const content = 'x'.repeat(turn % 5 === 0 ? 300_000 : 3000);
+  const content = 'x'.repeat(turn % 4 === 2 ? 300_000 : 3000);
   const lists = { boundTargets: [], boundResources: [], platformCapabilities: [] };
   const saved = store.saveCheckpoint(runId, {
     version: 1,
@@ -47,7 +47,7 @@ async function work(turn: number): Promise<void> {
   if (turn % 3 > 0) store.finish(runId, 'completed', 'done');
   step();
   const ended = store.listRuns().filter(({ status }) => status === 'completed');
-  if (turn % 10 === 0) await deleteRunsCascade(ended.map(({ id }) => id));
+  if (turn % 4 === 0) await deleteRunsCascade(ended.map(({ id }) => id));
 }
 
 async function run(): Promise<void> {

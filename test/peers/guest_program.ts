@@ -1,5 +1,9 @@
-import { spawnSync } from 'node:child_process';
-import { isRoot } from './ordinary_user';
+import { type ChildProcessWithoutNullStreams, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll } from 'vitest';
 
 export interface GuestRun {
   input: Record<string, unknown>;
@@ -10,23 +14,32 @@ export interface GuestRun {
   meanwhile?: { steps: string[]; nth: number; python: string };
 }
 
-/** What the program emits; null when it was killed. */
-export function runGuestProgram(
-  script: string,
-  { input, home = '/', userId = 0, meanwhile }: GuestRun,
-): unknown {
-  const { steps, nth, python } = meanwhile ?? {};
-  const request = JSON.stringify({ script, input, home, steps, nth, meanwhile: python });
-  const ids = ['--reuid', `${userId}`, '--regid', `${userId}`, '--clear-groups'];
-  const become = isRoot && userId > 0 ? ['setpriv', ...ids] : [];
-  const [program = '', ...args] = [
-    ...become,
-    '/usr/bin/python3',
-    '-I',
-    `${import.meta.dirname}/guest_program.py`,
-  ];
-  const { status, stdout, stderr } = spawnSync(program, args, { input: request, encoding: 'utf8' });
-  if (status === null) return null;
-  if (status !== 0) throw new Error(stderr);
-  return JSON.parse(stdout);
+/** For the tests of a file: gives what a program emits; null when it was killed. */
+export function guestPrograms(): (script: string, run: GuestRun) => unknown {
+  let folder = '';
+  let python: ChildProcessWithoutNullStreams;
+  const pipe = (name: string) => join(folder, name);
+  beforeAll(async () => {
+    folder = mkdtempSync(join(tmpdir(), 'kv-guest-programs-'));
+    const pipes = ['requests', 'answers'].map(pipe);
+    execFileSync('mkfifo', pipes);
+    const program = join(import.meta.dirname, 'guest_program.py');
+    python = spawn('/usr/bin/python3', ['-I', program, ...pipes]);
+    // Nobody would answer if it had not started.
+    await once(python.stdout, 'data');
+  });
+  afterAll(() => {
+    python.kill();
+    rmSync(folder, { recursive: true });
+  });
+
+  return (script, { input, home = '/', userId = process.getuid?.(), meanwhile }) => {
+    const { python: step, ...when } = meanwhile ?? {};
+    const request = { script, input, home, userId, meanwhile: step, ...when };
+    writeFileSync(pipe('requests'), JSON.stringify(request));
+    const { said, status } = JSON.parse(readFileSync(pipe('answers'), 'utf8'));
+    if (status < 0) return null;
+    if (status > 0) throw new Error(said);
+    return JSON.parse(said);
+  };
 }

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 
 const PROGRAMS = 5;
 const KILLS_EACH = 10;
-const MOST_STEPS = 120;
+const MOST_STEPS = 48;
 
 /** Runs the writer on the same data as before, and kills it in the middle of whatever it does then. */
 async function killWriter(userData: string): Promise<void> {

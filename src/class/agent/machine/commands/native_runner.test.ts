@@ -83,7 +83,7 @@ test.each(['helper', 'program'] as const)(
 );
 
 test('hundreds of processes that go on starting others are ended together', async () => {
-  const work = 'echo $BASHPID; while :; do sleep 0.05; done';
+  const work = 'echo $BASHPID; while :; do sleep 0.2; done';
   const script = `start() { [ $1 -gt 0 ] && { start $(($1 - 1)) & start $(($1 - 1)) & }; ${work}; }; start 8`;
   const caller = new AbortController();
   let ids = '';

@@ -22,13 +22,14 @@ import {
   attributesOf,
   setAttribute,
 } from '../../../../../../test/peers/extended_attributes';
-import { type GuestRun, runGuestProgram } from '../../../../../../test/peers/guest_program';
+import { type GuestRun, guestPrograms } from '../../../../../../test/peers/guest_program';
 import { isRoot } from '../../../../../../test/peers/ordinary_user';
 import { sha256 } from '../../../../local_file/digest';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import { WSL_FILE_WORKER } from './worker_program';
 
 const NONCE = '00000000-0000-4000-8000-000000000001';
+const runGuestProgram = guestPrograms();
 const USERS = isRoot ? [0, 1] : [process.getuid?.() ?? 0];
 
 describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId) => {
