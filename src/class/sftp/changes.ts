@@ -71,6 +71,7 @@ async function eachInto(
     for (const path of paths) {
       const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
       const error = await failureOf(async () => {
+        if (!(await files.findItself(path))) throw new Refusal(say('NO_SUCH_FILE'));
         if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
         await using adapter = transactionAdapter(files, server, operation);
         const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
@@ -80,7 +81,7 @@ async function eachInto(
     }
     const failed = results.filter(({ ok }) => !ok);
     if (failed.length === 0) return { results };
-    const details = failed.map(({ path, error }) => `${path}：${error}`).join('；');
+    const details = failed.map(({ path, error }) => say('REASON_AT', { path, reason: error })).join('；');
     throw new Refusal(
       say('SOME_PATHS_FAILED', { failed: failed.length, total: paths.length, reason: details }),
     );

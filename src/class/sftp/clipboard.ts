@@ -5,7 +5,6 @@ import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
-import { reasonOf } from '../../common/tell_failure';
 import {
   type ClipboardOperation,
   createSftpClipboardPayload,
@@ -15,6 +14,7 @@ import {
   type SftpClipboardPayload,
 } from './clipboard_payload';
 import { MAX_DIRECTORY_PATH_LENGTH } from './last_directory';
+import { failureAt } from './remote_files';
 import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
 import { sftpSessions } from './sessions';
@@ -130,7 +130,7 @@ async function requireSeparatePaths({ files }: SftpSession, paths: string[]): Pr
   for (const [at, path] of byLength.entries()) {
     if (ancestorsOf(path).some((one) => all.has(one))) throw new Refusal(say('COPY_FOLDER_WITH_CONTENT'));
     const look = found[at];
-    if (look?.status === 'rejected') throw new Refusal(`${path}：${reasonOf(look.reason)}`);
+    if (look?.status === 'rejected') throw new Refusal(failureAt(path, look.reason));
   }
 }
 

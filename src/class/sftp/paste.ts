@@ -2,11 +2,11 @@ import { posix } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { reasonOf } from '../../common/tell_failure';
 import { isPlainRecord } from '../../rules/records';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
 import { executeSftpClipboardTransaction, SftpClipboardTransactionError } from './clipboard_transaction';
+import { failureAt } from './remote_files';
 import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
 import { transactionAdapter } from './transaction_adapter';
@@ -137,7 +137,9 @@ async function runInTurn(
 }
 
 function failureOf(failures: Failures, tried: number): CodedError {
-  const details = [...failures].map(([path, { message }]) => `${path}：${message}`).join('；');
+  const details = [...failures]
+    .map(([path, { message }]) => say('REASON_AT', { path, reason: message }))
+    .join('；');
   const message = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: details });
   const isOnlyChange = [...failures.values()].every(({ code }) => code === 'target-changed');
   if (isOnlyChange && failures.size === tried) return targetChanged(message);
@@ -204,7 +206,7 @@ async function lookAt(
 ): Promise<PasteConflict> {
   const [source, target] = await Promise.all([
     files?.lstat(sourcePath).catch((error) => {
-      throw new Refusal(`${sourcePath}：${reasonOf(error)}`);
+      throw new Refusal(failureAt(sourcePath, error));
     }),
     files?.findItself(targetPath),
   ]);

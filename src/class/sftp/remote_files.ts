@@ -1,5 +1,6 @@
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
 import type { PlainTextCode } from '../../rules/texts';
 import { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
@@ -14,12 +15,19 @@ const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;
 /** The server has refused a request, or didn't live to answer it. */
 class RemoteFileError extends Refusal {
   constructor(
-    message: string,
+    readonly reason: string,
     /** The protocol's number for the failure; none when the connection has gone. */
     readonly code: unknown,
+    path?: string,
   ) {
-    super(message);
+    super(path ? say('REASON_ABOUT', { reason, subject: path }) : reason);
   }
+}
+
+/** Why something failed at a file, for a list of several: its path comes first, and once. */
+export function failureAt(path: string, error: unknown): string {
+  const reason = error instanceof RemoteFileError ? error.reason : reasonOf(error);
+  return say('REASON_AT', { path, reason });
 }
 
 /** The server has said no to a request. */
@@ -212,8 +220,7 @@ function refuse({ message, code }: Error & { code?: unknown }, path?: string): n
   if (code === NO_ANSWER) throw new CodedError(message, NO_ANSWER);
   const [usual, text] = ANSWERS.get(code) ?? [];
   if (!text || !usual?.test(message)) throw new RemoteFileError(message, code);
-  const reason = say(text);
-  throw new RemoteFileError(path ? say('REASON_ABOUT', { reason, subject: path }) : reason, code);
+  throw new RemoteFileError(say(text), code, path);
 }
 
 const MODES = {

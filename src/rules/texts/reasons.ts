@@ -51,5 +51,6 @@ export const REASONS_TEXTS = {
     '伺服器沒有回應，請稍後重試',
   ],
   SERVER_LACKS_THIS: ['服务器不支持此操作', "The server doesn't support this", '伺服器不支援此操作'],
+  REASON_AT: ['{path}：{reason}', '{path}: {reason}', '{path}：{reason}'],
   REASON_ABOUT: ['{reason}（{subject}）', '{reason} ({subject})', '{reason}（{subject}）'],
 } as const;
