@@ -237,7 +237,7 @@ describe('a dialog', () => {
   test('finds the directory to move to, in which a refused new one keeps its name', async () => {
     await page.click('#open-move');
     await button('选择目录').click();
-    const picker = dialog().filter({ hasText: '选择文件或文件夹' });
+    const picker = dialog().filter({ hasText: '选择目录' });
     await picker.getByText('已选择： /srv/www').waitFor();
     await picker.getByRole('button', { name: '新建文件夹' }).click();
     await picker.getByPlaceholder('请输入文件夹名称').waitFor();

@@ -407,7 +407,7 @@ describe('the clipboard', () => {
       '不能同时复制目录及其子项',
     );
     expect(await told('writeClipboard', session, 'copy', [at('gone')])).toBe(
-      `${at('gone')}：文件或目录不存在（${at('gone')}）`,
+      `${at('gone')}：文件或目录不存在`,
     );
     expect(readFileSync(at('x/x/file'), 'utf8')).toBe('precious');
   });

@@ -10,6 +10,6 @@ export default {
   folderName: 'Enter a folder name',
   filename: 'Name',
   modifiedTime: 'Modified',
-  permission: 'Permission',
+  permission: 'Permissions',
   owner: 'User',
 };
