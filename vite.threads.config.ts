@@ -14,6 +14,7 @@ export default defineConfig({
         file_thread: 'src/class/file_thread/main.ts',
         key_thread: 'src/class/ssh/key_thread.ts',
         page_thread: 'src/class/agent/web/page_thread.ts',
+        small_files_thread: 'src/class/ftp/small_files_thread.ts',
       },
       output: {
         format: 'cjs',

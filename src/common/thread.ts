@@ -6,7 +6,13 @@ const FOLDER: string = import.meta.env.VITE_THREADS ?? import.meta.dirname;
 
 /** Never keeps the program open. */
 export function startThread(
-  name: 'agent_text_thread' | 'certificate_thread' | 'file_thread' | 'key_thread' | 'page_thread',
+  name:
+    | 'agent_text_thread'
+    | 'certificate_thread'
+    | 'file_thread'
+    | 'key_thread'
+    | 'page_thread'
+    | 'small_files_thread',
   workerData?: unknown,
 ): Worker {
   const thread = new Worker(join(FOLDER, `${name}.cjs`), { execArgv: [], workerData });

@@ -455,7 +455,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const server = await start();
     const folder = join(data.userData, 'many');
     mkdirSync(folder);
-    const names = Array.from({ length: 70 }, (_, number) => `${number}`);
+    const names = Array.from({ length: 250 }, (_, number) => `${number}`);
     for (const name of names) writeFileSync(join(folder, name), name);
     const id = await open(accessToFtp(server));
     expect(await told(FtpOperator.upload(id, server.home, [folder], 1))).toBe(null);

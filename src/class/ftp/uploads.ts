@@ -18,6 +18,7 @@ import { FtpRefusal } from './client';
 import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
+import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import { type FtpSession, ftpSessions } from './sessions';
 import {
   COPIED_BYTES,
@@ -33,10 +34,6 @@ import {
 
 /** What is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
-/** Small files are read so many at a time, which is less work than one by one. */
-const FILES_AHEAD = 32;
-const SMALL_BYTES = 256 * 1024;
-const isSmall = ({ size }: { size: number }) => size <= SMALL_BYTES;
 /** New files are written down so many at a time: one by one it would take a tenth of the time of sending them. */
 const NOTED_AT_ONCE = 1000;
 const NO_SUCH_DIRECTORY = [450, 550];
@@ -203,29 +200,6 @@ async function requireAllStored(
 async function requireStored(session: FtpSession, path: string, sent: number): Promise<void> {
   if (await session.inTurn((commands) => isStored(commands, path, sent))) return;
   throw new Refusal(say('FTP_PARTLY_WRITTEN', { path }));
-}
-
-interface ReadFile {
-  path: string;
-  /** Undefined for a larger one, and where it can't be read: its turn tells why. */
-  bytes?: Buffer | undefined;
-}
-
-/** Small files come with their content, read while those before are on their way: a disk takes longer than a line. */
-async function* readAhead(files: FolderTree['files']): AsyncGenerator<ReadFile> {
-  const readFrom = (start: number) => Promise.all(files.slice(start, start + FILES_AHEAD).map(readSmall));
-  let ahead = readFrom(0);
-  for (let start = 0; start < files.length; start += FILES_AHEAD) {
-    const read = await ahead;
-    ahead = readFrom(start + FILES_AHEAD);
-    yield* read;
-  }
-}
-
-async function readSmall(file: FolderTree['files'][number]): Promise<ReadFile> {
-  const { path } = file;
-  if (!isSmall(file)) return { path };
-  return { path, bytes: await readFile(systemPath(path)).catch(() => undefined) };
 }
 
 /** `standing` is what the directory holds, undefined where it is new. Gives how many bytes were sent. */

@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
+import { startThread } from '../../common/thread';
+import type { FolderTree } from './folder_tree';
+
+type FoundFile = FolderTree['files'][number];
+
+export interface ReadFile {
+  path: string;
+  /** Undefined for a larger one, and where it can't be read: its turn tells why. */
+  bytes?: Buffer | undefined;
+}
+
+/** Small files are read so many at a time, which is less work than one by one. */
+const FILES_AHEAD = 32;
+const SMALL_BYTES = 256 * 1024;
+/** Fewer files are read before a thread stands. */
+const FILES_FOR_THREAD = 200;
+
+export const isSmall = ({ size }: { size: number }) => size <= SMALL_BYTES;
+
+/** Small files come with their content, read while those before are on their way: a disk takes longer than a line. */
+export async function* readAhead(files: FoundFile[]): AsyncGenerator<ReadFile> {
+  using thread = files.length < FILES_FOR_THREAD ? undefined : new ReadingThread();
+  const readFrom = (start: number) => {
+    const some = files.slice(start, start + FILES_AHEAD);
+    // The first ones are here before the thread stands.
+    return thread && start > 0 ? thread.read(some) : Promise.all(some.map(readSmall));
+  };
+  let ahead = readFrom(0);
+  for (let start = 0; start < files.length; start += FILES_AHEAD) {
+    const read = await ahead;
+    ahead = readFrom(start + FILES_AHEAD);
+    yield* read;
+  }
+}
+
+async function readSmall(file: FoundFile): Promise<ReadFile> {
+  const { path } = file;
+  return isSmall(file) ? { path, bytes: await readFile(systemPath(path)).catch(() => undefined) } : { path };
+}
+
+/** Reads one batch after the other. */
+class ReadingThread implements Disposable {
+  private readonly thread = startThread('small_files_thread');
+  private readonly ended = new Promise<never[]>((resolve) => {
+    this.thread.on('error', (error) => console.error(error)).once('exit', () => resolve([]));
+  });
+
+  async read(files: FoundFile[]): Promise<ReadFile[]> {
+    const answer = new Promise<(Uint8Array | undefined)[]>((resolve) => this.thread.once('message', resolve));
+    this.thread.postMessage(files.map((file) => (isSmall(file) ? file.path : undefined)));
+    const contents = await Promise.race([answer, this.ended]);
+    return files.map(({ path }, at) => {
+      const bytes = contents[at];
+      return { path, bytes: bytes && Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length) };
+    });
+  }
+
+  [Symbol.dispose](): void {
+    void this.thread.terminate();
+  }
+}
