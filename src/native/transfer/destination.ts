@@ -6,7 +6,7 @@ import { isWriteProtected } from '../../common/file_rights';
 import type { LocalTransferConflictPolicy, LocalTransferDecision } from '../../types/local_transfer';
 import { requireNode } from '../identity';
 import type { Ledger } from './ledger';
-import { lookUp, type Place, versionOf } from './place';
+import { lookUp, type Place, versionOf, type Workplace } from './place';
 
 const MAX_COPIES_OF_NAME = 1000;
 
@@ -22,14 +22,15 @@ export interface Destination {
 /** Follows the policy, or asks the person, where the name is taken. */
 export async function chooseDestination(
   { path, info }: { path: string; info: BigIntStats },
-  place: Place,
+  place: Workplace,
   name: string,
   policy: LocalTransferConflictPolicy,
   ledger: Ledger,
 ): Promise<Destination> {
   const existing = lookUp(place, name);
   if (!existing) return { name, existing, decision: null };
-  const isItself = existing.ino === info.ino && existing.dev === info.dev;
+  const isItself =
+    (existing.ino === info.ino && existing.dev === info.dev) || (await place.isPathOf(name, path));
   if (isItself && (policy === 'ask' || policy === 'overwrite')) return { name, existing, decision: 'skip' };
 
   const kind = conflictKind(info, existing);

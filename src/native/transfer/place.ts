@@ -60,6 +60,18 @@ export class Workplace extends Place {
     }
   }
 
+  /**
+   * Whether a path leads to a name in this folder. On a memory stick the case of its letters makes no difference, and
+   * the numbers of the files don't tell: they may be others each time that somebody asks.
+   */
+  async isPathOf(name: string, path: string): Promise<boolean> {
+    const own = join(this.path, name);
+    if (own === path) return true;
+    if (own.toLowerCase() !== path.toLowerCase()) return false;
+    await this.work();
+    return this.#work !== null && lookUp(this, this.#work.name.toUpperCase()) !== null;
+  }
+
   /** Free in the private folder. */
   newName(): string {
     this.#names += 1;

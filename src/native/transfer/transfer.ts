@@ -18,7 +18,8 @@ import { CopiesAhead } from './copies_ahead';
 import { chooseDestination, type Destination, requireReplaceable } from './destination';
 import { Ledger } from './ledger';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
-import { lookUp, nodeKey, type Place, requireInPlace, Workplace } from './place';
+import { OwnFiles } from './own_files';
+import { lookUp, type Place, requireInPlace, Workplace } from './place';
 import { NodePutter } from './put_node';
 import { type FoundNode, flat, Scan, type SourceNode } from './scan';
 
@@ -58,8 +59,7 @@ class Transfer {
   private readonly putter: NodePutter;
   /** The folder around what is named in the request. Mostly it is one for all. */
   private around: Workplace | null = null;
-  /** What it has put in place, see `nodeKey`: nothing of it may make room for a later file of the same name. */
-  private readonly own = new Set<string>();
+  private readonly own = new OwnFiles();
 
   constructor(
     private readonly hold: HoldFolder,
@@ -167,7 +167,7 @@ class Transfer {
       return { isGood: true, stays: true };
     }
     if (existing && decision === 'overwrite') {
-      if (this.own.has(nodeKey(existing))) throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
+      if (await this.own.has(to, name, existing)) throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
       requireReplaceable(to, name, existing);
     }
     const canRename = operation === 'move' && !existing && from.info.dev === to.info.dev;
@@ -178,7 +178,7 @@ class Transfer {
     const request = { node, from, to, destination };
     if (info.isSymbolicLink()) await this.putter.putLink(request);
     else await this.putter.putFile(request, await ahead.take(node));
-    this.own.add(nodeKey(to.folder.lstat(name)));
+    this.own.add(targetPath, to.folder.lstat(name));
     ledger.markWhole(targetPath);
     const bytes = info.isFile() ? Number(info.size) : 0;
     this.addItem(node, { targetPath, status: 'completed', bytes, decision });
@@ -202,9 +202,9 @@ class Transfer {
     this.ledger.markPartial(targetPath);
     for (const place of [to, from]) place.folder.sync();
     if (lookUp(to, name)?.ino !== ino) throw new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');
-    for (const { found } of flat(node)) {
+    for (const { found, path } of flat(node)) {
       if (!found) continue;
-      this.own.add(nodeKey(found.info));
+      this.own.add(join(targetPath, relative(node.path, path)), found.info);
       if (found.info.isFile()) this.ledger.completedBytes += Number(found.info.size);
     }
     this.addAll(node, targetPath, 'completed', decision);
