@@ -45,10 +45,10 @@ test('what is set in the settings, and the lock, hold from one start to the next
 
   await button('System').click();
   await choose('Startup page', 'Server home');
-  await choose('Main window closed', 'Keep running in the tray');
-  await choose('File Explorer', 'Grid');
-  await page.getByRole('switch', { name: 'Keep Alive' }).press('Space');
-  const interval = page.getByRole('textbox', { name: 'Protocol NO-OP Interval' });
+  await choose('When the main window is closed', 'Keep running in the tray');
+  await choose('File view', 'Grid');
+  await page.getByRole('switch', { name: 'Keep sessions alive' }).press('Space');
+  const interval = page.getByRole('textbox', { name: 'Keep-alive interval (seconds)' });
   await interval.fill('3601');
   await interval.press('Tab');
   await page.getByText('The SSH keep-alive interval must be a whole number from 1 to 3600 seconds').waitFor();
@@ -56,8 +56,8 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await choose('Assistant', 'Unfold');
   await choose('File browser', 'Right');
   await page.getByRole('switch', { name: 'Remember last directory' }).press('Space');
-  await choose('Duplicate File Detected .* SFTP', 'Replace');
-  await choose('Duplicate File Detected .* FTP', 'Skip');
+  await choose('When a file already exists .* SFTP', 'Replace');
+  await choose('When a file already exists .* FTP', 'Skip');
   await interval.fill(' 30 ');
   await page.keyboard.press('Escape');
   await page.getByRole('dialog', { name: 'Settings' }).waitFor({ state: 'hidden' });

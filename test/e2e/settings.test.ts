@@ -91,7 +91,7 @@ test('the lock that is switched on asks for a first passphrase, and is on from t
     const lock = page.getByRole('switch', { name: '安全密码' });
     await lock.press('Space');
     await page.getByPlaceholder('请输入新密码').fill('secret');
-    await page.getByPlaceholder('请输入再次输入密码').fill('secret');
+    await page.getByPlaceholder('请再次输入密码').fill('secret');
     await page.keyboard.press('Enter');
     await page.getByPlaceholder('请输入新密码').waitFor({ state: 'hidden' });
     await button('清除密码').waitFor();

@@ -211,8 +211,8 @@ export const AI_TEXTS = {
     "This provider belongs to the program and can't be created or changed here.",
     '該服務商為系統服務商，無法透過常規配置建立或修改。',
   ],
-  AI_RELAY_TEMPLATE_MISSING: ['中转服务模板不能为空', 'Choose a relay template', '中轉服務模板不能為空'],
-  AI_RELAY_TEMPLATE_GONE: ['中转服务模板不存在', "This relay template doesn't exist", '中轉服務模板不存在'],
+  AI_RELAY_TEMPLATE_MISSING: ['中转服务模板不能为空', 'Choose a relay template', '中轉服務範本不能為空'],
+  AI_RELAY_TEMPLATE_GONE: ['中转服务模板不存在', "This relay template doesn't exist", '中轉服務範本不存在'],
   AI_RELAY_UNSUPPORTED: [
     '中转服务不支持当前服务商',
     "This relay doesn't support the provider",

@@ -5,14 +5,14 @@ export const FILES_TEXTS = {
   USER_GROUPS_UNREADABLE: [
     '获取用户组信息失败',
     "The server's user groups can't be read",
-    '獲取用戶組資訊失敗',
+    '獲取群組資訊失敗',
   ],
   RIGHTS_INVALID: [
     '无效的权限字符串: {mode}',
     "These permissions aren't valid: {mode}",
     '無效的權限字串: {mode}',
   ],
-  OWNER_INVALID: ['无效的用户或用户组', "This user or group isn't valid", '無效的用戶或用戶組'],
+  OWNER_INVALID: ['无效的用户或用户组', "This user or group isn't valid", '無效的用戶或群組'],
   FILE_OR_FOLDER_GONE: [
     '文件或文件夹不存在',
     'This file or folder no longer exists on the server',
@@ -50,7 +50,7 @@ export const FILES_TEXTS = {
     'The source was changed while it was being moved, and stays',
     '來源在移動期間有變化，已保留',
   ],
-  SOURCE_PATH_MISSING: ['源路径不能为空', 'Choose what to move or copy', '源路徑不能為空'],
+  SOURCE_PATH_MISSING: ['源路径不能为空', 'Choose what to move or copy', '來源路徑不能為空'],
   TARGET_PATH_MISSING: ['目标路径不能为空', 'Enter the target folder', '目標路徑不能為空'],
   NOTHING_TO_DO: ['没有可执行的路径', 'There is nothing to move or copy', '沒有可執行的路徑'],
   TARGET_FOLDER_GONE: ['目标目录不存在', "The target folder doesn't exist on the server", '目標目錄不存在'],

@@ -119,9 +119,9 @@ export const FTP_TEXTS = {
     'Only a part of {path} was written on the server{wayOn}: {reason}',
     '遠端檔案 {path} 只寫入了一部分{wayOn}: {reason}',
   ],
-  CHOOSE_UPLOAD_FOLDER: ['选择上传文件夹', 'Choose folders to upload', '選擇上傳資料夾'],
-  CHOOSE_UPLOAD_FILE: ['选择上传文件', 'Choose files to upload', '選擇上傳檔案'],
-  UPLOAD_KIND_INVALID: ['上传类型错误', "This kind of upload doesn't exist", '上傳類型錯誤'],
+  CHOOSE_UPLOAD_FOLDER: ['选择上传文件夹', 'Choose folders to upload', '選擇上載資料夾'],
+  CHOOSE_UPLOAD_FILE: ['选择上传文件', 'Choose files to upload', '選擇上載檔案'],
+  UPLOAD_KIND_INVALID: ['上传类型错误', "This kind of upload doesn't exist", '上載類型錯誤'],
   LOCAL_PATH_GONE: ['本地路径不存在', 'This path no longer exists on this computer', '本地路徑不存在'],
   LOCAL_KIND_UNSUPPORTED: ['不支持的本地类型', "This kind of file can't be uploaded", '不支援的本地類型'],
   FTP_PATH_IS_LINK: [
@@ -137,7 +137,7 @@ export const FTP_TEXTS = {
   LOCAL_CHANGED_DURING_UPLOAD: [
     '本地文件 {path} 在上传期间被改写',
     '{path} was changed on this computer while it was uploaded. Upload it again',
-    '本地檔案 {path} 在上傳期間被改寫',
+    '本地檔案 {path} 在上載期間被改寫',
   ],
   CHOOSE_A_FILE: ['最少需要一个文件', 'Choose at least one file', '最少需要一個檔案'],
   FTP_COMPLETED_NEXT_TIME: [

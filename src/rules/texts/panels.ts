@@ -30,7 +30,7 @@ export const PANELS_TEXTS = {
   VIEW_GONE: ['视图不存在', 'This view no longer exists', '檢視不存在'],
   PANEL_GROUP_NAME_MISSING: ['分组名称不可为空', 'Enter a name for the group', '分組名稱不可為空'],
   PANEL_GROUP_EXISTS: ['分组名称已存在', 'A group of that name already exists', '分組名稱已存在'],
-  PANEL_GROUP_NAME_EMPTY: ['组名不可为空', 'Enter a name for the group', '組名不可為空'],
+  PANEL_GROUP_NAME_EMPTY: ['组名不可为空', 'Enter a name for the group', '分組名稱不可為空'],
   ID_MISSING: ['id不可为空', 'The ID is missing', 'id不可為空'],
   PANEL_SCRIPT_UNKNOWN: [
     '尚未配置面板安装脚本的下载地址',
@@ -40,7 +40,7 @@ export const PANELS_TEXTS = {
   CHOOSE_A_PANEL: ['必须选择至少一个面板', 'Choose at least one panel', '必須選擇至少一個面板'],
   NO_PANEL_FOUND: ['没有找到面板', 'These panels no longer exist', '沒有找到面板'],
   PANEL_LOAD_UNREADABLE: ['面板负载读取失败', "The panel's load can't be read", '面板負載讀取失敗'],
-  PANEL_OPENING_CANCELED: ['已取消打开面板', 'Opening the panel was canceled', '已取消打開面板'],
+  PANEL_OPENING_CANCELED: ['已取消打开面板', 'Opening the panel was canceled', '已取消開啟面板'],
   PANEL_LOGIN_INVALID: [
     '面板登录地址无效',
     "The panel gave an address for signing in that can't be used",

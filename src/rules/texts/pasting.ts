@@ -120,7 +120,7 @@ export const PASTING_TEXTS = {
   PASTE_OVER_SOURCE: [
     '不能覆盖包含来源文件的目录：{endangered}',
     "A folder that holds the files to paste can't be replaced: {endangered}",
-    '不能覆蓋包含來原始檔的目錄：{endangered}',
+    '不能覆蓋包含來源檔案的目錄：{endangered}',
   ],
   PASTE_LIST_INVALID: ['粘贴文件列表无效', "This list of files to paste isn't valid", '貼上檔案列表無效'],
   PASTE_SAME_FOLDER: ['源文件已位于当前目录', 'The files are in this folder already', '原始檔已位於目前目錄'],

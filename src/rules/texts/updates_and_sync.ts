@@ -13,7 +13,7 @@ export const UPDATES_AND_SYNC_TEXTS = {
   UPDATE_FOUND: [
     '检测到新版本: {version}，准备更新...',
     'Version {version} is available. Preparing the update...',
-    '檢測到新版本: {version}，準備更新...',
+    '偵測到新版本: {version}，準備更新...',
   ],
   UPDATE_DOWNLOADED: [
     '更新已下载完成，即将安装...',

@@ -5,7 +5,8 @@ import { useCloudAccountStore } from '../stores/cloud_account';
 
 interface ProviderStatus {
   text: string;
-  tone: 'success' | 'warning' | 'danger';
+  /** Only where something keeps the person from using it. */
+  tone?: 'warning' | 'danger';
 }
 
 /** People know some vendors by another name than their own. */
@@ -47,15 +48,15 @@ export function providerStatus(provider: AiProviderView): ProviderStatus | undef
   if (!provider.apiKeyPreview) return { text: t('setting.aiAgent.status.noApiKey'), tone: 'danger' };
   const count = selectableModels(provider).length;
   if (count === 0) return { text: t('setting.aiAgent.status.noModels'), tone: 'warning' };
-  return { text: t('setting.aiAgent.status.configuredWithModels', { count }), tone: 'success' };
+  return { text: t('setting.aiAgent.status.configuredWithModels', { count }) };
 }
 
 function accountStatus(): ProviderStatus | undefined {
   const { loginState, credit, creditLoading } = useCloudAccountStore();
-  if (!loginState) return { text: t('setting.aiAgent.status.accountLoginRequired'), tone: 'danger' };
+  if (!loginState) return { text: t('setting.aiAgent.status.accountLoginRequired') };
   if (credit !== undefined) {
     const text = t('setting.aiAgent.status.creditBalance', { credit: formatCredit(credit) });
-    return { text, tone: credit > 0 ? 'success' : 'warning' };
+    return credit > 0 ? { text } : { text, tone: 'warning' };
   }
-  return creditLoading ? { text: t('setting.aiAgent.status.creditLoading'), tone: 'success' } : undefined;
+  return creditLoading ? { text: t('setting.aiAgent.status.creditLoading') } : undefined;
 }

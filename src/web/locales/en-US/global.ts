@@ -22,7 +22,7 @@ export default {
   handel4: 'Notes',
   handel5: 'Duplicate',
   add: 'Add',
-  notUse: 'Not now',
+  notUse: 'None',
   dataLoading: 'Loading data',
   working: 'Working…',
   importing: 'Importing',

@@ -99,7 +99,7 @@ export default {
     title: '常見運維問題',
     systemUsage: '檢查目前伺服器的 CPU、記憶體和磁碟使用情況',
     serviceErrors: '分析最近的服務異常和錯誤日誌',
-    diskCleanup: '查詢佔用磁碟空間較大的檔案和目錄',
+    diskCleanup: '尋找佔用磁碟空間較大的檔案和目錄',
     networkCheck: '檢查網絡連線、監聽連接埠和異常程序',
   },
   progress: {

@@ -8,13 +8,13 @@ export default {
     moved: '已移動 {count} 項',
     removed: '已刪除 {count} 項',
     pasted: '已貼上 {count} 項',
-    uploaded: '上傳完成',
+    uploaded: '上載完成',
     oddName: '「{name}」的名稱中有換行等控制字元，無法傳輸。請先重新命名。',
   },
   modalTitle: {
     groupSubtitle: '管理伺服器分組資訊',
     remarkSubtitle: '補充伺服器備註資訊',
-    renameConversationSubtitle: '修改會話標題，便於在歷史記錄中查詢',
+    renameConversationSubtitle: '修改會話標題，便於在歷史記錄中尋找',
   },
   account: {
     pro: '專業版',

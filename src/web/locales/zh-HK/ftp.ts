@@ -3,7 +3,7 @@ export default {
   removeRecentConnection: '從最近連線中移除',
   empty: {
     title: '開始管理遠端檔案',
-    description: '新增 FTP 伺服器，集中完成檔案瀏覽、上傳下載與目錄管理。',
+    description: '新增 FTP 伺服器，集中完成檔案瀏覽、上載下載與目錄管理。',
     feature1: '統一管理多個 FTP 站點',
     feature2: '支援匯入已有連線配置',
     feature3: '常用伺服器快速再次連線',
@@ -12,7 +12,7 @@ export default {
     title: '開始檔案管理',
     description: '目前 FTP 伺服器已連線，開啟檔案管理器開始操作。',
     action: '檔案管理',
-    actionDescription: '瀏覽、上傳、下載和整理遠端檔案',
+    actionDescription: '瀏覽、上載、下載和整理遠端檔案',
   },
   side: {
     addFtp: '伺服器',

@@ -49,7 +49,7 @@ export default {
       move: '移動',
       compress: '壓縮',
       extract: '解壓',
-      upload: '上傳',
+      upload: '上載',
       download: '下載',
     },
     policies: {

@@ -21,7 +21,7 @@ export default {
   allSuspend: '全部暫停',
   allRecover: '全部繼續',
   allClear: '全部清除',
-  undo: '撤銷',
+  undo: '復原',
   redo: '重做',
   checkAll: '全選',
   save: '儲存',

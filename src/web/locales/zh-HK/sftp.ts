@@ -4,7 +4,7 @@ export default {
   localPaste: {
     empty: '剪貼簿中沒有本地檔案或資料夾',
     readFailed: '讀取剪貼簿中的本地檔案失敗',
-    processingFailed: '本地檔案上傳準備失敗',
+    processingFailed: '本地檔案上載準備失敗',
   },
   clipboard: {
     empty: '剪貼簿中沒有可貼上的本地檔案或 SFTP 檔案',

@@ -1,8 +1,8 @@
 export default {
-  historyTitle: '上傳下載歷史',
-  historyDescription: '檢視此裝置儲存的上傳下載記錄，無需連線伺服器。',
+  historyTitle: '上載下載歷史',
+  historyDescription: '檢視此裝置儲存的上載下載記錄，無需連線伺服器。',
   historySources: '歷史來源',
-  noSources: '暫無上傳下載歷史來源',
+  noSources: '暫無上載下載歷史來源',
   chooseSource: '選擇歷史來源',
   sourceUnavailable: '目前歷史來源不可用，請重新整理來源列表。',
   unknownNote: '實際傳輸結果尚未確認，可以直接重試；已開始的檔案會重新傳輸。',

@@ -57,7 +57,7 @@ export default {
     read: '讀',
     write: '寫',
     network: '網絡',
-    up: '上傳',
+    up: '上載',
     down: '下載',
     speed: '速度',
     useNetwork: '累計',
@@ -229,7 +229,7 @@ export default {
     subtitle: '管理目前伺服器的下載任務',
   },
   uploadingList: {
-    subtitle: '管理目前伺服器的上傳任務',
+    subtitle: '管理目前伺服器的上載任務',
   },
   tabs: {
     numbered: '{label}{number}',

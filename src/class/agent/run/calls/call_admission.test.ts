@@ -36,6 +36,9 @@ const lastAnswer = () => agent.questions.at(-1)?.text;
 test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: string]>([
   ['arguments that are no JSON', [WEB], 'read', '{', '工具参数不是合法的 JSON 对象'],
   ['arguments that are a list', [WEB], 'read', [], '工具参数不是合法的 JSON 对象'],
+  // Nobody is asked about them either: they could only fail.
+  ['a command that is missing', [WEB], 'exec', {}, '缺少工具参数：command、lines'],
+  ['a command that is no text', [WEB], 'exec', { command: [], lines: 1 }, '缺少工具参数：command'],
   ['no target where there are two', [WEB, MAIL], 'read', {}, 'TARGET_REQUIRED'],
   ['no target where there is none', [], 'read', {}, '未绑定可用于此工具的目标资源'],
   ['a target of somebody else', [WEB], 'read', { targetRef: MAIL }, '不属于当前 Agent 运行'],
@@ -47,6 +50,13 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   ['this machine', [WEB], 'local_read', {}, 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE'],
 ])('the model is told that it cannot have %s, and goes on', async (_, targets, name, args, reason) => {
   offer('read', onHosts);
+  const properties = { command: { type: 'string' }, lines: { type: 'integer' } };
+  const parameters = { type: 'object', properties, required: ['command', 'lines'] };
+  offer('exec', {
+    ...onHosts,
+    risk: 'destructive',
+    definition: { name: 'exec', description: '', parameters },
+  });
   offer('ftp_read', { ...onHosts, targetKinds: ['ftp'] });
   offer('chmod', { ...onHosts, requiredCapabilities: ['file.chmod'] });
   offer('by_ftp', { ...onHosts, executionAdapterIds: ['ftp'] });
