@@ -46,6 +46,8 @@ export async function takeInstanceLock(
 function lockFile(file: string): boolean {
   const database = new Database(file, { timeout: 0 });
   try {
+    // A full disk has no room for a journal, and nothing is ever written here.
+    database.pragma('journal_mode = MEMORY');
     database.exec('BEGIN EXCLUSIVE');
     // A thread that hangs in a network folder keeps an ended process from being gone, and the next start from the lock.
     process.once('exit', () => database.close());
