@@ -12,10 +12,10 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { BrowserShell } from '../../src/shell/browser/shell';
 import { canMount, hungFolder } from '../peers/bad_disks';
-import { type Display, openDisplay, removeHome, startProgram } from './program';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
 let home: string;
@@ -61,18 +61,18 @@ function start(
   });
 }
 
-/** Live processes that belong to this test's data folder. */
-function processes(): { pid: number; command: string }[] {
+/** Live processes that belong to a data folder in this one. */
+function processes(folder = home): { pid: number; command: string }[] {
   const all = execFileSync('ps', ['-eo', 'pid,stat,args', '-ww'], { encoding: 'utf8' });
   return all.split('\n').flatMap((line) => {
     const [, pid, state = '', command = ''] = /^ *(\d+) (\S+) +(.*)/.exec(line) ?? [];
-    return command.includes(home) && !state.startsWith('Z') ? [{ pid: Number(pid), command }] : [];
+    return command.includes(folder) && !state.startsWith('Z') ? [{ pid: Number(pid), command }] : [];
   });
 }
 
-function browserProcess(): number {
+function browserProcess(folder = home): number {
   const isBrowser = (command: string) => command.includes('--app=') && !command.includes('--type=');
-  return Number(processes().find(({ command }) => isBrowser(command))?.pid);
+  return Number(processes(folder).find(({ command }) => isBrowser(command))?.pid);
 }
 
 test('whatever is killed, nothing stays behind and the next start works', async () => {
@@ -80,12 +80,12 @@ test('whatever is killed, nothing stays behind and the next start works', async 
   // `pkill node` is how people end a server of theirs.
   expect(readFileSync(`/proc/${first.process.pid}/comm`, 'utf8')).toBe('kv-term\n');
   first.process.kill('SIGKILL');
-  await expect.poll(processes).toEqual([]);
+  await expect.poll(() => processes()).toEqual([]);
 
   const second = await startProgram({ home, display });
   process.kill(browserProcess(), 'SIGKILL');
   expect(await second.ended).toBe(0);
-  await expect.poll(processes).toEqual([]);
+  await expect.poll(() => processes()).toEqual([]);
 
   // At once, while the browser of the last run is still leaving.
   const third = await startProgram({ home, display });
@@ -93,25 +93,6 @@ test('whatever is killed, nothing stays behind and the next start works', async 
   const fourth = await startProgram({ home, display });
   expect(await fourth.page.evaluate(() => window.settings.get())).toMatchObject({ ok: true });
   await fourth.stop();
-});
-
-test('a second start ends at once and brings the first one back to the front', async () => {
-  const first = await startProgram({ home, display });
-  const isMinimized = () => display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
-  await first.page.evaluate(() => window.app.minimize());
-  await expect.poll(() => isMinimized().catch(() => 'minimized')).toBe('minimized');
-  expect(await start(first.dataDir)).toMatchObject({ status: 0 });
-  await expect.poll(() => isMinimized().catch(() => 'minimized')).toMatch(/^\d+$/);
-  await first.stop();
-});
-
-test('a start beside a program that hangs says so', async () => {
-  const first = await startProgram({ home, display });
-  first.process.kill('SIGSTOP');
-  const { status, output } = await start(first.dataDir, { PATH: '/usr/bin:/bin', DISPLAY: '' });
-  expect(output).toContain('程序已在运行，但没有响应');
-  expect(status).toBe(0);
-  await first.stop();
 });
 
 test('a start while the last program is still ending becomes the next one', async () => {
@@ -160,14 +141,6 @@ test('a quit is heard at every moment of the start', async () => {
   }
 });
 
-test('a quit ends a browser that no longer answers', async () => {
-  const program = await startProgram({ home, display });
-  process.kill(browserProcess(), 'SIGSTOP');
-  program.process.kill('SIGTERM');
-  expect(await program.ended).toBe(0);
-  await expect.poll(processes).toEqual([]);
-});
-
 /** Processes that have the file open. */
 function holders(file: string): string[] {
   return readdirSync('/proc').filter((pid) => {
@@ -180,43 +153,71 @@ function holders(file: string): string[] {
   });
 }
 
-test('none of its children gets the files that it was started with', async () => {
-  const given = join(home, 'given');
-  const program = await startProgram({
-    home,
-    display,
-    through: ['bash', '-c', `exec 30>"${given}" "$@"`, 'start'],
-  });
-  expect(holders(given)).toEqual([]);
-  await program.stop();
-});
-
-test('mistakes of which nobody can be told any more keep no processor busy', async () => {
-  const mistake = join(home, 'mistake.cjs');
-  writeFileSync(mistake, "process.on('SIGUSR2', () => { throw new Error('a mistake'); });");
-  const { process: program, stop } = await startProgram({
-    home,
-    display,
-    env: { NODE_OPTIONS: `--require "${mistake}"` },
-  });
-  program.stdout?.destroy();
-  program.stderr?.destroy();
-  for (let count = 0; count < 3; count++) {
-    program.kill('SIGUSR2');
-    await sleep(200);
-  }
-  const before = processorTime(program.pid);
-  await sleep(2000);
-  expect(processorTime(program.pid) - before).toBeLessThan(100);
-  await stop();
-});
-
 /** In hundredths of a second. */
 function processorTime(pid?: number): number {
   const [, fields = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ');
   const [user, system] = fields.split(' ').slice(11, 13).map(Number);
   return (user ?? 0) + (system ?? 0);
 }
+
+describe('a program that runs', () => {
+  const own = mkdtempSync(join(tmpdir(), 'kv-running-'));
+  const given = join(own, 'given');
+  let program: Program;
+  beforeAll(async () => {
+    const mistake = join(own, 'mistake.cjs');
+    writeFileSync(mistake, "process.on('SIGUSR2', () => { throw new Error('a mistake'); });");
+    program = await startProgram({
+      home: own,
+      display,
+      env: { NODE_OPTIONS: `--require "${mistake}"` },
+      through: ['bash', '-c', `exec 30>"${given}" "$@"`, 'start'],
+    });
+  });
+  afterAll(async () => {
+    await program.stop();
+    removeHome(own);
+  });
+
+  test('gives none of its children the files that it was started with', () => {
+    expect(holders(given)).toEqual([]);
+  });
+
+  test('comes back to the front at a second start, which ends at once', async () => {
+    const isMinimized = () => display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+    await program.page.evaluate(() => window.app.minimize());
+    await expect.poll(() => isMinimized().catch(() => 'minimized')).toBe('minimized');
+    expect(await start(program.dataDir)).toMatchObject({ status: 0 });
+    await expect.poll(() => isMinimized().catch(() => 'minimized')).toMatch(/^\d+$/);
+  });
+
+  test('is said to hang by a second start while it does', async () => {
+    program.process.kill('SIGSTOP');
+    const { status, output } = await start(program.dataDir, { PATH: '/usr/bin:/bin', DISPLAY: '' });
+    program.process.kill('SIGCONT');
+    expect(output).toContain('程序已在运行，但没有响应');
+    expect(status).toBe(0);
+  });
+
+  test('keeps no processor busy with mistakes of which nobody can be told any more', async () => {
+    program.process.stdout?.destroy();
+    program.process.stderr?.destroy();
+    for (let count = 0; count < 3; count++) {
+      program.process.kill('SIGUSR2');
+      await sleep(200);
+    }
+    const before = processorTime(program.process.pid);
+    await sleep(2000);
+    expect(processorTime(program.process.pid) - before).toBeLessThan(100);
+  });
+
+  test('ends a browser that no longer answers when it quits', async () => {
+    process.kill(browserProcess(own), 'SIGSTOP');
+    program.process.kill('SIGTERM');
+    expect(await program.ended).toBe(0);
+    await expect.poll(() => processes(own)).toEqual([]);
+  });
+});
 
 test('what a second start brings waits until somebody listens', async () => {
   const dataDir = join(home, 'early');
@@ -278,7 +279,7 @@ test('what stops the start is said in words', async () => {
   const damaged = start(dirname(settings));
   await expect.poll(box, { timeout: 45_000 }).not.toBe('');
   // The window that was warmed up would cover the box.
-  await expect.poll(browserProcess).toBeNaN();
+  await expect.poll(() => browserProcess()).toBeNaN();
   await display.run('xdotool', 'key', 'Return');
   expect(await damaged).toMatchObject({ status: 0 });
 
