@@ -38,6 +38,8 @@ export function launchWithAccount(
   command: string[],
 ): ChildProcess {
   const script = [
+    // What another test lets hang is no disk of this machine.
+    'umount --all --lazy --no-canonicalize --internal-only --types fuse',
     `for file in passwd shadow pam.d/${service}; do mount --bind "$0/etc/$file" "/etc/$file" || exit; done`,
     `mount -t tmpfs none /run && mkdir -p ${runFolder} && exec "$@"`,
   ].join('\n');
@@ -60,15 +62,10 @@ export function launchServer(command: string[]): ChildProcess {
 
 /** Each session has a process group of its own, so the tree is walked. */
 export function signalAll(server: ChildProcess, signal: NodeJS.Signals): void {
-  const children = new Map<number, number[]>();
-  const table = execFileSync('ps', ['-e', '-o', 'pid=,ppid='], { encoding: 'utf8' });
-  for (const line of table.trim().split('\n')) {
-    const [pid = 0, parent = 0] = line.trim().split(/\s+/).map(Number);
-    children.set(parent, [...(children.get(parent) ?? []), pid]);
-  }
   const send = (pid: number) => {
-    for (const child of children.get(pid) ?? []) send(child);
     try {
+      const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8');
+      for (const child of children.split(' ').filter(Boolean)) send(Number(child));
       process.kill(pid, signal);
     } catch {
       // It has just ended by itself.
