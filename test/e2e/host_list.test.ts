@@ -139,10 +139,20 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await page.getByRole('button', { name: '全选' }).click();
   expect(await findBarriers(page)).toEqual([]);
   await page.getByRole('button', { name: '删除' }).click();
+  const question = page.getByRole('dialog');
+  await question.getByText('db-3', { exact: true }).waitFor();
   await page.getByRole('button', { name: '继续' }).click();
   await toast('操作完成');
   await search.fill('');
   await row('机房').click();
+  await shows('机房 db-1 db-2 db-4 办公室');
+
+  // A group takes its servers along, and Escape means no.
+  await row('机房').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await question.getByText('3 台服务器会一并删除：\ndb-1\ndb-2\ndb-4').waitFor();
+  await press('Escape');
+  await question.waitFor({ state: 'hidden' });
   await shows('机房 db-1 db-2 db-4 办公室');
 
   // One of them can't be deleted.

@@ -295,6 +295,7 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await press('Control+Home');
   await page.keyboard.type('kept ');
   line.cut();
+  await pane().getByText('连接已关闭').waitFor();
   await pane().getByRole('button', { name: '重试' }).click();
   // It can be pressed once the connection stands.
   await pane().getByRole('button', { name: '刷新' }).click();

@@ -1,5 +1,5 @@
 export const SSH_TEXTS = {
-  CONNECTION_CLOSED: ['服务器已关闭连接', 'Connection closed', '伺服器已關閉連線'],
+  CONNECTION_CLOSED: ['连接已关闭', 'Connection closed', '連線已關閉'],
   SESSION_ENDED: ['会话已结束', 'The session has ended', '會話已結束'],
   HOST_KEY_QUESTION_GONE: [
     '该主机密钥请求已失效',
