@@ -26,7 +26,7 @@ export default {
     connectionSummaryLabel: '{connected} of {total} servers connected',
     ipValuePlo: 'Server name or address',
     grouping: 'Group',
-    import1: 'Default',
+    import1: 'Standard format',
     importTxt: 'Warning: Existing data may be overwritten. Continue?',
     importTit: 'Affected items',
     handel: {
@@ -97,7 +97,7 @@ export default {
     edit: 'Edit',
     delTit: 'Delete',
     delTxt: 'Deleting group. Continue?',
-    defaultName: 'Default',
+    defaultName: 'No group',
     from: {
       name: 'Name',
       rulesName: 'Name required',
