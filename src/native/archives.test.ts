@@ -38,3 +38,16 @@ test.each<[string, change: (file: string) => void, rewritten: string | null]>([
   }
   rmSync(home, { recursive: true });
 });
+
+test('unpacking writes over no file, not even where the disk takes another name for its own', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'kv-unpack-'));
+  const [folder, archive] = [join(home, 'folder'), join(home, 'archive')];
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'README'), OLD);
+  await archiveOperations.packFolder({ folder, archive });
+  writeFileSync(join(folder, 'README'), 'of "readme"');
+  const unpacking = archiveOperations.unpackArchive({ archive, into: home, files: 1 });
+  await expect(unpacking).rejects.toThrow('SFTP_TRANSFER_ARCHIVE_UNSAFE');
+  expect(readFileSync(join(folder, 'README'), 'utf8')).toBe('of "readme"');
+  rmSync(home, { recursive: true });
+});

@@ -157,6 +157,9 @@ async function unpackArchive({ archive, into, files }: UnpackRequest): Promise<v
       preserveOwner: false,
       filter(_, entry) {
         const { path, type, linkpath = '' } = entry as { path: string; type: string; linkpath?: string };
+        // A memory stick takes "README" for "readme", which a server can hold both.
+        if (type !== 'Directory' && lstatSync(systemPath(join(into, path)), { throwIfNoEntry: false }))
+          refuseUnsafe();
         if (type !== 'SymbolicLink' && type !== 'Link') return true;
         links.push({ path, type, target: linkpath });
         return false;

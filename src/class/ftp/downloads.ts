@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { constants, createWriteStream } from 'node:fs';
-import { access, lstat, mkdir, rm } from 'node:fs/promises';
+import { access, lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
-import { systemPath } from '../../common/byte_names';
+import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -172,9 +172,15 @@ async function requireOwnPlace(path: string, made: FetchOptions['made']): Promis
   if (earlier === undefined) return;
   const look = (one: string) => lstat(systemPath(one), { bigint: true }).catch(() => undefined);
   const [first, second] = await Promise.all([look(earlier), look(path)]);
-  if (!first || first.ino !== second?.ino || first.dev !== second.dev) return;
+  if (!first || !second) return;
+  const isSame = first.ino === second.ino && first.dev === second.dev;
+  // A memory stick may give one file two numbers, but has it once in its list.
+  if (!isSame && (await namesIn(dirname(path))).includes(basename(path))) return;
   throw new Refusal(say('LOCAL_NAMES_ALIKE', { path, earlier: basename(earlier) }));
 }
+
+const namesIn = async (folder: string) =>
+  (await readdir(systemPath(folder), { encoding: 'buffer' })).map(textOfPath);
 
 /** The name comes from the server, and must not lead out of the folder that the person has chosen. */
 function localPath(folder: string, name: string): string {
