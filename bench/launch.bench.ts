@@ -1,4 +1,5 @@
-// From the launch to a window that the person can use, beside the bare browser on an empty page.
+// From the launch to a window that answers, and to the terminal in which a new installation starts, beside the bare
+// browser on an empty page.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -15,6 +16,7 @@ import { compare } from './report';
 const ROUNDS = 7;
 const LOADED = "document.readyState === 'complete'";
 const USABLE = `${LOADED} && document.querySelector('#app')?.childElementCount > 0 && window.settings.get().then(({ ok }) => ok)`;
+const HAS_TERMINAL = "document.querySelector('.local-terminal-pane .xterm-rows') !== null";
 const launcher = resolve(import.meta.dirname, '../bin/kv-term');
 
 const display = await openDisplay();
@@ -33,22 +35,26 @@ const browser = (port: number) => [
   '--no-first-run',
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
 ];
-const ours: number[] = [];
+const usable: number[] = [];
+const terminal: number[] = [];
 const bare: number[] = [];
 // The first round only makes both profiles.
 for (let round = 0; round <= ROUNDS; round++) {
-  const times = [await timeLaunch(program, USABLE), await timeLaunch(browser, LOADED)];
+  const times = [
+    ...(await timeLaunch(program, USABLE, HAS_TERMINAL)),
+    ...(await timeLaunch(browser, LOADED)),
+  ];
   if (round === 0) continue;
-  ours.push(times[0] ?? 0);
-  bare.push(times[1] ?? 0);
+  for (const [at, list] of [usable, terminal, bare].entries()) list.push(times[at] ?? 0);
 }
 empty.close();
 display.close();
 rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-compare('Launch to a usable window, beside the bare browser', ours, bare, 1.5);
+compare('Launch to a usable window, beside the bare browser', usable, bare, 1.5);
+compare('Launch to the first terminal, beside the bare browser', terminal, bare, 2);
 
-/** Until `ready` holds in the page. */
-async function timeLaunch(command: (port: number) => string[], ready: string): Promise<number> {
+/** Until each of these holds in the page, one after the other. */
+async function timeLaunch(command: (port: number) => string[], ...steps: string[]): Promise<number[]> {
   const port = await freePort();
   const [file = '', ...args] = command(port);
   const start = performance.now();
@@ -56,13 +62,16 @@ async function timeLaunch(command: (port: number) => string[], ready: string): P
   const env = { ...process.env, HOME: folder, DISPLAY: display.name, NODE_EXTRA_CA_CERTS: undefined };
   const started = spawn(file, args, { stdio: 'ignore', env });
   const page = await findPage(port);
-  while (!(await evaluate(page, ready))) await new Promise((wait) => setTimeout(wait, 5));
-  const time = performance.now() - start;
+  const times: number[] = [];
+  for (const step of steps) {
+    while (!(await evaluate(page, step))) await new Promise((wait) => setTimeout(wait, 5));
+    times.push(performance.now() - start);
+  }
   page.close();
   const ended = once(started, 'exit');
   started.kill();
   await ended;
-  return time;
+  return times;
 }
 
 async function findPage(port: number): Promise<WebSocket> {

@@ -5,14 +5,14 @@
 export async function drawIcon(picture: string, sizes: number[]): Promise<number[]> {
   const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${picture}`)).blob());
   return sizes.flatMap((size) => {
-    const canvas = new OffscreenCanvas(size, size).getContext('2d');
+    const canvas = new OffscreenCanvas(size, size).getContext('2d', { willReadFrequently: true });
     canvas?.drawImage(image, 0, 0, size, size);
-    const pixels = canvas?.getImageData(0, 0, size, size).data ?? [];
+    const { buffer } = canvas?.getImageData(0, 0, size, size).data ?? new Uint8ClampedArray();
+    const pixels = new DataView(buffer);
     const icon = [size, size];
-    for (let at = 0; at < pixels.length; at += 4) {
-      const [red = 0, green = 0, blue = 0, alpha = 0] = pixels.slice(at, at + 4);
-      icon.push(((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0);
-    }
+    // Red, green, blue and alpha, which the window manager wants with alpha first.
+    for (let at = 0; at < buffer.byteLength; at += 4)
+      icon.push(((pixels.getUint8(at + 3) << 24) | (pixels.getUint32(at) >>> 8)) >>> 0);
     return icon;
   });
 }
