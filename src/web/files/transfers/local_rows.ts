@@ -67,7 +67,8 @@ export function localRow(
   };
 }
 
-function statusText({ state, tracking, resumeQueued }: LocalTransferTaskView): string {
+function statusText({ state, tracking, resumeQueued, pendingConflict }: LocalTransferTaskView): string {
+  if (state === 'running' && pendingConflict) return t('extra.files.undecided');
   if (resumeQueued) return t('localWorkspace.transfer.resumeQueued');
   return tracking
     ? t(`localWorkspace.transfer.states.${state}`)

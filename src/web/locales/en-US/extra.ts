@@ -9,6 +9,7 @@ export default {
     removed: 'Deleted {count} item | Deleted {count} items',
     pasted: 'Pasted {count} item | Pasted {count} items',
     uploaded: 'Upload complete',
+    undecided: 'Has a conflict',
     oddName:
       'The name “{name}” has a line break or another control character, so it can’t be transferred. Rename it first.',
   },

@@ -9,6 +9,7 @@ export default {
     removed: '已删除 {count} 项',
     pasted: '已粘贴 {count} 项',
     uploaded: '上传完成',
+    undecided: '等待您处理冲突',
     oddName: '“{name}”的名称中有换行等控制字符，无法传输。请先重命名。',
   },
   modalTitle: {

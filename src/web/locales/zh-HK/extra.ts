@@ -9,6 +9,7 @@ export default {
     removed: '已刪除 {count} 項',
     pasted: '已貼上 {count} 項',
     uploaded: '上載完成',
+    undecided: '等待您處理衝突',
     oddName: '「{name}」的名稱中有換行等控制字元，無法傳輸。請先重新命名。',
   },
   modalTitle: {
