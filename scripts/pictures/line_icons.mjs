@@ -37,6 +37,8 @@ export const lineIcons = {
   'icon-path.png':
     '<path d="M7 20h7a4 4 0 0 0 0-8h-4a4 4 0 0 1 0-8h7"/><circle cx="4" cy="20" r="1"/><circle cx="20" cy="4" r="1"/>',
   'icon-download.png': '<path d="M12 3v12M7 10l5 5 5-5M4 17v2a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2v-2"/>',
+  'icon-favorites.png':
+    '<path d="M12 3l2.8 5.8 6.2.9-4.5 4.4 1.1 6.3L12 17.4l-5.6 3 1.1-6.3L3 9.7l6.2-.9z"/>',
   'icon-new.png': '<path d="M12 5v14M5 12h14"/>',
   'icon-upload.png': '<path d="M12 15V3M7 8l5-5 5 5M4 17v2a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2v-2"/>',
   'icon-hidden.png': '<path d="M2 12a11 11 0 0 1 20 0 11 11 0 0 1-20 0z"/><circle cx="12" cy="12" r="3"/>',
