@@ -74,7 +74,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await page.getByText('Passphrases do not match').waitFor();
   await passphrase('Confirm new passphrase').fill('secret');
   await button('OK').click();
-  await button('Clear password').waitFor();
+  await button('Clear passphrase').waitFor();
   await expect.poll(() => lock.isChecked()).toBe(true);
   await lock.press('Space');
   await passphrase('Enter passphrase').fill('wrong');

@@ -384,7 +384,7 @@ export default {
     tool: 'Operation',
     target: 'Target resource',
     parameters: 'Parameters',
-    scope: 'Approval scope',
+    scope: 'Valid for',
     once: 'This time only',
     sameArguments: 'Same parameters in this task',
     thisRun: 'Allow in this task',

@@ -4,7 +4,7 @@ export default {
     description: 'One workspace for your servers and this computer',
   },
   setting: 'Settings',
-  clearPassword: 'Clear password',
+  clearPassword: 'Clear passphrase',
   operation: 'Actions',
   named: '{what} “{name}”',
   labelled: '{label}: {value}',
