@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -72,24 +81,30 @@ function fillFolder(path: string, text: string): void {
 }
 
 test('killed hard at any moment, a copy leaves every name with its whole old or its whole new text', async () => {
-  const [from, to] = [join(folder, 'new'), join(folder, 'old/new')];
+  const [from, to] = [join(folder, 'new'), join(folder, 'old')];
   fillFolder(from, NEW);
+  // The last one would take until long after the kill.
+  const endless = join(folder, 'endless');
+  writeFileSync(endless, '');
+  truncateSync(endless, 2 ** 33);
   for (const moment of [1, 15, 30]) {
-    fillFolder(to, OLD);
-    await paste([from], join(folder, 'old'), 'overwrite');
-    const files = readdirSync(to).filter((name) => !name.startsWith('.'));
+    fillFolder(join(to, 'new'), OLD);
+    writeFileSync(join(to, 'endless'), OLD);
+    await paste([from, endless], to, 'overwrite');
+    const names = () => readdirSync(to, { recursive: true }).map(String).toSorted();
+    const files = names().filter((name) => /^(endless|new\/\d+)$/.test(name));
     const isNew = (name: string) => statSync(join(to, name)).size === NEW.length;
     const isTime = () => expect(files.filter(isNew).length).toBeGreaterThanOrEqual(moment);
     await vi.waitFor(isTime, { interval: 1, timeout: 15_000 });
     await program.stop();
     const texts = files.map((name) => readFileSync(join(to, name), 'utf8'));
-    expect(texts.filter((text) => [OLD, NEW].includes(text))).toHaveLength(50);
+    expect(texts.filter((text) => [OLD, NEW].includes(text))).toHaveLength(51);
     expect(new Set(texts).size).toBe(2);
 
     program = await startProgram({ display, home: join(folder, 'home') });
     const [task] = await list();
     expect(task?.state).toBe('unknown');
-    await expect.poll(() => readdirSync(to)).toHaveLength(files.length);
+    await expect.poll(names).toEqual([...files, 'new'].toSorted());
   }
 });
 
