@@ -37,7 +37,8 @@ export default defineConfig({
           // Only for what hangs: on a busy machine a start of the program alone can take half a minute.
           testTimeout: 180_000,
           hookTimeout: 180_000,
-          maxWorkers: 4,
+          // Each keeps a little less than one core busy.
+          maxWorkers: availableParallelism(),
         },
       },
     ],
