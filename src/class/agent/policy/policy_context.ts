@@ -1,7 +1,7 @@
 import type { AgentPolicyDecision } from '../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import type { LocalAgentPreparedCall } from '../run/local_execution';
+import type { LocalAgentPreparedCall } from '../loop/local_execution';
 import type { AgentTool } from '../tools/tool';
 
 /** One call that is to be decided on. */

@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import type { AgentLocalExecutionPort } from '../loop/local_execution';
 import { prepareLocalNativeCall } from '../machine/calls/local_call';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { nativeCallContext } from '../machine/this_machine';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { AgentFileChangeStore } from '../records/file_changes';
-import type { AgentLocalExecutionPort } from '../run/local_execution';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import { machineOfRuns } from './targets';
 

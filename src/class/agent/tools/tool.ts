@@ -7,8 +7,8 @@ import type {
   AgentResourceRef,
   BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
+import type { LocalAgentPreparedCall } from '../loop/local_execution';
 import type { AgentResourceRouter } from '../resources/operations';
-import type { LocalAgentPreparedCall } from '../run/local_execution';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
 
 /**

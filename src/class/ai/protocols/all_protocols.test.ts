@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ModelAnswer, ModelService, ScriptedAnswer } from '../../../../test/peers/model_service';
 import { startHttpProxy, startHttpsProxy, startSocksProxy } from '../../../../test/peers/proxies';
 import { openScriptedProvider } from '../../../../test/peers/scripted_provider';
-import { AdapterLLMClient } from '../../agent/run/model_client';
+import { AdapterLLMClient } from '../../agent/loop/model_client';
 import { addProxy } from '../../proxy/saved_proxies';
 import { AiClient } from '../client';
 import type {

@@ -16,6 +16,7 @@ import { nativeCall } from '../../../../../test/peers/native_call';
 import { wslCall } from '../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import { sha256 } from '../../../local_file/digest';
+import type { LocalAgentPreparedCall } from '../../loop/local_execution';
 import {
   createLocalAgentPermissionBinding,
   evaluateLocalAgentPermission,
@@ -23,7 +24,6 @@ import {
 } from '../../policy/local_binding';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { AgentFileChangeStore } from '../../records/file_changes';
-import type { LocalAgentPreparedCall } from '../../run/local_execution';
 import { createBuiltinAgentTools } from '../../tools/catalogue';
 import type { AgentTool, AgentToolContext } from '../../tools/tool';
 import type { LocalNativeCallContext } from './call_context';

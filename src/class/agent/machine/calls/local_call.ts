@@ -3,6 +3,7 @@
  * right before it is carried out.
  */
 import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
+import type { LocalAgentCallRequest, LocalAgentPreparedCall } from '../../loop/local_execution';
 import {
   createLocalAgentPermissionBinding,
   type LocalAgentAuthority,
@@ -18,7 +19,6 @@ import { hashLocalAgentPermissionArguments } from '../../policy/local_hash';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { AgentFileChangeStore } from '../../records/file_changes';
 import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import type { LocalAgentCallRequest, LocalAgentPreparedCall } from '../../run/local_execution';
 import type { AgentTool, AgentToolResult } from '../../tools/tool';
 import { requireOwnTarget } from './call_checks';
 import type { LocalNativeCallContext } from './call_context';

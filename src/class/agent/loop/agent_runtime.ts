@@ -14,8 +14,8 @@ import { isCancellation, stopReasonOf } from './cancellation';
 import { openCheckpoint } from './checkpoint_reader';
 import { AgentContextManager } from './context_window';
 import { askModel } from './model_turn';
-import { planRun } from './planning';
-import { reviewAnswer } from './reviewing';
+import { planRun } from './plan_turn';
+import { reviewAnswer } from './review_turn';
 import type { AgentRunOutcome, AgentRunRequest } from './run_request';
 import type { AgentRuntimeDependencies, CompleteDependencies } from './runtime_dependencies';
 
