@@ -2,8 +2,8 @@
 import { spawn } from 'node:child_process';
 import { agentDatabase, withAgentTransaction } from '../src/class/agent/records/database';
 import { AgentEventStore } from '../src/class/agent/records/event_store';
-import { deleteRunsCascade } from '../src/class/agent/records/run_deletion';
-import { agentMaintenance } from '../src/class/agent/records/upkeep';
+import { deleteRunsCascade } from '../src/class/agent/upkeep/run_deletion';
+import { agentMaintenance } from '../src/class/agent/upkeep/upkeep';
 import { insertRow } from '../src/class/database/rows';
 import { newId } from '../src/common/common';
 import { AgentConversation, AgentRunEvent } from '../src/entity/agent_conversation';

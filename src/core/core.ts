@@ -77,7 +77,7 @@ export class Core {
     this.repairData();
     void startInBackground(async () => (await import('../class/local/tidy_here')).tidyHere());
     await startInBackground(async () => (await import('../class/cloud/start')).startCloud());
-    await startInBackground(async () => (await import('../class/agent/records/upkeep')).startAgentUpkeep());
+    await startInBackground(async () => (await import('../class/agent/upkeep/upkeep')).startAgentUpkeep());
     await firstRun;
   }
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../test/peers/handles';
 import { PageDocument } from '../../test/peers/page_document';
+import { agentStore } from '../class/agent/records/agent_store';
 import { DatabaseAgentArtifactStore } from '../class/agent/records/artifacts';
 import { DatabaseAgentMemoryStore } from '../class/agent/records/memory/store';
-import { agentStore } from '../class/agent/runs/agent_store';
 import { storeRun } from '../class/agent/runs/new_run';
 import { parseTaskRequest } from '../class/agent/runs/task_request';
 import { addHost } from '../class/hosts/hosts';

@@ -1,5 +1,3 @@
-import { agentApiError } from '../class/agent/contract/api_error';
-import { versioned } from '../class/agent/contract/records';
 import {
   deleteConversation,
   deleteRun,
@@ -32,6 +30,7 @@ import { AgentPersistence } from '../class/agent/records/database';
 import type { AgentMemoryInput } from '../class/agent/records/memory/input';
 import type { AgentMemoryListOptions } from '../class/agent/records/memory/rows';
 import type { AgentMemorySearchOptions } from '../class/agent/records/memory/search';
+import { versioned } from '../class/agent/records/page_records';
 import { listAvailableAgentResources } from '../class/agent/resources/bound_resources';
 import { decideCall } from '../class/agent/runs/approve';
 import { resumeRun } from '../class/agent/runs/resume';
@@ -45,6 +44,7 @@ import type { AgentGrantScope } from '../rules/agent_permissions';
 import type { AgentTask } from '../types/agent_contract';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
+import { agentApiError } from './agent_failure';
 import { ServiceBase } from './base';
 
 /** The agent: its runs and all that it keeps of them. What happens in a run arrives on `agent_callbacks`. */

@@ -5,8 +5,8 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { vi } from 'vitest';
 import { EVENT_BRIDGES } from '../../src/bridge/events';
-import { toAgentConversationDTO, toAgentRunDTO } from '../../src/class/agent/contract/records';
-import { agentStore } from '../../src/class/agent/runs/agent_store';
+import { agentStore } from '../../src/class/agent/records/agent_store';
+import { toAgentConversationDTO, toAgentRunDTO } from '../../src/class/agent/records/page_records';
 import { storeRun } from '../../src/class/agent/runs/new_run';
 import { agentRuns } from '../../src/class/agent/runs/runs';
 import { parseTaskRequest } from '../../src/class/agent/runs/task_request';

@@ -1,11 +1,11 @@
 /** Runs of the agent with a scripted model, real records and the tools that a test gives it. */
 
 import { AgentRuntime } from '../../src/class/agent/loop/agent_runtime';
+import { DatabaseAgentPolicyEngine } from '../../src/class/agent/loop/calls/policy_engine';
 import { ExactCheckpoints } from '../../src/class/agent/loop/exact_checkpoints';
 import { AdapterLLMClient } from '../../src/class/agent/loop/model_client';
 import type { AgentRunRequest } from '../../src/class/agent/loop/run_request';
 import type { AgentRuntimeDependencies } from '../../src/class/agent/loop/runtime_dependencies';
-import { DatabaseAgentPolicyEngine } from '../../src/class/agent/policy/policy_engine';
 import { DatabaseAgentArtifactStore } from '../../src/class/agent/records/artifacts';
 import { AgentEventStore, type NewAgentRun } from '../../src/class/agent/records/event_store';
 import type { AgentResourceRouter } from '../../src/class/agent/resources/operations';

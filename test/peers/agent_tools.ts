@@ -1,9 +1,10 @@
 import { createCurrentAgentExecutionRouter } from '../../src/class/agent/resources/router';
-import type { AgentTool, AgentToolResult } from '../../src/class/agent/tools/tool';
+import type { AgentTool } from '../../src/class/agent/tools/tool';
 import { AgentKnowledgeRouter } from '../../src/class/agent/web/knowledge_router';
 import { addHost } from '../../src/class/hosts/hosts';
 import { newId } from '../../src/common/common';
 import type { AgentResourceRef } from '../../src/types/agent_resource';
+import type { AgentToolResult } from '../../src/types/agent_tool_result';
 import { startAgentCall } from './agent_call';
 import { trustedOptions } from './file_session';
 import { accessByKey, type SshServer } from './sshd';

@@ -5,8 +5,8 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AgentEventStore } from '../../src/class/agent/records/event_store';
-import { deleteRunsCascade } from '../../src/class/agent/records/run_deletion';
 import type { AgentToolCallRow } from '../../src/class/agent/records/tool_call_store';
+import { deleteRunsCascade } from '../../src/class/agent/upkeep/run_deletion';
 import { IdGenerator } from '../../src/class/id_generator';
 import { common } from '../../src/common/common';
 import type { Shell } from '../../src/shell/types';

@@ -4,13 +4,13 @@ import { AgentConversation } from '../../../entity/agent_conversation';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentConversationDTO } from '../../../types/agent_contract';
 import { updateRow } from '../../database/rows';
-import { toAgentConversationDTO, toAgentRunDTO, versioned } from '../contract/records';
+import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
-import { deleteConversationRow, deleteRunsCascade, listAllConversationRunIds } from '../records/run_deletion';
-import { agentStore } from '../runs/agent_store';
+import { toAgentConversationDTO, toAgentRunDTO, versioned } from '../records/page_records';
 import { recoverRuns } from '../runs/recovery';
 import { agentRuns } from '../runs/runs';
+import { deleteConversationRow, deleteRunsCascade, listAllConversationRunIds } from '../upkeep/run_deletion';
 
 const MAX_TITLE_CHARS = 100;
 

@@ -4,13 +4,13 @@ import { AgentMemory } from '../../../entity/agent_memory';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentMemoryDTO } from '../../../types/agent_contract';
 import { findRow } from '../../database/rows';
-import { toAgentMemoryDTO, versioned } from '../contract/records';
 import { agentDatabase } from '../records/database';
 import type { AgentMemoryInput } from '../records/memory/input';
 import type { AgentMemoryListOptions } from '../records/memory/rows';
 import type { AgentMemorySearchOptions } from '../records/memory/search';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
-import { requireSavedHost } from './saved_host';
+import { toAgentMemoryDTO, versioned } from '../records/page_records';
+import { requireHostId } from '../resources/saved_host';
 
 const memories = new DatabaseAgentMemoryStore();
 
@@ -51,5 +51,5 @@ function requireId(id: unknown): void {
 function requireHostOf({ scope, terminalId }: AgentMemoryInput): void {
   if (scope !== 'terminal') return;
   if (!terminalId) throw new Refusal('终端范围的 Agent 记忆必须指定终端');
-  requireSavedHost(terminalId);
+  requireHostId(terminalId);
 }

@@ -4,6 +4,11 @@ import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentEventPage, AgentRunSnapshot } from '../../../types/agent_contract';
 import { parseJson } from '../../parse_json';
+import { parseLocalSessionStates } from '../policy/local_sessions';
+import { agentStore } from '../records/agent_store';
+import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import { boundedCount, countToSkip } from '../records/bounded_count';
+import { AgentFileChangeStore } from '../records/file_changes';
 import {
   agentEventPage,
   inTurns,
@@ -14,16 +19,11 @@ import {
   toAgentRunDTO,
   toAgentToolCallDTO,
   versioned,
-} from '../contract/records';
-import { parseLocalSessionStates } from '../policy/local_sessions';
-import { DatabaseAgentArtifactStore } from '../records/artifacts';
-import { boundedCount, countToSkip } from '../records/bounded_count';
-import { AgentFileChangeStore } from '../records/file_changes';
-import { agentStore } from '../runs/agent_store';
+} from '../records/page_records';
+import { requireHostId } from '../resources/saved_host';
 import { recoverRuns } from '../runs/recovery';
 import { toShownApproval } from '../runs/waiting_call';
 import { createBuiltinAgentTools } from '../tools/catalogue';
-import { requireSavedHost } from './saved_host';
 
 export async function readRun(id: string) {
   recoverRuns();
@@ -100,7 +100,7 @@ export function listFileChanges(options?: unknown) {
   return versioned({
     items: fileChangesOf({
       runId: runId ? agentStore().requireRun(runId).id : '',
-      terminalId: terminalId ? requireSavedHost(terminalId) : '',
+      terminalId: terminalId ? requireHostId(terminalId) : '',
       limit: Number(limit),
     }),
   });

@@ -1,7 +1,7 @@
-import { versioned } from '../contract/records';
-import type { AgentMaintenanceOptions } from '../records/maintenance';
-import { agentMaintenance } from '../records/upkeep';
+import { versioned } from '../records/page_records';
 import { agentRuns } from '../runs/runs';
+import type { AgentMaintenanceOptions } from '../upkeep/maintenance';
+import { agentMaintenance } from '../upkeep/upkeep';
 
 /** Deletes now what the person doesn't keep for longer. A run that is being carried out stays whole. */
 export async function maintainHistory(options?: Omit<AgentMaintenanceOptions, 'activeRunIds'>) {

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../common/errors';
+import { isCancellation } from '../cancellation';
 import type { ActiveRun } from './active_run';
-import { isCancellation } from './cancellation';
 import { taskOf } from './run_task';
 import type { AgentReviewer } from './runtime_dependencies';
 

@@ -3,7 +3,7 @@ import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { AgentRunRow } from '../records/event_store';
-import type { AgentLocalExecutionPort } from './local_execution';
+import type { AgentLocalExecutionPort } from '../tools/local_execution';
 
 /** What stays in memory of runs, since the stored checkpoint lacks their secrets: `ExactCheckpoints`. */
 export interface TransientCheckpoints {

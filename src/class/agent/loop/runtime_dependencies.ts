@@ -1,11 +1,11 @@
 import type { AgentModelRequest, AgentModelResponse } from '../../../types/agent_model';
 import type { AgentPlan } from '../../../types/agent_plan';
-import type { AgentPolicy } from '../policy/policy_context';
 import type { AgentEventStore } from '../records/event_store';
 import type { AgentArtifactWriter } from '../records/tool_observation';
 import type { AgentResourceRouter } from '../resources/operations';
 import type { AgentToolDescription, AgentToolRegistry } from '../tools/registry';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
+import type { AgentPolicy } from './calls/policy_context';
 import type { AgentContextManager } from './context_window';
 
 /** All that a run works with. What is optional has a default, or is left out. */

@@ -1,4 +1,4 @@
-import { AgentCancelled } from './cancellation';
+import { AgentCancelled } from '../cancellation';
 
 /** Far more than a server or a provider stands at once. */
 const MAX_CONCURRENCY = 32;

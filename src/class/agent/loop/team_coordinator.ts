@@ -1,7 +1,7 @@
 /** Hands the steps of a plan to workers of several roles. Runs don't do so yet: one model follows the whole plan. */
 import { messageOf } from '../../../common/errors';
 import type { AgentPlanStep } from '../../../types/agent_plan';
-import { AgentCancelled } from './cancellation';
+import { AgentCancelled } from '../cancellation';
 import { BoundedTaskScheduler } from './task_scheduler';
 
 const MAX_STEPS = 32;

@@ -9,7 +9,7 @@ import { localTerminalSessions } from '../../local_terminal/sessions';
 import { nativeHelper } from '../../process/native_helper';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
-import { agentStore } from '../runs/agent_store';
+import { agentStore } from '../records/agent_store';
 import type { LocalNativeCallContext } from './calls/call_context';
 import { LocalAgentEnvironmentRegistry, type LocalExecutionIdentity } from './environments/environments';
 import { findShellCapabilities } from './environments/shell_capabilities';

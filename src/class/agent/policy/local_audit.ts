@@ -6,8 +6,8 @@ import { createHash } from 'node:crypto';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_message';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { parseJson } from '../../parse_json';
-import type { AgentToolResult } from '../tools/tool';
 import { safeAgentJson } from './redaction';
 
 const LOCAL_MUTATIONS = new Set([

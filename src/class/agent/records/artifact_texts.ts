@@ -4,10 +4,10 @@ import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { Aes } from '../../aes';
 import { insertRow } from '../../database/rows';
 import { storedAgentJson } from '../policy/stored_redaction';
-import type { AgentToolResult } from '../tools/tool';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
 import {

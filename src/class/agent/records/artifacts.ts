@@ -1,7 +1,7 @@
 import { common, newId } from '../../../common/common';
 import { DEFAULT_AGENT_HISTORY } from '../../../rules/agent_history';
 import { SETTING_RULES } from '../../../rules/settings';
-import type { AgentToolResult } from '../tools/tool';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type {
   AgentArtifactInfo,
   AgentArtifactPage,

@@ -1,6 +1,7 @@
 /** What stands in a conversation for the result of a tool: all of it, or its two ends when it is too long. */
+
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { safeAgentJson } from '../policy/redaction';
-import type { AgentToolResult } from '../tools/tool';
 
 const PREVIEW_CHARS = 2400;
 const MIN_PREVIEW_CHARS = 64;

@@ -1,7 +1,7 @@
 import type { FtpAccess } from '../../../types/saved_ftp';
 import type { HostAccess } from '../../../types/saved_host';
 import { type FtpClient, logInToFtp } from '../../ftp/client';
-import { AgentCancelled } from '../loop/cancellation';
+import { AgentCancelled } from '../cancellation';
 import { HostLogin } from './host_login';
 
 /**

@@ -1,9 +1,9 @@
 /** Pages of files that the model is given, and what it writes: the same for every kind of server. */
 import { webcrypto } from 'node:crypto';
 import { Refusal } from '../../../common/errors';
-import { decodeUtf8Page } from '../tools/utf8_page';
 import { validateTransferBuffer } from './file_input';
 import type { AgentFilePage } from './operations';
+import { decodeUtf8Page } from './utf8_page';
 
 /** `bytes` are those from the offset on, up to the limit. */
 export function filePage(

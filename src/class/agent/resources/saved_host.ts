@@ -7,10 +7,19 @@ import { findRow } from '../../database/rows';
 
 type SavedHostRow = typeof Terminal.$inferSelect;
 
-/** It may have been deleted or changed since the run was given it. */
-export function requireLinuxHost(id: string, missing: string, notLinux: string): SavedHostRow {
+function requireHost(id: string, missing: string): SavedHostRow {
   const host = findRow(requireHandle('dataSource'), Terminal, id);
   if (!host) throw new Refusal(missing);
+  return host;
+}
+
+/** Of an id that comes from the page. */
+export const requireHostId = (id: unknown): string =>
+  requireHost(typeof id === 'string' ? id.trim() : '', '目标终端不存在').id;
+
+/** It may have been deleted or changed since the run was given it. */
+export function requireLinuxHost(id: string, missing: string, notLinux: string): SavedHostRow {
+  const host = requireHost(id, missing);
   if (host.osType !== HostSystem.linux) throw new Refusal(notLinux);
   return host;
 }

@@ -7,9 +7,9 @@ import { selectModels } from '../../ai/models';
 import { addProvider } from '../../ai/providers';
 import { addHost, updateHost } from '../../hosts/hosts';
 import { listApprovals } from '../history/runs';
+import { agentStore } from '../records/agent_store';
 import type { NewAgentToolCall } from '../records/tool_call_store';
 import { resolveBoundAgentResourceSnapshots } from '../resources/bound_resources';
-import { agentStore } from './agent_store';
 import { decideCall } from './approve';
 import { stopRun } from './stop';
 

@@ -1,12 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import type { AgentLocalExecutionPort } from '../loop/local_execution';
 import { prepareLocalNativeCall } from '../machine/calls/local_call';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { nativeCallContext } from '../machine/this_machine';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { createBuiltinAgentTools } from '../tools/catalogue';
+import type { AgentLocalExecutionPort } from '../tools/local_execution';
 import { machineOfRuns } from './targets';
 
 /** The way of one run to this machine, as long as the document is there that has started it. */

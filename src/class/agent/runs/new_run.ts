@@ -9,10 +9,10 @@ import type { LocalExecutionSnapshot } from '../../../types/local_agent_session'
 import type { Transaction } from '../../database/open';
 import { insertRow, updateRow } from '../../database/rows';
 import { compatibleTerminalId } from '../policy/resource_refs';
+import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
-import { listUnfinishedRuns } from '../records/run_deletion';
-import { agentStore } from './agent_store';
+import { listUnfinishedRuns } from '../upkeep/run_deletion';
 import { conversationHistory } from './opening';
 import type { TaskRequest } from './task_request';
 

@@ -6,10 +6,10 @@ import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
 import { parseLocalExecutionSnapshots, parseLocalSessionStates } from '../policy/local_sessions';
+import { agentStore } from '../records/agent_store';
 import { agentDatabase, withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
 import { AgentFileChangeStore } from '../records/file_changes';
-import { agentStore } from './agent_store';
 import { isEnded } from './register';
 import { agentRuns } from './runs';
 

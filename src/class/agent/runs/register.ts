@@ -3,7 +3,7 @@ import { say } from '../../../common/say';
 import { AGENT_TERMINAL_STATUSES, type AgentTerminalStatus } from '../../../rules/agent_run_states';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { AgentCancelled, stopReasonOf } from '../loop/cancellation';
+import { AgentCancelled, stopReasonOf } from '../cancellation';
 import { ExactCheckpoints } from '../loop/exact_checkpoints';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { withAgentTransaction } from '../records/database';

@@ -1,6 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { agentStore } from './agent_store';
+import { agentStore } from '../records/agent_store';
 import { launchRun } from './launch';
 import { recoverRuns } from './recovery';
 import { assertRunUsable } from './targets';

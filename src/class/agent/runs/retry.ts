@@ -11,9 +11,9 @@ import { LocalAgentContextError } from '../policy/local_errors';
 import { parseLocalExecutionSnapshots, parseLocalSessionStates } from '../policy/local_sessions';
 import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { parseStoredAgentResourceRefs } from '../policy/resource_refs';
+import { agentStore } from '../records/agent_store';
 import type { AgentRunRow } from '../records/event_store';
 import type { AgentToolCallRow } from '../records/tool_call_store';
-import { agentStore } from './agent_store';
 import { assertRepeatable } from './new_run';
 import { startTask } from './start';
 

@@ -6,7 +6,7 @@ import { onLocalIpcInvalidated } from '../../local/caller';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { thisMachine } from '../machine/this_machine';
 import { LocalAgentContextError } from '../policy/local_errors';
-import { agentStore } from './agent_store';
+import { agentStore } from '../records/agent_store';
 import { RunRegister } from './register';
 
 /** The runs that this program has in hand. */

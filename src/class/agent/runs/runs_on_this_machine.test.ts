@@ -12,7 +12,7 @@ import { addProvider } from '../../ai/providers';
 import { listApprovals } from '../history/runs';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { openThisMachine, type ThisMachine } from '../machine/this_machine';
-import { agentStore } from './agent_store';
+import { agentStore } from '../records/agent_store';
 import { decideCall } from './approve';
 import { retryRun } from './retry';
 import { revokeLocalExecutions } from './revoke';

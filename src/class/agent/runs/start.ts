@@ -1,23 +1,23 @@
 import { requireHandle } from '../../../common/common';
 import { AGENT_CONTRACT_VERSION, type AgentStartResult } from '../../../types/agent_contract';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { toAgentConversationDTO, toAgentRunDTO } from '../contract/records';
 import type { LocalStart } from '../machine/sessions/context_manager';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { openThisMachine } from '../machine/this_machine';
 import { hashAgentArguments } from '../policy/argument_hash';
 import { bindRequestedAgentResources, compatibleTerminalId } from '../policy/resource_refs';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
+import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
 import { formatAgentMemoryContext } from '../records/memory/context';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
+import { toAgentConversationDTO, toAgentRunDTO } from '../records/page_records';
 import {
   listAvailableAgentResources,
   resolveBoundAgentResourceSnapshots,
 } from '../resources/bound_resources';
 import { catalogueOf } from '../resources/local_environments';
-import { agentStore } from './agent_store';
 import { launchRun } from './launch';
 import { storeRun } from './new_run';
 import { openingMessages } from './opening';

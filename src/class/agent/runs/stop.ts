@@ -1,5 +1,5 @@
 import { Refusal } from '../../../common/errors';
-import { agentStore } from './agent_store';
+import { agentStore } from '../records/agent_store';
 import { isEnded } from './register';
 import { agentRuns } from './runs';
 

@@ -1,4 +1,4 @@
-import { versioned } from '../contract/records';
+import { versioned } from '../records/page_records';
 import { artifactDiffTool } from './artifact_diff';
 import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload';
 import { artifactReadTool, artifactSearchTool } from './artifacts';

@@ -1,9 +1,11 @@
 /** The Docker engine of a server. */
+
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { AgentCommand } from '../resources/operations';
 import { integerWithin } from './arguments';
 import { filtered, giveUp } from './server_script';
 import { commandResult, executeAgentCommand, serverTool } from './server_tool';
-import type { AgentToolContext, AgentToolResult } from './tool';
+import type { AgentToolContext } from './tool';
 
 const DOCKER_REQUIRED = `export LC_ALL=C
 command -v docker >/dev/null || ${giveUp(69, 'Docker CLI 不可用')}`;

@@ -1,11 +1,11 @@
 /** The lines of a server's file that matter: those with a word in them, the first, the last. */
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { decodeUtf8Page } from '../resources/utf8_page';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
 import { fromBase64, openRegularFile, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
-import { decodeUtf8Page } from './utf8_page';
 
 const SSH_FILE_LINES_MAX = 500;
 const DEFAULT_LINES = 100;

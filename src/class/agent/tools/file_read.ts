@@ -1,9 +1,9 @@
 import { Refusal } from '../../../common/errors';
+import { decodeUtf8Page } from '../resources/utf8_page';
 import { boundedInteger, validateFilePath } from './arguments';
 import { aboutPath, fromBase64, OPEN_FILE, printed } from './server_file';
 import { giveUp } from './server_script';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
-import { decodeUtf8Page } from './utf8_page';
 
 const SSH_FILE_READ_MAX_OFFSET_BYTES = 2 ** 40;
 /** Leaves room for the rest of a result that the model is shown whole. */

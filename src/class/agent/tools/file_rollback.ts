@@ -1,9 +1,9 @@
 import { messageOf, Refusal } from '../../../common/errors';
 import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { buildAtomicFileRollbackCommand, requireChangeId } from './file_write_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
-import type { AgentToolResult } from './tool';
 
 export const fileRollbackTool = serverTool({
   definition: {

@@ -1,5 +1,6 @@
 import { newId } from '../../../common/common';
 import { messageOf, Refusal } from '../../../common/errors';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { holdsRedactionMark } from '../policy/redaction';
 import { AgentFileChangeStore } from '../records/file_changes';
 import type { AgentCommandResult } from '../resources/operations';
@@ -11,7 +12,7 @@ import {
   VALIDATORS,
 } from './file_write_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
-import type { AgentToolContext, AgentToolResult } from './tool';
+import type { AgentToolContext } from './tool';
 
 export const fileWriteAtomicTool = serverTool({
   definition: {

@@ -1,9 +1,10 @@
 /** What all tools have in common that work on this machine. */
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
-import type { LocalAgentPreparedCall } from '../loop/local_execution';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../resources/adapters';
-import type { AgentTool, AgentToolDefinition, AgentToolResult } from './tool';
+import type { LocalAgentPreparedCall } from './local_execution';
+import type { AgentTool, AgentToolDefinition } from './tool';
 
 interface LocalTool extends Pick<AgentTool, 'version' | 'timeoutMs' | 'parallelSafe' | 'approvalScopes'> {
   name: string;

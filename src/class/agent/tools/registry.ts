@@ -9,10 +9,11 @@ import type {
   AgentResourceRef,
   BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { allowedLocalAgentGrantScopes, baselineLocalAgentPolicy } from '../policy/local_permissions';
 import { isRetiredResource } from '../policy/resource_refs';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
-import type { AgentTool, AgentToolContext, AgentToolDefinition, AgentToolResult } from './tool';
+import type { AgentTool, AgentToolContext, AgentToolDefinition } from './tool';
 
 /** What the planner and the page are told of a tool. */
 export interface AgentToolDescription extends AgentToolDefinition {

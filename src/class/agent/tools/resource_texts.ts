@@ -6,8 +6,8 @@ import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_r
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { sha256Of } from '../resources/file_content';
 import { RESOURCE_TRANSFER_MAX_BYTES, validateResourcePath } from '../resources/file_input';
+import { notUtf8 } from '../resources/utf8_page';
 import type { AgentTool, AgentToolContext } from './tool';
-import { notUtf8 } from './utf8_page';
 import { readArtifactText } from './whole_artifact';
 import { readRemoteFile } from './whole_file';
 

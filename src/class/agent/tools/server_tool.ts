@@ -2,8 +2,9 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { AgentCommand, AgentCommandResult } from '../resources/operations';
-import type { AgentTool, AgentToolContext, AgentToolResult } from './tool';
+import type { AgentTool, AgentToolContext } from './tool';
 
 type Reach = 'targetKinds' | 'requiredCapabilities' | 'executionAdapterIds';
 

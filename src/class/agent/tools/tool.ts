@@ -7,9 +7,10 @@ import type {
   AgentResourceRef,
   BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
-import type { LocalAgentPreparedCall } from '../loop/local_execution';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { AgentResourceRouter } from '../resources/operations';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
+import type { LocalAgentPreparedCall } from './local_execution';
 
 /**
  * All that the model sees of a tool. The schema of its parameters only says what to write: each tool checks its
@@ -39,16 +40,6 @@ export interface AgentTool {
   /** Of tools that act on this machine, and only of them. */
   localExecutionClass?: LocalExecutionClass;
   execute(context: AgentToolContext, args: Record<string, unknown>): Promise<AgentToolResult>;
-}
-
-export interface AgentToolResult {
-  ok: boolean;
-  /** Any JSON value. */
-  data?: unknown;
-  /** For people; of tools that act on this machine a code. */
-  error?: string;
-  /** `localWorkspace` marks what came from this machine: only a summary of it is stored. */
-  metadata?: Record<string, unknown>;
 }
 
 export interface AgentToolContext {

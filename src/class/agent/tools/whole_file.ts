@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { Refusal } from '../../../common/errors';
+import { notUtf8 } from '../resources/utf8_page';
 import { validateFilePath } from './arguments';
 import { openText, refuseBinary } from './file_read';
 import { fromBase64, printed } from './server_file';
 import { executeAgentCommand, failureOf } from './server_tool';
 import type { AgentToolContext } from './tool';
-import { notUtf8 } from './utf8_page';
 
 export interface RemoteText {
   /** With its byte order mark, if it has one. */

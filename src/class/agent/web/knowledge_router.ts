@@ -1,6 +1,5 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
-import type { AgentToolContext } from '../tools/tool';
 
 export interface AgentWebSearchRequest {
   query: string;
@@ -37,7 +36,11 @@ export interface AgentKnowledgeProvider {
   fetch?(url: string, signal: AbortSignal): Promise<AgentWebPage>;
 }
 
-type Caller = Pick<AgentToolContext, 'platformCapabilities' | 'signal'>;
+/** The tool call that needs the web. */
+interface Caller {
+  platformCapabilities: readonly AgentPlatformCapability[];
+  signal: AbortSignal;
+}
 
 /** Lets a run reach the web as far as the person has allowed it. */
 export class AgentKnowledgeRouter {

@@ -2,14 +2,14 @@
 import { Refusal } from '../../../../common/errors';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import { LocalAgentPermissionError } from '../../policy/local_errors';
-import type { AgentPolicyContext } from '../../policy/policy_context';
 import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
+import type { LocalAgentPreparedCall } from '../../tools/local_execution';
 import type { AgentTool } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
-import type { LocalAgentPreparedCall } from '../local_execution';
 import { parseCallArguments, requireArguments } from './call_arguments';
 import { chooseTarget } from './call_target';
 import { prepareLocalCall } from './local_preparation';
+import type { AgentPolicyContext } from './policy_context';
 
 /** A call as it would be carried out, and as the policy decides on it. */
 export interface PreparedCall extends AgentPolicyContext {

@@ -4,8 +4,8 @@ import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes'
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalAgentFacts, LocalAgentResolvedCall } from '../../policy/local_binding';
 import { LocalAgentContextError } from '../../policy/local_errors';
+import type { AgentLocalExecutionPort, LocalAgentOperation } from '../../tools/local_execution';
 import type { AgentTool } from '../../tools/tool';
-import type { AgentLocalExecutionPort, LocalAgentOperation } from '../local_execution';
 
 const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
 const HERE = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;

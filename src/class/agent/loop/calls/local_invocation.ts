@@ -1,13 +1,13 @@
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { AgentCancelled } from '../../cancellation';
 import {
   LocalAgentContextError,
   LocalAgentPermissionError,
   localAgentContextErrorCode,
 } from '../../policy/local_errors';
 import { baselineLocalAgentPolicy } from '../../policy/local_permissions';
-import type { AgentToolResult } from '../../tools/tool';
+import type { LocalAgentOutcome } from '../../tools/local_execution';
 import type { ActiveRun } from '../active_run';
-import { AgentCancelled } from '../cancellation';
-import type { LocalAgentOutcome } from '../local_execution';
 import { type AdmittedCall, isSameCall } from './call_identity';
 import type { CallLifetime } from './call_lifetime';
 import { prepareCall } from './call_preparation';

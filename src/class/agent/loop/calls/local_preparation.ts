@@ -1,5 +1,6 @@
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
+import { AgentCancelled } from '../../cancellation';
 import {
   createLocalAgentPermissionBinding,
   hashLocalAgentPermissionBinding,
@@ -7,10 +8,9 @@ import {
 import { LocalAgentContextError, LocalAgentPermissionError } from '../../policy/local_errors';
 import { allowedLocalAgentGrantScopes } from '../../policy/local_permissions';
 import { agentResourceRefKey, parseAgentResourceRef } from '../../policy/resource_refs';
+import type { LocalAgentPreparedCall } from '../../tools/local_execution';
 import type { AgentTool } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
-import { AgentCancelled } from '../cancellation';
-import type { LocalAgentPreparedCall } from '../local_execution';
 import type { PreparedCall } from './call_preparation';
 
 interface LocalCallInput {

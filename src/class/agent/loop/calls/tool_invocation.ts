@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../common/errors';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { CommandError } from '../../../ssh/command';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
-import type { AgentToolResult } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import type { AdmittedCall } from './call_identity';
 import { CallLifetime } from './call_lifetime';

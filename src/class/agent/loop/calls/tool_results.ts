@@ -1,7 +1,7 @@
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { localAgentContextErrorCode } from '../../policy/local_errors';
-import type { AgentToolResult } from '../../tools/tool';
 
 const LOCAL_CODES = {
   unknown: 'LOCAL_AGENT_RESULT_UNKNOWN',

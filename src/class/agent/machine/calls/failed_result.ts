@@ -1,5 +1,5 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
-import type { AgentToolResult } from '../../tools/tool';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 
 const STOPPED: Partial<Record<LocalAgentContextCode, 'cancelled' | 'timed_out'>> = {
   LOCAL_AGENT_CANCELLED: 'cancelled',

@@ -16,7 +16,6 @@ import { nativeCall } from '../../../../../test/peers/native_call';
 import { wslCall } from '../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import { sha256 } from '../../../local_file/digest';
-import type { LocalAgentPreparedCall } from '../../loop/local_execution';
 import {
   createLocalAgentPermissionBinding,
   evaluateLocalAgentPermission,
@@ -25,6 +24,7 @@ import {
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { createBuiltinAgentTools } from '../../tools/catalogue';
+import type { LocalAgentPreparedCall } from '../../tools/local_execution';
 import type { AgentTool, AgentToolContext } from '../../tools/tool';
 import type { LocalNativeCallContext } from './call_context';
 import { prepareLocalNativeCall } from './local_call';

@@ -3,7 +3,7 @@
  * right before it is carried out.
  */
 import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
-import type { LocalAgentCallRequest, LocalAgentPreparedCall } from '../../loop/local_execution';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import {
   createLocalAgentPermissionBinding,
   type LocalAgentAuthority,
@@ -19,7 +19,8 @@ import { hashLocalAgentPermissionArguments } from '../../policy/local_hash';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { AgentFileChangeStore } from '../../records/file_changes';
 import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import type { AgentTool, AgentToolResult } from '../../tools/tool';
+import type { LocalAgentCallRequest, LocalAgentPreparedCall } from '../../tools/local_execution';
+import type { AgentTool } from '../../tools/tool';
 import { requireOwnTarget } from './call_checks';
 import type { LocalNativeCallContext } from './call_context';
 import { CALL_PREPARERS } from './call_preparers';

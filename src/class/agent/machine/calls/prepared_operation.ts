@@ -1,4 +1,4 @@
-import type { AgentToolResult } from '../../tools/tool';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 
 /** What a tool of this machine is about to do, resolved and bound to the very folder and file that were looked at. */
 export interface PreparedNativeOperation {

@@ -1,7 +1,7 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
-import type { AgentToolResult } from '../../tools/tool';
 import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import { prepareCallDirectory } from '../calls/call_directory';

@@ -1,7 +1,7 @@
 /** What the file tools of this machine have in common. */
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { AgentFileChangeStore } from '../../records/file_changes';
-import type { AgentToolResult } from '../../tools/tool';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { Fields } from '../calls/request';
 import type { BoundNode } from './bound_node';

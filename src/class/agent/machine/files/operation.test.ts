@@ -14,7 +14,7 @@ import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { sha256 } from '../../../local_file/digest';
 import { localAgentModelObservation } from '../../policy/local_audit';
-import { deleteLeftRows } from '../../records/run_deletion';
+import { deleteLeftRows } from '../../upkeep/run_deletion';
 import type { NativeFileToolName } from './operation';
 
 const { target, store, at, context, prepare, names, text, carryOut } = nativeFiles();

@@ -1,9 +1,9 @@
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { LocalFileError, normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import type { AgentFileChangeStore } from '../../records/file_changes';
-import type { AgentToolResult } from '../../tools/tool';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields } from '../calls/request';

@@ -7,6 +7,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { ownHelpers } from '../../../../../test/peers/processes';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { tidyHere } from '../../../local/tidy_here';
 import type { FileTask } from '../../../local_file/file_work';
 import { replaceLocalTextFile } from '../../../local_file/text_replacement';
@@ -15,7 +16,6 @@ import { readVersion } from '../../../local_file/texts/text_version';
 import { keptFiles } from '../../../storage/files_beside';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { AgentFileChangeStore } from '../../records/file_changes';
-import type { AgentToolResult } from '../../tools/tool';
 import { removeBackups } from './backups';
 
 // The moment at which a change is handed over, and the one at which it comes back.

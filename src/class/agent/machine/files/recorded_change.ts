@@ -1,7 +1,8 @@
 /** Each change is written down before it begins. However it ends, its record says it, or that nobody knows. */
+
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
-import type { AgentToolResult } from '../../tools/tool';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import { type ChangeFacts, changeIdOf, factsOf, intentOf, readFacts } from './change_facts';

@@ -3,7 +3,7 @@ import { sha256 } from '../../../local_file/digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
 import { redactCutKeys } from '../../policy/stored_redaction';
-import { decodeUtf8Page } from '../../tools/utf8_page';
+import { decodeUtf8Page } from '../../resources/utf8_page';
 
 export interface TextPart {
   bytes: Buffer;

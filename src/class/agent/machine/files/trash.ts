@@ -1,7 +1,7 @@
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { LocalFileError, localFileErrorCode } from '../../../local/path';
 import { trashLocalFile } from '../../../local_file/trash';
-import type { AgentToolResult } from '../../tools/tool';
 import type { BoundNode } from './bound_node';
 import { nativeFileErrorCode } from './error_codes';
 import { type FileTool, failure, type RunningCall } from './file_work';

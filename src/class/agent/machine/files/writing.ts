@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { isWriteProtected } from '../../../../common/file_rights';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { LocalFileError } from '../../../local/path';
 import { sha256 } from '../../../local_file/digest';
-import type { AgentToolResult } from '../../tools/tool';
 import { type BoundNode, changed } from './bound_node';
 import { backupNameOf, type ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';

@@ -6,7 +6,7 @@ import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalDirectoryIntent, LocalSessionState } from '../../../../types/local_agent_session';
 import { LocalProfileError } from '../../../local/checks';
 import { JsonStore } from '../../../storage/json_store';
-import type { LocalAgentOutcome } from '../../loop/local_execution';
+import type { LocalAgentOutcome } from '../../tools/local_execution';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import { LocalAgentContextManager, type LocalStart } from './context_manager';

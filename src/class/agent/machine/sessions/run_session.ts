@@ -1,7 +1,7 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../types/local_agent_session';
-import type { LocalAgentOperation, LocalAgentOutcome } from '../../loop/local_execution';
 import { LocalAgentContextError } from '../../policy/local_errors';
+import type { LocalAgentOperation, LocalAgentOutcome } from '../../tools/local_execution';
 import { UnfinishedNativeRun } from '../commands/native_run';
 
 export type SessionOperation = Pick<LocalAgentOperation, 'operationId' | 'cancel' | 'settled'>;

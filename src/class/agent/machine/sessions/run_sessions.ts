@@ -1,9 +1,9 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../types/local_agent_session';
-import type { LocalAgentOutcome } from '../../loop/local_execution';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { agentResourceRefKey } from '../../policy/resource_refs';
+import type { LocalAgentOutcome } from '../../tools/local_execution';
 import type { LocalAgentEnvironmentDto } from '../environments/environment_catalogue';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import type { LocalAgentOwner } from './owner';

@@ -5,8 +5,9 @@
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../../rules/agent_permissions';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { requireResourceTarget } from '../../resources/file_input';
-import type { AgentTool, AgentToolContext, AgentToolResult } from '../../tools/tool';
+import type { AgentTool, AgentToolContext } from '../../tools/tool';
 import { type Fields, readFields } from '../calls/request';
 import { deleteRequest, rollbackRequest, writeRequest } from '../files/requests';
 import type { RollbackResult, WorkspaceWrite, WriteResult } from './changes';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
+import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { sha256 } from '../../../../local_file/digest';
 import { LocalAgentContextError } from '../../../policy/local_errors';
-import type { AgentToolResult } from '../../../tools/tool';
 import { backupNameOf, changeIdOf, findOwnFacts, findRestorable, isDigest } from '../../files/change_facts';
 import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../../files/recorded_change';
 import type { GuestFileCall, RestorableChange } from './call';

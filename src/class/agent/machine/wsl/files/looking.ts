@@ -1,6 +1,6 @@
 import { isPlainRecord } from '../../../../../rules/records';
+import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../../policy/local_errors';
-import type { AgentToolResult } from '../../../tools/tool';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
 import type { GuestFileCall } from './call';

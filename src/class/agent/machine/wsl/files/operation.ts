@@ -1,8 +1,8 @@
 import { posix } from 'node:path';
+import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import type { AgentFileChangeStore } from '../../../records/file_changes';
-import type { AgentToolResult } from '../../../tools/tool';
 import { requireOwnTarget } from '../../calls/call_checks';
 import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
 import type { PreparedNativeOperation } from '../../calls/prepared_operation';

@@ -1,7 +1,7 @@
 import { sendToPage } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
-import { toAgentEventDTO } from '../contract/records';
-import { AgentEventStore } from '../records/event_store';
+import { AgentEventStore } from './event_store';
+import { toAgentEventDTO } from './page_records';
 
 /** All that the agent has done. The page hears of each event. */
 export const agentStore = lazy(

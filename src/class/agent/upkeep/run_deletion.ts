@@ -3,10 +3,10 @@ import { Refusal } from '../../../common/errors';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import type { Transaction } from '../../database/open';
 import { removeBackups } from '../machine/files/backups';
-import { agentDatabase, withAgentTransaction } from './database';
-import { workWithTexts } from './long_texts';
-import { DatabaseAgentMemoryStore } from './memory/store';
-import { type DeletedRunRows, RUN_DEPENDENTS } from './run_dependents';
+import { agentDatabase, withAgentTransaction } from '../records/database';
+import { workWithTexts } from '../records/long_texts';
+import { DatabaseAgentMemoryStore } from '../records/memory/store';
+import { type DeletedRunRows, RUN_DEPENDENTS } from '../records/run_dependents';
 import { inSlices } from './slices';
 
 const noRows = (): DeletedRunRows => ({

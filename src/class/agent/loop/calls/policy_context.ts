@@ -1,8 +1,8 @@
-import type { AgentPolicyDecision } from '../../../rules/agent_permissions';
-import type { AgentPermissionMode } from '../../../rules/permission_modes';
-import type { AgentResourceRef } from '../../../types/agent_resource';
-import type { LocalAgentPreparedCall } from '../loop/local_execution';
-import type { AgentTool } from '../tools/tool';
+import type { AgentPolicyDecision } from '../../../../rules/agent_permissions';
+import type { AgentPermissionMode } from '../../../../rules/permission_modes';
+import type { AgentResourceRef } from '../../../../types/agent_resource';
+import type { LocalAgentPreparedCall } from '../../tools/local_execution';
+import type { AgentTool } from '../../tools/tool';
 
 /** One call that is to be decided on. */
 export interface AgentPolicyContext {

@@ -20,13 +20,13 @@ import { parseJson } from '../../parse_json';
 import { parseLocalExecutionSnapshots } from '../policy/local_sessions';
 import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { parseOptionalStoredAgentResourceRef, parseStoredAgentResourceRefs } from '../policy/resource_refs';
-import type { AgentApprovalRow, AgentPermissionGrantRow } from '../records/approval_store';
-import type { AgentArtifactInfo } from '../records/artifact_texts';
-import type { AgentRunEventRow } from '../records/event_log';
-import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
-import type { AgentFileChangeRow } from '../records/file_changes';
-import type { AgentMemoryView, FoundAgentMemory } from '../records/memory/view';
-import type { AgentToolCallRow } from '../records/tool_call_store';
+import type { AgentApprovalRow, AgentPermissionGrantRow } from './approval_store';
+import type { AgentArtifactInfo } from './artifact_texts';
+import type { AgentRunEventRow } from './event_log';
+import type { AgentConversationRow, AgentRunRow } from './event_store';
+import type { AgentFileChangeRow } from './file_changes';
+import type { AgentMemoryView, FoundAgentMemory } from './memory/view';
+import type { AgentToolCallRow } from './tool_call_store';
 
 /** Each can have some 16 KB. */
 const ROWS_A_TURN = 20;

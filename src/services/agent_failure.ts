@@ -1,6 +1,6 @@
-import { CodedError, Refusal } from '../../../common/errors';
-import { tellFailure } from '../../../common/tell_failure';
-import { AGENT_ERROR_CODES, type AgentErrorCode } from '../../../rules/agent_error_codes';
+import { CodedError, Refusal } from '../common/errors';
+import { tellFailure } from '../common/tell_failure';
+import { AGENT_ERROR_CODES, type AgentErrorCode } from '../rules/agent_error_codes';
 
 /** The first one that a refusal's words match. */
 const CODE_OF_WORDS: readonly [RegExp, AgentErrorCode][] = [

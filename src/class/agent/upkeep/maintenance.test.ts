@@ -8,11 +8,11 @@ import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agen
 import { AgentMemory } from '../../../entity/agent_memory';
 import type { AgentRunStatus } from '../../../rules/agent_run_states';
 import { insertRow } from '../../database/rows';
-import { agentDatabase, withAgentTransaction } from './database';
+import { agentDatabase, withAgentTransaction } from '../records/database';
+import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { parseAgentHistoryPolicy } from './history_policy';
 import { AgentMaintenance, emptyReport } from './maintenance';
 import { AgentMaintenanceScheduler } from './maintenance_scheduler';
-import { DatabaseAgentMemoryStore } from './memory/store';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const POLICY = { retentionMode: 'count', maxConversations: 2, eventRetentionDays: 30, artifactTtlDays: 7 };

@@ -4,8 +4,9 @@ import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import { AgentMemory } from '../../../entity/agent_memory';
 import { insertRow } from '../../database/rows';
-import { agentDatabase, withAgentTransaction } from './database';
-import { AgentEventStore } from './event_store';
+import { agentDatabase, withAgentTransaction } from '../records/database';
+import { AgentEventStore } from '../records/event_store';
+import { RUN_DEPENDENTS } from '../records/run_dependents';
 import {
   deleteConversationRow,
   deleteLeftRows,
@@ -13,7 +14,6 @@ import {
   listAllConversationRunIds,
   listUnfinishedRuns,
 } from './run_deletion';
-import { RUN_DEPENDENTS } from './run_dependents';
 
 let handles: Handles;
 beforeEach(() => {

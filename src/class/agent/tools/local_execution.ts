@@ -1,8 +1,9 @@
 /** How a run reaches this machine: only through calls that were prepared, checked and tied to its sessions. */
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
 import type { LocalAgentAuthority, LocalAgentResolvedCall } from '../policy/local_binding';
-import type { AgentTool, AgentToolResult } from '../tools/tool';
+import type { AgentTool } from './tool';
 
 export interface LocalAgentPreparedCall {
   call: LocalAgentResolvedCall;

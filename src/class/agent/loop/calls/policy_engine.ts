@@ -1,24 +1,24 @@
 /** Whether a call runs at once, is put before the person, or is refused. */
-import type { AgentPolicyDecision } from '../../../rules/agent_permissions';
-import type { AgentPermissionMode } from '../../../rules/permission_modes';
-import { AgentApprovalStore, type AgentPermissionGrantRow } from '../records/approval_store';
-import type { AgentTool } from '../tools/tool';
-import { evaluateLocalAgentPermission, matchLocalAgentPermissionGrant } from './local_binding';
-import { hashLocalAgentPermissionArguments } from './local_hash';
-import { allowedLocalAgentGrantScopes, decideByLocalClass } from './local_permissions';
-import type { AgentPolicy, AgentPolicyContext } from './policy_context';
+import type { AgentPolicyDecision } from '../../../../rules/agent_permissions';
+import type { AgentPermissionMode } from '../../../../rules/permission_modes';
+import { evaluateLocalAgentPermission, matchLocalAgentPermissionGrant } from '../../policy/local_binding';
+import { hashLocalAgentPermissionArguments } from '../../policy/local_hash';
+import { allowedLocalAgentGrantScopes, decideByLocalClass } from '../../policy/local_permissions';
 import {
   agentResourceRefKey,
   isRetiredConnection,
   parseOptionalStoredAgentResourceRef,
-} from './resource_refs';
-import { isSensitiveFilePath } from './sensitive_paths';
+} from '../../policy/resource_refs';
+import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import {
   agentToolRequiresExactArguments,
   hashAgentPermissionArguments,
   isFileContentReadTool,
   normalizeAgentPermissionMode,
-} from './tool_permissions';
+} from '../../policy/tool_permissions';
+import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
+import type { AgentTool } from '../../tools/tool';
+import type { AgentPolicy, AgentPolicyContext } from './policy_context';
 
 type PolicyTool = Pick<
   AgentTool,

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
-import { agentDatabase } from '../records/database';
-import { AgentEventStore } from '../records/event_store';
-import { DatabaseAgentMemoryStore } from '../records/memory/store';
+import { agentDatabase } from './database';
+import { AgentEventStore } from './event_store';
+import { DatabaseAgentMemoryStore } from './memory/store';
 import {
   agentEventPage,
   planFromEvents,
@@ -12,7 +12,7 @@ import {
   toAgentPermissionGrantDTO,
   toAgentRunDTO,
   toAgentToolCallDTO,
-} from './records';
+} from './page_records';
 
 let handles: Handles;
 const store = new AgentEventStore();

@@ -1,4 +1,4 @@
-import { Refusal } from '../../../common/errors';
+import { Refusal } from '../../common/errors';
 
 /** Work that has ended because the person stopped it. Whoever stops a request or a command names it so, too. */
 export class AgentCancelled extends Refusal {

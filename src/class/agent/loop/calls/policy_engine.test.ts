@@ -1,19 +1,19 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
-import type { AgentGrantScope, AgentToolRisk } from '../../../rules/agent_permissions';
-import { AGENT_PERMISSION_MODES } from '../../../rules/permission_modes';
-import type { AgentResourceRef } from '../../../types/agent_resource';
-import type { AgentDecision } from '../records/approval_store';
-import { agentDatabase } from '../records/database';
-import { AgentEventStore } from '../records/event_store';
-import type { NewAgentToolCall } from '../records/tool_call_store';
+import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import type { AgentGrantScope, AgentToolRisk } from '../../../../rules/agent_permissions';
+import { AGENT_PERMISSION_MODES } from '../../../../rules/permission_modes';
+import type { AgentResourceRef } from '../../../../types/agent_resource';
 import {
   createLocalAgentPermissionBinding,
   hashLocalAgentPermissionBinding,
   type LocalAgentFacts,
   type LocalAgentResolvedCall,
-} from './local_binding';
-import { LocalAgentPermissionError } from './local_errors';
+} from '../../policy/local_binding';
+import { LocalAgentPermissionError } from '../../policy/local_errors';
+import type { AgentDecision } from '../../records/approval_store';
+import { agentDatabase } from '../../records/database';
+import { AgentEventStore } from '../../records/event_store';
+import type { NewAgentToolCall } from '../../records/tool_call_store';
 import type { AgentPolicyContext } from './policy_context';
 import { baselineAgentPolicy, DatabaseAgentPolicyEngine } from './policy_engine';
 

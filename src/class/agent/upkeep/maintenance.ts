@@ -6,11 +6,11 @@ import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agent_conversation';
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { type Entity, findRow } from '../../database/rows';
-import { boundedCount } from './bounded_count';
-import { AgentPersistence, agentDatabase, withAgentTransaction } from './database';
+import { boundedCount } from '../records/bounded_count';
+import { AgentPersistence, agentDatabase, withAgentTransaction } from '../records/database';
+import { workWithTexts } from '../records/long_texts';
+import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { parseAgentHistoryPolicy, readAgentHistoryPolicy } from './history_policy';
-import { workWithTexts } from './long_texts';
-import { DatabaseAgentMemoryStore } from './memory/store';
 import { deleteConversationRow, deleteRunsCascade } from './run_deletion';
 import { inSlices } from './slices';
 

@@ -1,10 +1,10 @@
 import { lazy } from '../../../common/lazy';
 import { onSettingChange } from '../../settings/app_settings';
-import { hasAgentDatabase } from './database';
+import { hasAgentDatabase } from '../records/database';
+import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { AGENT_HISTORY_SETTING } from './history_policy';
 import { AgentMaintenance } from './maintenance';
 import { AgentMaintenanceScheduler } from './maintenance_scheduler';
-import { DatabaseAgentMemoryStore } from './memory/store';
 
 /**
  * The page saves a changed policy field by field, and another device's comes so, too: half of a new policy must

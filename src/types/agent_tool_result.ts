@@ -1,0 +1,9 @@
+export interface AgentToolResult {
+  ok: boolean;
+  /** Any JSON value. */
+  data?: unknown;
+  /** For people; of tools that act on this machine a code. */
+  error?: string;
+  /** `localWorkspace` marks what came from this machine: only a summary of it is stored. */
+  metadata?: Record<string, unknown>;
+}
