@@ -1,7 +1,7 @@
 // Format, lint and types of the whole project.
 
 import { spawnSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeServiceList } from './service_list.mjs';
 import { installFirstPackages, root, runTool, toolCommand } from './setup.mjs';
@@ -16,7 +16,10 @@ runTool('oxlint', ['--type-aware', '--deny-warnings', 'src', 'test', 'bench']);
 const memory = join(root, 'node_modules/.cache/types');
 const types = toolCommand('vue-tsc');
 const checkTypes = ['--noEmit', '--incremental', '--tsBuildInfoFile', memory];
-if (spawnSync(types.command, checkTypes, { cwd: root, stdio: 'ignore', ...types.options }).status !== 0) {
+const remembered = existsSync(memory)
+  ? spawnSync(types.command, checkTypes, { cwd: root, stdio: 'ignore', ...types.options }).status
+  : null;
+if (remembered !== 0) {
   rmSync(memory, { force: true });
   runTool('vue-tsc', checkTypes);
 }

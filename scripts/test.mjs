@@ -6,6 +6,7 @@ const sayThatNothingCounts = () => console.log('0 passed, 1 failed');
 process.on('exit', sayThatNothingCounts);
 installPackages(['display', 'servers', 'shells', 'smallServers', 'ftp']);
 // Types take one core for a minute, so the tests don't wait for them.
+console.log('Checking the code beside the tests …');
 const check = start(process.execPath, ['scripts/check.mjs'], { stdio: 'pipe' });
 await prepare();
 const { command, options } = toolCommand('vitest');

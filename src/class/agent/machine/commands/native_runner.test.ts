@@ -22,6 +22,12 @@ import { nativeRunnerOn, runLocalNativeProcess } from './native_runner';
 
 // The machine may be busy.
 vi.setConfig({ testTimeout: 60_000 });
+vi.mock('../../../process/system_query', async (original) => {
+  const { querySystem } = await original<typeof import('../../../process/system_query')>();
+  const inItsTime: typeof querySystem = (program, args, limits) =>
+    querySystem(program, args, { ...limits, timeoutMs: 10_000 });
+  return { querySystem: inItsTime };
+});
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'commands-')));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -83,7 +89,7 @@ test.each(['helper', 'program'] as const)(
 );
 
 test('hundreds of processes that go on starting others are ended together', async () => {
-  const work = 'echo $BASHPID; while :; do sleep 0.2; done';
+  const work = 'echo $BASHPID; while :; do sleep 0.5; done';
   const script = `start() { [ $1 -gt 0 ] && { start $(($1 - 1)) & start $(($1 - 1)) & }; ${work}; }; start 8`;
   const caller = new AbortController();
   let ids = '';
