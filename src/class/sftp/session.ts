@@ -20,6 +20,9 @@ export type SessionEnd = 'closed' | 'lost' | 'quit';
 /** Servers allow ten channels on a connection. The files take one of them, and transfers need theirs. */
 const COMMANDS_AT_ONCE = 4;
 
+/** What the library says of a server that has them switched off. */
+const NO_FILES = /^Unable to start subsystem/;
+
 /** Ends some work of a session, which stays open until that is done, unless its line is lost. */
 type StopWork = (why: SessionEnd) => Promise<unknown>;
 
@@ -134,7 +137,8 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
     try {
       await client.openFiles(() => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
     } catch (error) {
-      return this.finish(sshStatus.ERROR, messageOf(error));
+      const reason = messageOf(error);
+      return this.finish(sshStatus.ERROR, NO_FILES.test(reason) ? say('SFTP_MISSING') : reason);
     }
     this.remoteFiles = new RemoteFiles(client);
     this.noted = this.note();

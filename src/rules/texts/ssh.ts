@@ -77,6 +77,11 @@ export const SSH_TEXTS = {
     "The server also asks for a way of signing in that this program doesn't have: {question}",
     '伺服器還要求本程式不支援的驗證：{question}',
   ],
+  SFTP_MISSING: [
+    '服务器未提供文件访问（SFTP）',
+    'The server gives no access to its files (SFTP)',
+    '伺服器未提供檔案存取（SFTP）',
+  ],
   SFTP_NOT_BEGUN: [
     '服务器没有开始文件会话，只输出了：{text}',
     "The server hasn't begun the file session, and only printed: {text}",

@@ -20,7 +20,7 @@ export function serversIn<Node extends SavedNode<Node>>(nodes: Node[]): Node[] {
   return treeNodes(nodes).filter(({ children }) => !children);
 }
 
-/** Of those that go with a group nobody wants to read hundreds. */
+/** Nobody reads more names than this before an answer. */
 const MOST_NAMES = 8;
 
 /** What a deletion takes, for the question that comes before it. */
