@@ -62,7 +62,7 @@ export function useConversationActions() {
     const result = t('aiAgentPanel.bulkResult', { done, failed, skipped });
     if (skipped > 0) showErrorToast(`${result} ${t('aiAgentPanel.bulkResultSkippedHint')}`);
     else if (failed > 0) showErrorToast(result);
-    else showSuccessToast(result);
+    else showSuccessToast(t('aiAgentPanel.bulkDone', { count: done }));
     return true;
   }
 

@@ -79,6 +79,7 @@ export default {
   bulkDeleteTitle: 'Delete conversations permanently',
   bulkDeleteConfirm:
     'Permanently delete the {count} selected conversation? Its runs, audit trail and artifacts will be removed and cannot be recovered. | Permanently delete the {count} selected conversations? Their runs, audit trail and artifacts will be removed and cannot be recovered.',
+  bulkDone: '{count} conversation done | {count} conversations done',
   bulkResult: '{done} succeeded, {failed} failed, {skipped} skipped',
   bulkResultSkippedHint: 'Skipped conversations still have unfinished tasks.',
   renameConversationFailed: 'Failed to rename conversation',

@@ -74,6 +74,7 @@ export default {
   bulkArchiveConfirm: '确定归档选中的 {count} 个会话吗？归档后可在“已归档”中查看或恢复。',
   bulkDeleteTitle: '批量永久删除',
   bulkDeleteConfirm: '确定永久删除选中的 {count} 个会话吗？执行、审计和产物记录将一并清除，且不可恢复。',
+  bulkDone: '{count} 个会话已处理',
   bulkResult: '成功 {done} 个，失败 {failed} 个，跳过 {skipped} 个',
   bulkResultSkippedHint: '跳过的会话仍有未结束任务。',
   renameConversationFailed: '重命名会话失败',

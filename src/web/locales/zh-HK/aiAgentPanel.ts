@@ -75,6 +75,7 @@ export default {
   bulkArchiveConfirm: '確定歸檔選中的 {count} 個會話嗎？歸檔後可在「已歸檔」中檢視或恢復。',
   bulkDeleteTitle: '批量永久刪除',
   bulkDeleteConfirm: '確定永久刪除選中的 {count} 個會話嗎？執行、審計和產物記錄將一併清除，且不可恢復。',
+  bulkDone: '{count} 個會話已處理',
   bulkResult: '成功 {done} 個，失敗 {failed} 個，跳過 {skipped} 個',
   bulkResultSkippedHint: '跳過的會話仍有未結束任務。',
   renameConversationFailed: '重新命名會話失敗',
