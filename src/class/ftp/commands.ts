@@ -144,7 +144,7 @@ export class FtpCommands {
   /** As the server writes it; undefined where it doesn't tell. */
   async modifiedAt(path: string): Promise<string | undefined> {
     try {
-      return (await this.send(`MDTM ${path}`)).message;
+      return (await this.send(`MDTM ${path}`)).message.slice('213 '.length);
     } catch (error) {
       if (error instanceof FTPError) return undefined;
       throw error;

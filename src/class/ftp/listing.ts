@@ -83,12 +83,18 @@ async function findOffset(
   }
 }
 
+/** Of "YYYYMMDDHHmmss" in UTC; NaN for any other text. */
+export function timeOf(exact: string): number {
+  const [, year = Number.NaN, month = 1, day, hour, minute, second] =
+    /^\s*(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)/.exec(exact)?.map(Number) ?? [];
+  return Date.UTC(year, month - 1, day, hour, minute, second);
+}
+
 /** From the date of a listing to the same one as "YYYYMMDDHHmmss" in UTC. */
 export function offsetBetween(listed: string, exact: string): number {
-  const [, year, month, day, hour, minute, second] =
-    /^\s*(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)/.exec(exact)?.map(Number) ?? [];
-  if (year === undefined) return 0;
-  const time = Date.UTC(year, Number(month) - 1, day, hour, minute, second);
+  const time = timeOf(exact);
+  if (Number.isNaN(time)) return 0;
+  const year = new Date(time).getUTCFullYear();
   // Around New Year the listing may be a year further, or behind.
   const offsets = [year - 1, year, year + 1]
     .map((one) => Math.trunc((readDate(listed, one) - time) / MINUTE_MS))

@@ -51,6 +51,18 @@ async function start(config?: string[], tlsFiles?: { key: string; certificate: s
   return server;
 }
 
+/** The content goes over the slow line, too. */
+async function throughSlowProxy(server: FtpServer, bytesPerSecond: number) {
+  const proxy = await startSocksProxy({});
+  const line = await startSlowLine(proxy.port, bytesPerSecond);
+  ends.push(
+    () => line.close(),
+    () => proxy.close(),
+  );
+  await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
+  return { line, access: accessToFtp(server, { proxyType: 1, proxyId: 'proxy' }) };
+}
+
 describe.skipIf(!canRunFtpServer)('a real server', () => {
   test.each([
     ['no encryption', 0, []],
@@ -334,15 +346,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     ['left alone, and shown, where somebody has put another one there', 'changed', []],
   ])('a new file of a folder that was cut off is %s', async (_, since, standing) => {
     const server = await start();
-    // All goes through the proxy, the content too.
-    const proxy = await startSocksProxy({});
-    const line = await startSlowLine(proxy.port, 100_000);
-    ends.push(
-      () => line.close(),
-      () => proxy.close(),
-    );
-    await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
-    const access = accessToFtp(server, { proxyType: 1, proxyId: 'proxy' });
+    const { line, access } = await throughSlowProxy(server, 100_000);
     const site = join(data.userData, 'site');
     mkdirSync(site);
     const content = 'n'.repeat(200_000);
@@ -365,6 +369,49 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     if (theirs) expect(readFileSync(file, 'utf8')).toBe(theirs);
     const incomplete = data.events('kept_files').flatMap((kept) => kept.filter(({ name }) => name === null));
     expect(incomplete).toMatchObject(since === 'changed' ? [{ path: file, server: 'localhost' }] : []);
+  });
+
+  test.each([
+    ['is removed when it came right after the one before', '', 5, false],
+    ['stays when somebody has made it since', '', 500, true],
+    ['stays when somebody has taken its end away since', 'n', 500, true],
+  ])('after a kill, what may be a part of a new file %s', async (_, content, secondsLater, stays) => {
+    const server = await start();
+    const place = await given(FtpOperator.serverOf(await open(accessToFtp(server))));
+    const source = join(data.userData, 'site');
+    mkdirSync(source);
+    writeFileSync(join(source, 'b'), 'new');
+    const [earlier, file] = [server.write('site/a', 'whole'), server.write('site/b', content)];
+    utimesSync(earlier, 0, 0);
+    utimesSync(file, secondsLater, secondsLater);
+    const files = ['a', 'b', 'c'].map((name) => ({ name, size: 3 }));
+    noteBeside(place, { kind: 'new files', path: join(server.home, 'site'), source, files })[
+      Symbol.dispose
+    ]();
+    await open(accessToFtp(server));
+    await until(() => expect(isTidy(place)).toBe(true));
+    expect(readdirSync(join(server.home, 'site'))).toEqual(stays ? ['a', 'b'] : ['a']);
+    const kept = data.events('kept_files').flatMap((all) => all.map(({ path }) => path));
+    expect(kept.includes(file)).toBe(stays);
+  });
+
+  test('a file that is sent again while its part is being looked at stays', async () => {
+    const server = await start();
+    const content = 'n'.repeat(400_000);
+    const sent = join(data.userData, 'sent');
+    writeFileSync(sent, content);
+    const file = server.write('sent', content.slice(1));
+    const { access } = await throughSlowProxy(server, 400_000);
+    const place = await given(FtpOperator.serverOf(await open(access)));
+    const files = [{ name: 'sent', size: content.length }];
+    const parts = { kind: 'new files', path: server.home, source: data.userData, files } as const;
+    noteBeside(place, parts)[Symbol.dispose]();
+    const id = await open(accessToFtp(server));
+    await open(access);
+    await until(() => expect(server.log()).toContain('"RETR '));
+    expect(await told(FtpOperator.upload(id, server.home, [sent], 0))).toBe(null);
+    await until(() => expect(isTidy(place)).toBe(true));
+    expect(readFileSync(file, 'utf8')).toBe(content);
   });
 
   test('new content that has never got as far as its file is no reason to ask anybody', async () => {

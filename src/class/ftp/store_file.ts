@@ -7,6 +7,7 @@ import { say } from '../../common/say';
 import { type NewFiles, noteBeside, withCopyBeside } from '../storage/files_beside';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
+import { whileSending } from './on_their_way';
 
 /** A file of this machine that is open. */
 export type OpenFile = Readable & {
@@ -47,6 +48,16 @@ export async function storeFile(
   content: Content,
   existing: FileInfo | undefined,
   options: StoreOptions = {},
+): Promise<void> {
+  await whileSending(path, () => store(commands, path, content, existing, options));
+}
+
+async function store(
+  commands: FtpCommands,
+  path: string,
+  content: Content,
+  existing: FileInfo | undefined,
+  options: StoreOptions,
 ): Promise<void> {
   if (!existing) return createFile(commands, path, content, options);
   if (existing.isFile && (await swapFile(commands, path, content, existing, options))) return;
@@ -145,7 +156,10 @@ export async function whileNoted(
   try {
     await sendThem();
   } catch (error) {
-    if (!(error instanceof PartRemains)) noted.forget();
+    const pathOf = ({ name }: { name: string }) => posix.join(sent.path, name);
+    const part = error instanceof PartRemains && sent.files.find((file) => pathOf(file) === error.path);
+    if (part) noted.turnInto({ ...sent, files: [part] });
+    else noted.forget();
     throw error;
   }
   noted.forget();
@@ -286,10 +300,17 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
 }
 
 /** What is left under the name that was meant must not be taken for the whole file. */
-class PartRemains extends Refusal {}
+class PartRemains extends Refusal {
+  constructor(
+    readonly path: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
 
 const partOf = (path: string, { message }: CutUpload, wayOn = '') =>
-  new PartRemains(say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
+  new PartRemains(path, say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
 
 /** False where something stays on the server: the line is gone, or nothing may be deleted there. */
 async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> {

@@ -3,7 +3,12 @@ import { type NewFiles, tidyUp } from '../storage/files_beside';
 import { localPieces } from '../transfer/watch_source';
 import type { FtpClient } from './client';
 import { type FtpCommands, isAccepted } from './commands';
+import { timeOf } from './listing';
+import { whileNobodySends } from './on_their_way';
 import { COPIED_BYTES, inMemory, removeFile, send } from './store_file';
+
+/** Later than so after the one before it no small file has come, unless somebody has changed it since. */
+const LONGEST_GAP_S = 20;
 
 /** Belongs at the beginning of every connection: removes or brings to its end what an earlier one has left. */
 export function tidyServer(client: FtpClient): Promise<void> {
@@ -11,7 +16,8 @@ export function tidyServer(client: FtpClient): Promise<void> {
     exists: (path) => client.inTurn((commands) => commands.exists(path)),
     remove: (path) => client.inTurn((commands) => removeFile(commands, path)),
     rename: (path, newPath) => client.inTurn((commands) => commands.rename(path, newPath)),
-    finish: (content) => client.inTurn((commands) => finishContent(commands, content)),
+    finish: (content) =>
+      client.inTurn((commands) => whileNobodySends(content.into, () => finishContent(commands, content))),
     removePart: (sent) => client.inTurn((commands) => removePart(commands, sent)),
   });
 }
@@ -42,20 +48,34 @@ async function finishContent(
  */
 async function removePart(commands: FtpCommands, sent: NewFiles): Promise<NewFiles | undefined> {
   const { path: folder, source, files } = sent;
+  const pathOf = ({ name }: { name: string }) => posix.join(folder, name);
   const listed = new Map((await commands.list(folder)).map(({ name, size }) => [name, size]));
   // What stands before a whole one was whole, too. Where it is shorter by now, somebody has changed it.
   const lastWhole = files.findLastIndex(({ name, size }) => (listed.get(name) ?? -1) >= size);
+  const before = files[lastWhole];
   for (const file of files.slice(lastWhole + 1)) {
-    const path = posix.join(folder, file.name);
+    const path = pathOf(file);
     // Many servers list no name that begins with a dot.
     const isThere = listed.has(file.name) || (file.name.startsWith('.') && (await commands.exists(path)));
     if (!isThere) continue;
-    const state = await compare(commands, path, file.size, source && join(source, file.name));
+    const state = await whileNobodySends(path, async () => {
+      const found = await compare(commands, path, file.size, source && join(source, file.name));
+      // The first one was surely begun. Another may be somebody's who was quicker.
+      const isOurs = file === files[0] || (before && (await follows(commands, path, pathOf(before))));
+      const isPart = found === 'part' && isOurs;
+      return isPart && (await isAccepted(removeFile(commands, path))) ? 'removed' : found;
+    });
     if (state === 'whole') continue;
-    const isRemoved = state === 'part' && (await isAccepted(removeFile(commands, path)));
-    return isRemoved ? undefined : { ...sent, files: [file] };
+    return state === 'removed' ? undefined : { ...sent, files: [file] };
   }
   return undefined;
+}
+
+/** Whether a file has come right after an earlier one. */
+async function follows(commands: FtpCommands, path: string, earlier: string): Promise<boolean> {
+  const [last, first] = [await commands.modifiedAt(path), await commands.modifiedAt(earlier)];
+  const seconds = (timeOf(last ?? '') - timeOf(first ?? '')) / 1000;
+  return seconds >= 0 && seconds <= LONGEST_GAP_S;
 }
 
 /** `size` is what was to arrive of a file, which may have changed here since. */
@@ -73,5 +93,6 @@ async function compare(
   // It has become shorter here, and was sent once more.
   if (here?.equals(there)) return 'whole';
   const isBeginning = arrived === 0 || here?.subarray(0, arrived).equals(there);
-  return isBeginning ? 'part' : 'other';
+  // One that has grown since is on its way from somebody else.
+  return isBeginning && there.length === arrived ? 'part' : 'other';
 }

@@ -1,0 +1,31 @@
+/** Keeps what tidies up after an earlier connection from the files that another one is sending meanwhile. */
+import { Refusal } from '../../common/errors';
+
+/** Over whichever connection. */
+const onTheirWay = new Set<{ path: string }>();
+/** By path, where something is being looked at that an earlier connection has left. */
+const tidying = new Map<string, Promise<unknown>>();
+
+export async function whileSending(path: string, send: () => Promise<void>): Promise<void> {
+  const arriving = { path };
+  onTheirWay.add(arriving);
+  try {
+    // Whether that has worked is nothing to whoever sends.
+    await tidying.get(path)?.catch(() => {});
+    await send();
+  } finally {
+    onTheirWay.delete(arriving);
+  }
+}
+
+/** Whoever sends a file to the path waits until `tidy` has ended. Fails where one is on its way already. */
+export async function whileNobodySends<T>(path: string, tidy: () => Promise<T>): Promise<T> {
+  if ([...onTheirWay].some((arriving) => arriving.path === path)) throw new Refusal(`${path} is being sent`);
+  const end = tidy();
+  tidying.set(path, end);
+  try {
+    return await end;
+  } finally {
+    tidying.delete(path);
+  }
+}
