@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFile
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach } from 'vitest';
-import { LocalAgentWorkspaces } from '../../src/class/agent/machine/workspace/workspaces';
+import { LocalAgentWorkspaces } from '../../src/class/agent/machine/retired_workspace/workspaces';
 import { requireHandle } from '../../src/common/common';
 import { type Handles, openHandles } from './handles';
 

@@ -13,10 +13,10 @@ import { agentStore } from '../records/agent_store';
 import type { LocalNativeCallContext } from './calls/call_context';
 import { LocalAgentEnvironmentRegistry, type LocalExecutionIdentity } from './environments/environments';
 import { findShellCapabilities } from './environments/shell_capabilities';
+import { wslCallTarget } from './environments/wsl_call_target';
+import { probeLocalWslEnvironment, verifyLocalWslEnvironment } from './environments/wsl_environment';
 import { LocalAgentContextManager } from './sessions/context_manager';
 import { type LocalAgentOwner, localAgentOwnerKey } from './sessions/owner';
-import { wslCallTarget } from './wsl/call_target';
-import { probeLocalWslEnvironment, verifyLocalWslEnvironment } from './wsl/environment';
 
 export interface ThisMachine {
   registry: LocalAgentEnvironmentRegistry;

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { prepareLocalNativeCall } from '../machine/calls/local_call';
+import { prepareLocalNativeCall } from '../machine/local_call';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { nativeCallContext } from '../machine/this_machine';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';

@@ -1,5 +1,12 @@
+import type { LocalAgentEnvironment } from '../../../../types/local_agent_environment';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
-import type { LocalAgentEnvironmentDto } from '../environments/environment_catalogue';
+
+/** With what a session is bound to. */
+export interface LocalAgentEnvironmentDto extends LocalAgentEnvironment {
+  shellId: string;
+  shellLabel: string;
+  revision: number;
+}
 
 /** The very guest that a call is for. */
 export interface WslCallTarget {

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { CONTROL, LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
+import { hostPlatform, pathsOf } from '../../../local/host';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { isLocalAgentPath } from '../../policy/local_target';
-import { hostPlatform, pathsOf } from '../host';
 import type { LocalNativeCallContext } from './call_context';
 
 const LOOK_MS = 5000;
@@ -35,6 +35,12 @@ export interface NativeDirectoryRequest {
   /** Of an earlier preparation. */
   cwdIdentity?: unknown;
 }
+
+/** The folder that a call works in. */
+export type PrepareDirectory = (
+  context: LocalNativeCallContext,
+  request: NativeDirectoryRequest,
+) => Promise<NativeDirectory>;
 
 /** What a folder is looked for in: a call, or a session that is about to begin. */
 export interface FolderPlace extends Pick<LocalNativeCallContext, 'signal' | 'assertCurrent'> {

@@ -4,10 +4,9 @@ import type { LocalExecutionSnapshot } from '../../../../types/local_agent_sessi
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';
-import { prepareCallDirectory } from '../calls/call_directory';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields, requireInteger } from '../calls/request';
-import type { NativeDirectory } from '../calls/working_folder';
+import { type NativeDirectory, type PrepareDirectory, prepareNativeDirectory } from '../calls/working_folder';
 import {
   type NativeProcessResult,
   type NativeRunner,
@@ -41,6 +40,7 @@ export function prepareNativeCommand(
 ): Promise<PreparedNativeOperation> {
   return prepareCommand(context, request, {
     places,
+    prepareDirectory: prepareNativeDirectory,
     prepareRun({ command, cwd, timeoutMs, maxOutputChars }) {
       const { executable, environment: shell } = context;
       const args = nativeCommandArguments(shell.shellFamily, command);
@@ -67,6 +67,7 @@ export interface ShellCommand {
 /** What runs commands, here or in a distribution. */
 export interface CommandShell {
   places: ProcessPlaces;
+  prepareDirectory: PrepareDirectory;
   /** Starts nothing yet. The run itself settles as a `NativeRunner` does. */
   prepareRun(command: ShellCommand): (caller: CommandCaller) => Promise<NativeProcessResult>;
   /** Of a command that has told nothing. */
@@ -85,7 +86,7 @@ export async function prepareCommand(
   const { snapshot } = context;
   const { targetRef, cwd: askedCwd, cwdIdentity: known, ...asked } = readCommand(request);
   requireOwnTarget(targetRef, snapshot);
-  const directory = await prepareCallDirectory(context, { cwd: askedCwd, cwdIdentity: known });
+  const directory = await shell.prepareDirectory(context, { cwd: askedCwd, cwdIdentity: known });
   const { cwd, cwdIdentity, assertCurrent, reach } = directory;
   const command = { cwd, cwdIdentity, ...asked };
   return {

@@ -1,8 +1,8 @@
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import { requireLocalPlatform } from '../../../local/checks';
+import { type HostPlatform, hostPlatform } from '../../../local/host';
 import { checkLocalProfilePath } from '../../../local/path_check';
 import { nativeHelper } from '../../../process/native_helper';
-import { type HostPlatform, hostPlatform } from '../host';
 
 type ShellFamily = LocalExecutionSnapshot['shellFamily'];
 

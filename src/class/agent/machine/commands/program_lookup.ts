@@ -1,9 +1,9 @@
 import { constants } from 'node:fs';
 import { withDeadline } from '../../../local/deadline';
+import { type HostPlatform, hostPlatform, isSearchableFolder, pathsOf } from '../../../local/host';
 import type { LocalPathFileSystem } from '../../../local/path_check';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { type HostPlatform, hostPlatform, isSearchableFolder, pathsOf } from '../host';
 import { MAX_SEARCHED_FOLDERS, type ProcessEnvironment } from './process_environment';
 
 /** For one look at a folder on the path, which can be on a dead network drive. */

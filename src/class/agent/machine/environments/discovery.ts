@@ -1,8 +1,8 @@
-import { discoverWslDistributions, type WslMachine } from '../wsl/distributions';
 import { LocalAgentEnvironmentError } from './environment_errors';
 import { logLocalAgentEnvironmentError } from './environment_log';
 import type { LocalAgentEnvironmentObservation } from './environment_records';
 import { discoverNativeShells } from './native_shells';
+import { discoverWslDistributions, type WslMachine } from './wsl_distributions';
 
 /** All that the agent could work in: the shells of this machine, then its distributions. */
 export async function discoverLocalAgentEnvironments(

@@ -1,10 +1,8 @@
 /** Environments as the page and the sessions of the agent know them. */
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
-import type {
-  LocalAgentEnvironment,
-  LocalAgentEnvironmentCatalog,
-} from '../../../../types/local_agent_environment';
-import type { LocalPlatform } from '../../../../types/local_profile';
+import type { LocalAgentEnvironmentCatalog } from '../../../../types/local_agent_environment';
+import { localAgentHostPlatform } from '../../../local/host';
+import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import {
   type LocalAgentEnvironmentRecord,
   type LocalAgentEnvironmentState,
@@ -27,17 +25,6 @@ export type EnvironmentProof = ShellProof | WslProof;
 
 /** By the identity of the environment. */
 export type EnvironmentProofs = ReadonlyMap<string, EnvironmentProof>;
-
-/** With what a session is bound to. */
-export interface LocalAgentEnvironmentDto extends LocalAgentEnvironment {
-  shellId: string;
-  shellLabel: string;
-  revision: number;
-}
-
-const HOST_PLATFORMS = { win32: 'windows', darwin: 'macos', linux: 'linux' } as const;
-
-export const localAgentHostPlatform = (platform: LocalPlatform) => HOST_PLATFORMS[platform];
 
 export function describeEnvironment(
   record: LocalAgentEnvironmentRecord,

@@ -5,13 +5,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import { JsonStore } from '../../../storage/json_store';
-import { launcherFingerprintOf } from '../wsl/environment';
 import { discoverLocalAgentEnvironments } from './discovery';
 import type { WslProof } from './environment_catalogue';
 import { LocalAgentEnvironmentError } from './environment_errors';
 import type { LocalAgentEnvironmentObservation } from './environment_records';
 import { type EnvironmentRegistryDependencies, LocalAgentEnvironmentRegistry } from './environments';
 import { type ShellMachine, systemFiles } from './native_shells';
+import { launcherFingerprintOf } from './wsl_environment';
 
 const KEY = 'localAgentExecution';
 const deviceId = '11111111-1111-4111-8111-111111111111';

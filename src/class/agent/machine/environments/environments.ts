@@ -4,14 +4,13 @@ import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalAgentEnvironmentCatalog } from '../../../../types/local_agent_environment';
 import type { DeviceStore } from '../../../local_terminal/profiles/profiles';
 import { LOCAL_NATIVE_ADAPTER } from '../../resources/adapters';
-import { type WslGuestDependencies, WslGuests } from '../wsl/guests';
+import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import { discoverLocalAgentEnvironments } from './discovery';
 import {
   describeCatalogue,
   describeEnvironment,
   type EnvironmentProof,
   findProof,
-  type LocalAgentEnvironmentDto,
   type WslProof,
 } from './environment_catalogue';
 import { type LocalAgentEnvironmentCode, LocalAgentEnvironmentError } from './environment_errors';
@@ -26,6 +25,7 @@ import {
 } from './environment_records';
 import { EnvironmentStore } from './environment_store';
 import { assertNativeShell, shellKind, verifyLocalAgentNativeEnvironment } from './native_shells';
+import { type WslGuestDependencies, WslGuests } from './wsl_guests';
 
 export interface EnvironmentRegistryDependencies extends WslGuestDependencies {
   store: DeviceStore;

@@ -1,8 +1,8 @@
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
+import { hostPlatform } from '../../../local/host';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { LOCAL_NATIVE_ADAPTER } from '../../resources/adapters';
 import { probeNativeCommandSupport } from '../commands/command_support';
-import { hostPlatform } from '../host';
 import { probeNativeSystemCapabilities } from '../queries/capabilities';
 import type { LocalAgentEnvironmentObservation } from './environment_records';
 

@@ -4,10 +4,10 @@ import type {
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../../../types/local_profile';
+import { hostPlatform, pathsOf } from '../../../local/host';
 import { localFileErrorCode } from '../../../local/path';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { hostPlatform, pathsOf } from '../host';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { readPart, readWhole } from './reading';

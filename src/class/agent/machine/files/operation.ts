@@ -1,4 +1,5 @@
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalFileError, normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
@@ -9,7 +10,6 @@ import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields } from '../calls/request';
 import { prepareNativeDirectory } from '../calls/working_folder';
 import { UnfinishedNativeRun } from '../commands/native_run';
-import { hostPlatform, pathsOf } from '../host';
 import { BoundNode, changed } from './bound_node';
 import { listTool, readTool, statTool } from './browsing';
 import { asContextError, nativeFileErrorCode } from './error_codes';

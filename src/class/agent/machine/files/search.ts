@@ -5,9 +5,9 @@ import type {
   LocalSearchDirectoryAccess,
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
+import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalFileError, localFileErrorCode } from '../../../local/path';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { hostPlatform, pathsOf } from '../host';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';

@@ -2,12 +2,12 @@ import { win32 } from 'node:path';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
+import { type HostPlatform, hostPlatform } from '../../../local/host';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { resolveNativeExecutable } from '../commands/program_lookup';
-import { type HostPlatform, hostPlatform } from '../host';
 import { PORT_PROGRAMS, PROCESS_PROGRAM } from './programs';
 
 /** For all of it: the person waits for the list of shells meanwhile. */

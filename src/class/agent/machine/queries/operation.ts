@@ -1,17 +1,16 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import { type HostPlatform, hostPlatform } from '../../../local/host';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';
-import { prepareCallDirectory } from '../calls/call_directory';
 import { failedResult } from '../calls/failed_result';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { invalidInput, readFields } from '../calls/request';
-import type { NativeDirectory } from '../calls/working_folder';
+import { type NativeDirectory, type PrepareDirectory, prepareNativeDirectory } from '../calls/working_folder';
 import { type NativeRunner, UnfinishedNativeRun } from '../commands/native_run';
 import { buildNativeProcessEnvironment } from '../commands/process_environment';
 import { ProcessPlaces } from '../commands/process_places';
 import { type ProgramLookup, resolveNativeExecutable } from '../commands/program_lookup';
-import { type HostPlatform, hostPlatform } from '../host';
 import { NATIVE_QUERIES, type NativeQuery, type NativeSystemToolName } from './queries';
 import { QueryRun, type QuerySurroundings } from './query_run';
 import { ThisSystem } from './this_system';
@@ -50,6 +49,7 @@ export async function prepareNativeSystemOperation(
   } = host;
   return prepareSystemQuery(context, toolName, request, {
     budget,
+    prepareDirectory: prepareNativeDirectory,
     async read(query, folder, caller) {
       const queryRun = new QueryRun({
         ...{ platform, cwd: folder.cwd, resolveExecutable, run, ...caller },
@@ -67,6 +67,7 @@ type QueryCaller = Pick<QuerySurroundings, 'signal' | 'assertSession' | 'check' 
 /** A system that answers queries. */
 export interface QueriedSystem {
   budget: NativeSystemQueryBudget;
+  prepareDirectory: PrepareDirectory;
   /** In a folder that has just been looked at. */
   read(
     query: NativeQuery,
@@ -95,7 +96,7 @@ export async function prepareSystemQuery(
   if (cwd !== undefined && typeof cwd !== 'string') throw invalidInput();
   const query = kind.prepare(given);
   requireOwnTarget(targetRef, snapshot);
-  const directory = await prepareCallDirectory(context, { cwd, cwdIdentity });
+  const directory = await system.prepareDirectory(context, { cwd, cwdIdentity });
   assertPreparing();
   return {
     arguments: {

@@ -1,10 +1,10 @@
+import { folderKey, type HostPlatform, isSearchableFolder, pathsOf } from '../../../local/host';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { NativeProcessResult, NativeRunner } from '../commands/native_run';
 import { powerShellArguments } from '../commands/powershell';
 import type { ProcessEnvironment } from '../commands/process_environment';
 import type { ProgramLookup } from '../commands/program_lookup';
-import { folderKey, type HostPlatform, isSearchableFolder, pathsOf } from '../host';
 import { MAX_OUTPUT_BYTES } from './output';
 
 const LISTING = { timeoutMs: 5000, maxBytes: MAX_OUTPUT_BYTES };

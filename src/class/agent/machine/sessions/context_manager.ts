@@ -7,7 +7,7 @@ import type {
 } from '../../../../types/local_agent_session';
 import { withDeadline } from '../../../local/deadline';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { LocalAgentEnvironmentDto } from '../environments/environment_catalogue';
+import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import type { LocalAgentOwner } from './owner';
 import {

@@ -14,7 +14,7 @@ import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { NativeDirectory } from '../calls/working_folder';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
-import { wslCallTarget } from '../wsl/call_target';
+import { wslCallTarget } from '../environments/wsl_call_target';
 import type { LocalAgentOwner } from './owner';
 import { assertSameEnvironment } from './run_sessions';
 import { findStartingFolder } from './starting_folder';

@@ -4,7 +4,7 @@ import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../type
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
-import type { LocalAgentEnvironmentDto } from '../environments/environment_catalogue';
+import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import type { LocalAgentOwner } from './owner';
 import { LocalRunSession, type SessionOperation } from './run_session';

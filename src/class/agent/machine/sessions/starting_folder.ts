@@ -1,14 +1,13 @@
 import { homedir } from 'node:os';
 import type { LocalDirectoryIntent } from '../../../../types/local_agent_session';
 import { LocalProfileError } from '../../../local/checks';
+import { hostPlatform, pathsOf } from '../../../local/host';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import type { LocalTerminalAgentContext } from '../../../local_terminal/session';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { WslCallTarget } from '../calls/call_context';
+import type { LocalAgentEnvironmentDto, WslCallTarget } from '../calls/call_context';
 import { type NativeDirectory, prepareNativeDirectory } from '../calls/working_folder';
-import type { LocalAgentEnvironmentDto } from '../environments/environment_catalogue';
 import type { LocalExecutionIdentity } from '../environments/environments';
-import { hostPlatform, pathsOf } from '../host';
 import { findWslDirectory } from '../wsl/directory';
 
 /** Of a running terminal that belongs to the same document; throws for any other. */

@@ -6,7 +6,7 @@ import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { prepareCommand } from '../commands/command';
 import type { NativeProcessResult } from '../commands/native_run';
 import { ProcessPlaces } from '../commands/process_places';
-import { WSL_DIRECTORY_PYTHON } from './directory';
+import { prepareWslDirectory, WSL_DIRECTORY_PYTHON } from './directory';
 import commandProgram from './guest/command.py?raw';
 import { runWslPython } from './run_python';
 
@@ -27,6 +27,7 @@ export function prepareWslCommand(
 ): Promise<PreparedNativeOperation> {
   return prepareCommand(context, request, {
     places,
+    prepareDirectory: prepareWslDirectory,
     prepareRun(command) {
       const { executable, wsl } = context;
       if (!wsl) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');

@@ -1,10 +1,10 @@
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import { isPlainRecord } from '../../../../rules/records';
 import { CONTROL } from '../../../local/checks';
+import { hostPlatform } from '../../../local/host';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import type { LocalNativeCallContext, WslCallTarget } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
-import { hostPlatform } from '../host';
 import { NativeSystemQueryBudget, prepareSystemQuery } from '../queries/operation';
 import { MAX_OUTPUT_BYTES, malformed, requireCount } from '../queries/output';
 import { parseNativeLinuxPorts } from '../queries/port_rows';
@@ -12,7 +12,7 @@ import { parseNativePosixProcesses } from '../queries/process_rows';
 import type { NativeSystemToolName } from '../queries/queries';
 import type { SystemFacts, SystemSource } from '../queries/system_source';
 import type { VersionedTool } from '../queries/tool_versions';
-import { WSL_DIRECTORY_PYTHON } from './directory';
+import { prepareWslDirectory, WSL_DIRECTORY_PYTHON } from './directory';
 import systemProgram from './guest/system.py?raw';
 import type { WslPythonOptions } from './python_request';
 import { runWslPython } from './run_python';
@@ -37,6 +37,7 @@ export async function prepareWslSystemOperation(
   const { distribution, guestIdentity: expectedIdentity } = requireGuest(context, host);
   return prepareSystemQuery(context, toolName, request, {
     budget,
+    prepareDirectory: prepareWslDirectory,
     async read(query, { cwd, cwdIdentity }, { signal, assertSession, follow }) {
       const guest = { executable, distribution, expectedIdentity, signal, assertCurrent: assertSession };
       const ask: AskGuest = async (operation, fields) =>

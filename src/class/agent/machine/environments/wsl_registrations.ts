@@ -9,9 +9,9 @@ import { StartedProcesses } from '../../../process/started_processes';
 import { systemProgramEnvironment } from '../../../windows_powershell';
 import { QUERY_CODES } from '../../../wsl/query';
 import { powerShellArguments } from '../commands/powershell';
-import { LocalAgentEnvironmentError } from '../environments/environment_errors';
-import { setLocalAgentEnvironmentStage } from '../environments/environment_log';
-import { isDistinct } from '../environments/environment_records';
+import { LocalAgentEnvironmentError } from './environment_errors';
+import { setLocalAgentEnvironmentStage } from './environment_log';
+import { isDistinct } from './environment_records';
 
 export interface WslRegistration {
   /** Another one once it is installed anew, under whatever name. */

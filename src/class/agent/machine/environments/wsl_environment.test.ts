@@ -2,10 +2,10 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import type { LocalWslDiscovery } from '../../../../types/local_wsl';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import { discoverLocalAgentEnvironments } from '../environments/discovery';
-import type { LocalAgentEnvironmentObservation } from '../environments/environment_records';
-import type { WslMachine } from './distributions';
-import { probeLocalWslEnvironment, verifyLocalWslEnvironment } from './environment';
+import { discoverLocalAgentEnvironments } from './discovery';
+import type { LocalAgentEnvironmentObservation } from './environment_records';
+import type { WslMachine } from './wsl_distributions';
+import { probeLocalWslEnvironment, verifyLocalWslEnvironment } from './wsl_environment';
 
 const { signal } = new AbortController();
 const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;

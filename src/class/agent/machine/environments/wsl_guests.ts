@@ -1,16 +1,13 @@
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import { verifyLocalAgentWslRegistration } from '../environments/discovery';
-import type { EnvironmentProofs, WslProof } from '../environments/environment_catalogue';
-import {
-  type LocalAgentEnvironmentCode,
-  LocalAgentEnvironmentError,
-} from '../environments/environment_errors';
-import { setLocalAgentEnvironmentStage } from '../environments/environment_log';
-import { isDistinct, type LocalAgentEnvironmentObservation } from '../environments/environment_records';
-import type { WslMachine } from './distributions';
-import { launcherFingerprintOf } from './environment';
-import { isGuestIdentity } from './python_request';
+import { isGuestIdentity } from '../wsl/python_request';
+import { verifyLocalAgentWslRegistration } from './discovery';
+import type { EnvironmentProofs, WslProof } from './environment_catalogue';
+import { type LocalAgentEnvironmentCode, LocalAgentEnvironmentError } from './environment_errors';
+import { setLocalAgentEnvironmentStage } from './environment_log';
+import { isDistinct, type LocalAgentEnvironmentObservation } from './environment_records';
+import type { WslMachine } from './wsl_distributions';
+import { launcherFingerprintOf } from './wsl_environment';
 
 export interface WslGuestDependencies extends WslMachine {
   /** What the agent can do in a distribution now; null when nothing. Both are needed for any to become ready. */

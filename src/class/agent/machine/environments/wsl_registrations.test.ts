@@ -4,7 +4,7 @@ import { getLocalTerminalDiagnostics } from '../../../local/diagnostics';
 import {
   parseLocalEnvironmentWslRegistrations,
   queryLocalEnvironmentWslRegistrations,
-} from './registrations';
+} from './wsl_registrations';
 
 const registrationId = '0A1B2C3D-0000-4000-8000-00000000000F';
 const ubuntu = { registrationId, distribution: 'Ubuntu 开发', basePath: 'C:\\Users\\me\\ubuntu' };

@@ -1,17 +1,20 @@
 import { posix, win32 } from 'node:path';
-import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
-import { CONTROL } from '../../local/checks';
+import type { LocalExecutionSnapshot } from '../../types/local_agent_session';
+import type { LocalPlatform } from '../../types/local_profile';
+import { CONTROL } from './checks';
 
 export type HostPlatform = LocalExecutionSnapshot['platform'];
 
-const NAMES: Partial<Record<NodeJS.Platform, HostPlatform>> = {
-  win32: 'windows',
-  darwin: 'macos',
-  linux: 'linux',
-};
+const NAMES = { win32: 'windows', darwin: 'macos', linux: 'linux' } as const satisfies Record<
+  LocalPlatform,
+  HostPlatform
+>;
+
+export const localAgentHostPlatform = (platform: LocalPlatform) => NAMES[platform];
 
 /** Undefined on a system that the agent doesn't work on. */
-export const hostPlatform = (): HostPlatform | undefined => NAMES[process.platform];
+export const hostPlatform = (): HostPlatform | undefined =>
+  (NAMES as Partial<Record<NodeJS.Platform, HostPlatform>>)[process.platform];
 
 export const pathsOf = (platform: HostPlatform | undefined) => (platform === 'windows' ? win32 : posix);
 

@@ -11,22 +11,22 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type Handles, openHandles } from '../../../../../test/peers/handles';
-import { nativeCall } from '../../../../../test/peers/native_call';
-import { wslCall } from '../../../../../test/peers/wsl_call';
-import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
-import { sha256 } from '../../../local_file/digest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { nativeCall } from '../../../../test/peers/native_call';
+import { wslCall } from '../../../../test/peers/wsl_call';
+import { canBeGuest, WslLauncher } from '../../../../test/peers/wsl_launcher';
+import { sha256 } from '../../local_file/digest';
 import {
   createLocalAgentPermissionBinding,
   evaluateLocalAgentPermission,
   hashLocalAgentPermissionBinding,
-} from '../../policy/local_binding';
-import { LocalAgentContextError } from '../../policy/local_errors';
-import { AgentFileChangeStore } from '../../records/file_changes';
-import { createBuiltinAgentTools } from '../../tools/catalogue';
-import type { LocalAgentPreparedCall } from '../../tools/local_execution';
-import type { AgentTool, AgentToolContext } from '../../tools/tool';
-import type { LocalNativeCallContext } from './call_context';
+} from '../policy/local_binding';
+import { LocalAgentContextError } from '../policy/local_errors';
+import { AgentFileChangeStore } from '../records/file_changes';
+import { createBuiltinAgentTools } from '../tools/catalogue';
+import type { LocalAgentPreparedCall } from '../tools/local_execution';
+import type { AgentTool, AgentToolContext } from '../tools/tool';
+import type { LocalNativeCallContext } from './calls/call_context';
 import { prepareLocalNativeCall } from './local_call';
 
 let handles: Handles;

@@ -2,30 +2,30 @@
  * The one way from a model's call to this machine: what it means is resolved and frozen, and everything is checked anew
  * right before it is carried out.
  */
-import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
-import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { hasAgentCapabilities } from '../../../rules/agent_capabilities';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
 import {
   createLocalAgentPermissionBinding,
   type LocalAgentAuthority,
   type LocalAgentResolvedCall,
   type LocalAgentTool,
-} from '../../policy/local_binding';
+} from '../policy/local_binding';
 import {
   LocalAgentContextError,
   LocalAgentPermissionError,
   localAgentContextErrorCode,
-} from '../../policy/local_errors';
-import { hashLocalAgentPermissionArguments } from '../../policy/local_hash';
-import { agentResourceRefKey } from '../../policy/resource_refs';
-import type { AgentFileChangeStore } from '../../records/file_changes';
-import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import type { LocalAgentCallRequest, LocalAgentPreparedCall } from '../../tools/local_execution';
-import type { AgentTool } from '../../tools/tool';
-import { requireOwnTarget } from './call_checks';
-import type { LocalNativeCallContext } from './call_context';
+} from '../policy/local_errors';
+import { hashLocalAgentPermissionArguments } from '../policy/local_hash';
+import { agentResourceRefKey } from '../policy/resource_refs';
+import type { AgentFileChangeStore } from '../records/file_changes';
+import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../resources/adapters';
+import type { LocalAgentCallRequest, LocalAgentPreparedCall } from '../tools/local_execution';
+import type { AgentTool } from '../tools/tool';
 import { CALL_PREPARERS } from './call_preparers';
-import { failedResult } from './failed_result';
-import type { PreparedNativeOperation } from './prepared_operation';
+import { requireOwnTarget } from './calls/call_checks';
+import type { LocalNativeCallContext } from './calls/call_context';
+import { failedResult } from './calls/failed_result';
+import type { PreparedNativeOperation } from './calls/prepared_operation';
 
 export interface LocalCallDependencies {
   /** The tool as it is registered at that moment. */

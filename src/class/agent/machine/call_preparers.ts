@@ -1,15 +1,17 @@
-import type { AgentFileChangeStore } from '../../records/file_changes';
-import { prepareNativeCommand } from '../commands/command';
-import { runLocalNativeProcess } from '../commands/native_runner';
-import { NATIVE_FILE_TOOL_NAMES, prepareNativeFileOperation } from '../files/operation';
-import { prepareNativeSystemOperation } from '../queries/operation';
-import { NATIVE_SYSTEM_TOOL_NAMES } from '../queries/queries';
-import { prepareWslCommand } from '../wsl/command';
-import { prepareWslFileOperation } from '../wsl/files/operation';
-import { prepareWslSystemOperation } from '../wsl/queries';
-import type { LocalNativeCallContext } from './call_context';
-import type { PreparedNativeOperation } from './prepared_operation';
-import { prepareNativeResourceContext } from './resource_context';
+import type { AgentFileChangeStore } from '../records/file_changes';
+import type { LocalNativeCallContext } from './calls/call_context';
+import type { PreparedNativeOperation } from './calls/prepared_operation';
+import { prepareNativeDirectory } from './calls/working_folder';
+import { prepareNativeCommand } from './commands/command';
+import { runLocalNativeProcess } from './commands/native_runner';
+import { NATIVE_FILE_TOOL_NAMES, prepareNativeFileOperation } from './files/operation';
+import { prepareNativeSystemOperation } from './queries/operation';
+import { NATIVE_SYSTEM_TOOL_NAMES } from './queries/queries';
+import { prepareNativeResourceContext } from './queries/resource_context';
+import { prepareWslCommand } from './wsl/command';
+import { prepareWslDirectory } from './wsl/directory';
+import { prepareWslFileOperation } from './wsl/files/operation';
+import { prepareWslSystemOperation } from './wsl/queries';
 
 export type PrepareCall = (
   context: LocalNativeCallContext,
@@ -21,7 +23,10 @@ export type PrepareCall = (
 type Preparers = ReadonlyMap<string, PrepareCall>;
 
 const NATIVE: Preparers = new Map<string, PrepareCall>([
-  ['native_resource_context', prepareNativeResourceContext],
+  [
+    'native_resource_context',
+    (context, request) => prepareNativeResourceContext(context, request, prepareNativeDirectory),
+  ],
   ['local_command_exec', (context, request) => prepareNativeCommand(context, request)],
   ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
     name,
@@ -43,7 +48,10 @@ const inGuest =
   async (...call) => ({ ...(await prepare(...call)), reach: async () => undefined });
 
 const WSL: Preparers = new Map<string, PrepareCall>([
-  ['native_resource_context', inGuest(prepareNativeResourceContext)],
+  [
+    'native_resource_context',
+    inGuest((context, request) => prepareNativeResourceContext(context, request, prepareWslDirectory)),
+  ],
   ['local_command_exec', inGuest(prepareWslCommand)],
   ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
     name,

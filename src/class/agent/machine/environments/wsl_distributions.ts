@@ -6,15 +6,15 @@ import type { LocalWslDiscovery, LocalWslDistribution } from '../../../../types/
 import { StartedProcesses } from '../../../process/started_processes';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { discoverLocalWsl, getLocalWslFailure } from '../../../wsl/wsl';
-import { LocalAgentEnvironmentError } from '../environments/environment_errors';
-import { setLocalAgentEnvironmentStage } from '../environments/environment_log';
-import type { LocalAgentEnvironmentObservation } from '../environments/environment_records';
-import { inspectShell, PATH_TIMEOUT_MS, type ShellMachine } from '../environments/native_shells';
+import { LocalAgentEnvironmentError } from './environment_errors';
+import { setLocalAgentEnvironmentStage } from './environment_log';
+import type { LocalAgentEnvironmentObservation } from './environment_records';
+import { inspectShell, PATH_TIMEOUT_MS, type ShellMachine } from './native_shells';
 import {
   parseLocalEnvironmentWslRegistrations,
   queryLocalEnvironmentWslRegistrations,
   type WslRegistration,
-} from './registrations';
+} from './wsl_registrations';
 
 /** The program itself gives none of these. */
 export interface WslMachine extends ShellMachine {

@@ -1,16 +1,17 @@
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { requireOwnTarget } from '../calls/call_checks';
+import type { LocalNativeCallContext } from '../calls/call_context';
+import { failedResult } from '../calls/failed_result';
+import type { PreparedNativeOperation } from '../calls/prepared_operation';
+import { invalidInput, readFields } from '../calls/request';
+import type { PrepareDirectory } from '../calls/working_folder';
 import { UnfinishedNativeRun } from '../commands/native_run';
-import { requireOwnTarget } from './call_checks';
-import type { LocalNativeCallContext } from './call_context';
-import { prepareCallDirectory } from './call_directory';
-import { failedResult } from './failed_result';
-import type { PreparedNativeOperation } from './prepared_operation';
-import { invalidInput, readFields } from './request';
 
 /** Tells the model where it works, and what it may do there. */
 export async function prepareNativeResourceContext(
   context: LocalNativeCallContext,
   request: unknown,
+  prepareDirectory: PrepareDirectory,
 ): Promise<PreparedNativeOperation> {
   const { snapshot, environment } = context;
   const {
@@ -20,7 +21,7 @@ export async function prepareNativeResourceContext(
   } = readFields(request, ['targetRef', 'cwd', 'cwdIdentity']);
   if (asked !== undefined && typeof asked !== 'string') throw invalidInput();
   requireOwnTarget(targetRef, snapshot);
-  const { cwd, cwdIdentity, reach, assertCurrent } = await prepareCallDirectory(context, {
+  const { cwd, cwdIdentity, reach, assertCurrent } = await prepareDirectory(context, {
     cwd: asked,
     cwdIdentity: known,
   });

@@ -3,15 +3,15 @@ import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import { requireLocalPlatform } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import { verifyLocalAgentWslRegistration } from '../environments/discovery';
-import type { WslProof } from '../environments/environment_catalogue';
-import type { LocalAgentEnvironmentObservation } from '../environments/environment_records';
-import { localAgentShellFingerprint, type ShellMachine, systemFiles } from '../environments/native_shells';
-import type { WslMachine } from './distributions';
-import { probeWslFileCapabilities } from './files/capabilities';
-import { probeWslSupport } from './guest_support';
-import { probeWslSystemCapabilities } from './queries';
-import { queryRunningWsl2 } from './running';
+import { probeWslFileCapabilities } from '../wsl/files/capabilities';
+import { probeWslSupport } from '../wsl/guest_support';
+import { probeWslSystemCapabilities } from '../wsl/queries';
+import { queryRunningWsl2 } from '../wsl/running';
+import { verifyLocalAgentWslRegistration } from './discovery';
+import type { WslProof } from './environment_catalogue';
+import type { LocalAgentEnvironmentObservation } from './environment_records';
+import { localAgentShellFingerprint, type ShellMachine, systemFiles } from './native_shells';
+import type { WslMachine } from './wsl_distributions';
 
 /** They need no more than what every guest has. */
 const ALWAYS: readonly AgentCapability[] = ['resource.context', 'command.exec'];

@@ -2,7 +2,7 @@ import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import type { WslCallTarget } from '../calls/call_context';
 import { UnfinishedNativeRun } from '../commands/native_run';
-import type { LocalAgentEnvironmentRegistry, LocalExecutionIdentity } from '../environments/environments';
+import type { LocalAgentEnvironmentRegistry, LocalExecutionIdentity } from './environments';
 
 /** Undefined for a shell of this machine, and for a distribution in which nothing can be done. */
 export function wslCallTarget(
