@@ -24,7 +24,8 @@ test('what a lost connection has left at work has ended before the next one writ
   await lost.settle();
   const work = (name: string) =>
     `cd; echo $$ >${name}; until [ -e over ]; do sleep 0.1; done; touch ${name}-done`;
-  const ends = [lost.run(work('command')), lost.runToEnd(work('lasting'))].map((end) => end.catch(() => {}));
+  const slowToEnd = `trap 'sleep 0.5; exit' HUP; ${work('command')}`;
+  const ends = [lost.run(slowToEnd), lost.runToEnd(work('lasting'))].map((end) => end.catch(() => {}));
   const isThere = (name: string) => existsSync(join(server.home, name));
   await until(() => expect(['command', 'lasting'].map(isThere)).toEqual([true, true]));
   const command = `/proc/${readFileSync(join(server.home, 'command'), 'utf8').trim()}/exe`;

@@ -10,7 +10,11 @@ const STARTED = `started() {
 read -r line <"/proc/$1/stat" && read -r boot </proc/sys/kernel/random/boot_id && set -- \${line##*) } && echo "\${20} $boot"
 }`;
 
-/** Scripts that may not stop in the middle take no notice of this signal. */
+/**
+ * Ends the process `$process` and all below it, and waits for each that is ending: one that still lives could write
+ * beside the next connection. Scripts that may not stop in the middle ignore this signal, which shows in the lowest
+ * bit of `SigIgn`, and go on.
+ */
 const HANG_UP = `family=" $process " known=
 until [ "$family" = "$known" ]; do
 known=$family
@@ -21,9 +25,18 @@ case $family in *" $1 "*) ;; *" $3 "*) family="$family$1 " ;; esac
 done
 done 2>/dev/null
 kill -HUP $family 2>/dev/null
+ends() {
+while read -r name value rest; do
+case $name$value in State:[ZX] | SigIgn:*[13579bdf]) return 1 ;; SigIgn:*) return 0 ;; esac
+done <"/proc/$1/status"
+return 1
+}
 for seconds in 0 0 0 0 0 0 0 0 0 0 1 1 1 1 1; do
-read -r line <"/proc/$process/stat" || break
-case \${line##*) } in Z*) break ;; esac
+left=
+for process in $family; do
+ends $process && left=yes && break
+done
+[ "$left" ] || break
 sleep $seconds
 done 2>/dev/null`;
 
