@@ -23,17 +23,24 @@ afterEach(() => vi.unstubAllEnvs());
 /** The button at the lower right of a file dialog. */
 const CLICK_OK = 'mousemove --window WINDOW 862 572 click 1';
 
-/** Waits for a dialog with this title and does to it what `xdotool` is told. */
+/** Waits for a dialog with this title and does to it what `xdotool` is told; the last action closes it. */
 async function answer(title: string, ...actions: string[]): Promise<void> {
   const find = () =>
     display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '');
   await expect.poll(find).not.toBe('');
   const dialog = (await find()).split('\n').at(-1) ?? '';
   await display.run('xdotool', 'windowactivate', '--sync', dialog);
-  for (const action of actions) {
+  const act = async (action = '') => {
     await display.run('xdotool', ...action.replace('WINDOW', dialog).split(' '));
     await display.run('xdotool', 'sleep', '0.3');
-  }
+  };
+  for (const action of actions.slice(0, -1)) await act(action);
+  // On a busy machine a dialog is seen before it takes a key or a click, which then has to come once more.
+  const isClosed = async () => {
+    await act(actions.at(-1)).catch(() => {});
+    return !(await find()).split('\n').includes(dialog);
+  };
+  await expect.poll(isClosed).toBe(true);
 }
 
 test('the dialog programs of a plain desktop give what was chosen, and nothing when it was not', async () => {
@@ -56,7 +63,9 @@ test('the dialog programs of a plain desktop give what was chosen, and nothing w
   expect(await saved).toEqual([join(folder, '新 文件.json')]);
 
   const opened = dialogs.open({ title: '选择文件', filters, several: true }, '');
-  await answer('选择文件', `type --delay 30 ${folder}/hosts`, 'key End', CLICK_OK);
+  // Whole, since the dialog completes a name only when it gets round to it.
+  await display.run('sh', '-c', `printf %s "${file}" | xclip -selection clipboard >/dev/null 2>&1`);
+  await answer('选择文件', 'key slash', `key ctrl+a ctrl+v ${CLICK_OK}`);
   expect(await opened).toEqual([file]);
   const cancelled = dialogs.open({ title: '选择文件夹', folders: true }, '');
   await answer('选择文件夹', 'key Escape');
