@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import type { CloudUser } from '../../types/cloud_account';
 import { Aes } from '../aes';
+import { sha256 } from '../digest';
 import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
 import { loadPicture } from './picture';
@@ -188,7 +188,7 @@ export class CloudAccount {
 
 function nameOf(user: CloudUser | null): string {
   const text = JSON.stringify([user?.phone, user?.mail]);
-  return createHash('sha256').update(text).digest('hex').slice(0, 32);
+  return sha256(text).slice(0, 32);
 }
 
 async function exchange(code: string): Promise<TokenPair> {

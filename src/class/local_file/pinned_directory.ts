@@ -15,6 +15,7 @@ import type {
   LocalSearchNodeInfo,
 } from '../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../types/local_profile';
+import { isSha256 } from '../digest';
 import { withDeadline } from '../local/deadline';
 import { isLocalFilePathWithin, LocalFileError, localFilePathKey } from '../local/path';
 import { realPathOf } from '../local/real_path';
@@ -141,7 +142,7 @@ export class LocalFileSearchPlatform {
     digest: string,
   ): Promise<void> {
     const isName = name !== '' && name !== '.' && name !== '..' && !/[\\/:\0]/.test(name);
-    if (this.#platform !== 'win32' || !isName || !/^[0-9a-f]{64}$/.test(digest))
+    if (this.#platform !== 'win32' || !isName || !isSha256(digest))
       throw new LocalFileError('LOCAL_REQUEST_INVALID');
     this.directoryDevice();
     await this.#ask('guardFile', { name, device: String(dev), inode: String(ino), digest });

@@ -1,6 +1,7 @@
 import { open, readFile } from 'node:fs/promises';
 import { isPlainRecord } from '../../rules/records';
 import { Aes } from '../aes';
+import { isSha256 } from '../digest';
 import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
 import { THIS_MACHINE } from './files_beside';
@@ -75,7 +76,7 @@ function parseFacts(record: Record<string, unknown> | null, id: string): DraftFa
   if (record?.draftId !== id || (record.schemaVersion !== 1 && record.schemaVersion !== 2)) return null;
   const { place = THIS_MACHINE, path, baseVersion, updatedAt } = record;
   if (typeof place !== 'string' || typeof path !== 'string') return null;
-  if (typeof baseVersion !== 'string' || !/^[0-9a-f]{64}$/.test(baseVersion)) return null;
+  if (!isSha256(baseVersion)) return null;
   if (typeof updatedAt !== 'number' || !Number.isFinite(updatedAt)) return null;
   return { draftId: id, place, path, baseVersion, updatedAt };
 }

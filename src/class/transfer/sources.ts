@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { requireHandle } from '../../common/common';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { HostAuth, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
+import { sha256 } from '../digest';
 import { endpointOf } from '../sftp/open_server';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
@@ -83,7 +83,7 @@ export class TransferSources {
     const { serverId, fingerprint } = this.history().source(sourceId);
     if (serverId === null) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     const saved = savedEndpoint(serverId);
-    if (!saved || fingerprintOf(saved.endpoint) !== fingerprint) {
+    if (!saved || sha256(saved.endpoint) !== fingerprint) {
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     }
     const session = await sftpSessions().openSaved(serverId);
@@ -136,7 +136,7 @@ export class TransferSources {
   private link(session: SftpSession, create: boolean): TransferSource | undefined {
     if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     const { connectionKey, endpoint } = session;
-    const fingerprint = fingerprintOf(endpoint);
+    const fingerprint = sha256(endpoint);
     const serverId = savedHostOf(connectionKey) ?? null;
     const saved = serverId === null ? undefined : savedEndpoint(transferText(serverId, 256));
     if (serverId !== null && saved?.endpoint !== endpoint) {
@@ -210,8 +210,6 @@ function parseQuery(query: unknown): { termId?: string; connectionKey?: string; 
   }
   return { termId, connectionKey, serverId };
 }
-
-const fingerprintOf = (endpoint: string) => createHash('sha256').update(endpoint).digest('hex');
 
 const savedHostOf = (connectionKey: string) =>
   connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;

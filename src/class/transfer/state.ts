@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import { hasExactKeys, isPlainRecord } from '../../rules/records';
+import { isSha256 } from '../digest';
 import { QUEUE_BYTES } from '../storage/task_rows';
 import { SftpTransferError } from './errors';
 import type { TransferInspection } from './execution';
@@ -33,7 +34,6 @@ export const MAX_LABEL_LENGTH = 256;
 /** Of a longer path the end says more. */
 export const MAX_FAILED_FILE_LENGTH = 128;
 const MAX_AGREEMENT_LENGTH = 22;
-const FINGERPRINT = /^[\da-f]{64}$/;
 
 const ACTIVE: readonly TransferTaskState[] = ['queued', 'running', 'paused'];
 
@@ -88,7 +88,7 @@ function parseSource(input: unknown): TransferSource {
   const serverId = orNull(input.serverId, (id) => transferText(id, 256));
   const kind = serverId === null ? 'adhoc' : 'server';
   ensure(input.kind === kind);
-  ensure(typeof fingerprint === 'string' && FINGERPRINT.test(fingerprint));
+  ensure(isSha256(fingerprint));
   return {
     sourceId: transferUuid(input.sourceId),
     serverId,

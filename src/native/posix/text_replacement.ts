@@ -1,7 +1,7 @@
 import { type BigIntStats, fchmodSync, fchownSync, writeFileSync } from 'node:fs';
 import { posix } from 'node:path';
+import { sha256 } from '../../class/digest';
 import { LocalFileError } from '../../class/local/path';
-import { sha256 } from '../../class/local_file/digest';
 import { isWriteProtected } from '../../common/file_rights';
 import type { FileBeside } from '../../types/file_beside';
 import type {

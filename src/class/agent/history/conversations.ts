@@ -4,6 +4,7 @@ import { AgentConversation } from '../../../entity/agent_conversation';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentConversationDTO } from '../../../types/agent_contract';
 import { updateRow } from '../../database/rows';
+import { trimmedText } from '../../trimmed_text';
 import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
@@ -45,7 +46,7 @@ export function updateConversation(id: string, changes: unknown): AgentConversat
 }
 
 function requireTitle(value: unknown): string {
-  const title = typeof value === 'string' ? value.trim() : '';
+  const title = trimmedText(value);
   if (!title) throw new Refusal('Agent 会话标题不能为空');
   if (title.length > MAX_TITLE_CHARS) throw new Refusal('Agent 会话标题过长');
   return title;

@@ -2,6 +2,7 @@
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
+import { trimmedText } from '../../trimmed_text';
 
 /** `missing` and `broken` are what is said when there is none, and when it can't be read. */
 export function parseJsonAnswer(content: string, missing: string, broken: string): Record<string, unknown> {
@@ -14,7 +15,7 @@ export function parseJsonAnswer(content: string, missing: string, broken: string
 }
 
 export function boundedText(value: unknown, label: string, maxChars: number): string {
-  const text = typeof value === 'string' ? value.trim() : '';
+  const text = trimmedText(value);
   if (!text) throw new Refusal(`${label}不能为空`);
   if (text.length > maxChars) throw new Refusal(`${label}过长`);
   return text;

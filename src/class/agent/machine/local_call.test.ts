@@ -15,7 +15,7 @@ import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { nativeCall } from '../../../../test/peers/native_call';
 import { wslCall } from '../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../test/peers/wsl_launcher';
-import { sha256 } from '../../local_file/digest';
+import { sha256 } from '../../digest';
 import {
   createLocalAgentPermissionBinding,
   evaluateLocalAgentPermission,

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256 } from '../../digest';
 
 /** The same text for equal values, whatever the order of their members. */
 export function canonicalAgentArguments(value: unknown): string {
@@ -7,7 +7,7 @@ export function canonicalAgentArguments(value: unknown): string {
 
 /** Stored with calls, approvals and grants, and compared with them later: it must never come out otherwise. */
 export function hashAgentArguments(value: unknown): string {
-  return createHash('sha256').update(canonicalAgentArguments(value)).digest('hex');
+  return sha256(canonicalAgentArguments(value));
 }
 
 function inOrder(value: unknown): unknown {

@@ -2,11 +2,11 @@
  * What is kept of calls on this machine: which file or command it was, never what stood in it. The model gets the
  * rest from memory.
  */
-import { createHash } from 'node:crypto';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_message';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
+import { sha256 } from '../../digest';
 import { parseJson } from '../../parse_json';
 import { safeAgentJson } from './redaction';
 
@@ -165,5 +165,3 @@ function pick(from: Record<string, unknown>, names: readonly string[]): Record<s
     names.filter((name) => Object.hasOwn(from, name)).map((name) => [name, from[name]]),
   );
 }
-
-const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');

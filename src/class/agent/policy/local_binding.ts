@@ -13,6 +13,7 @@ import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import { hasExactKeys, isPlainRecord } from '../../../rules/records';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalPathStyle } from '../../../types/local_agent_session';
+import { isSha256 } from '../../digest';
 import { asUuid } from '../../local/checks';
 import { LocalAgentPermissionError } from './local_errors';
 import { hashLocalAgentPermissionArguments, hashStrictJson } from './local_hash';
@@ -103,7 +104,6 @@ type BoundCall = Omit<LocalAgentPermissionBinding, 'argumentHash'>;
 
 const MAX_NAME_LENGTH = 256;
 const MAX_VERSION_LENGTH = 128;
-const DIGEST = /^[0-9a-f]{64}$/;
 
 /** What is stored of a call that waits for the person. */
 export interface PendingLocalApproval {
@@ -143,7 +143,7 @@ export function createLocalAgentPermissionBinding(
 }
 
 export function hashLocalAgentPermissionBinding(binding: LocalAgentPermissionBinding): string {
-  if (!hasExactKeys(binding, BINDING_FIELDS) || !DIGEST.test(binding.argumentHash)) throw invalidInput();
+  if (!hasExactKeys(binding, BINDING_FIELDS) || !isSha256(binding.argumentHash)) throw invalidInput();
   return hashStrictJson({ ...requireBound(binding), argumentHash: binding.argumentHash });
 }
 

@@ -1,7 +1,7 @@
 /** The digests by which an approval on this machine is bound to exactly one call. */
-import { createHash } from 'node:crypto';
 import { isPlainRecord } from '../../../rules/records';
 import type { LocalPathStyle } from '../../../types/local_agent_session';
+import { sha256 } from '../../digest';
 import { LocalAgentPermissionError } from './local_errors';
 import { isLocalAgentPath } from './local_target';
 
@@ -53,7 +53,7 @@ export function hashStrictJson(value: unknown): string {
       .map((name) => `${text(name)}:${write(plainMember(part, name), depth + 1)}`);
     return `{${members.join()}}`;
   };
-  return createHash('sha256').update(write(value, 0)).digest('hex');
+  return sha256(write(value, 0));
 }
 
 /** A getter could answer otherwise when the call is carried out. */

@@ -8,6 +8,7 @@ import {
   type AvailableAgentResource,
   type BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
+import { trimmedText } from '../../trimmed_text';
 import { LocalAgentPermissionError } from './local_errors';
 import { asLocalTarget } from './local_target';
 
@@ -25,20 +26,18 @@ export function parseAgentResourceRef(value: unknown, field = '资源引用'): A
   const unknown = Object.keys(value).filter((name) => !members.includes(name));
   if (unknown.length > 0) throw new Refusal(`${field}包含未知字段：${unknown.join(', ')}`);
 
-  const kind = trimmed(givenKind);
+  const kind = trimmedText(givenKind);
   if (kind === 'local') {
     const target = asLocalTarget(value);
     if (!target) throw new LocalAgentPermissionError('LOCAL_AGENT_INVALID_INPUT');
     return target;
   }
   if (!isRemoteKind(kind)) throw new Refusal(`${field}类型无效：${kind || '空'}`);
-  const connectionId = trimmed(givenId);
+  const connectionId = trimmedText(givenId);
   if (!connectionId) throw new Refusal(`${field}缺少 connectionId`);
   if (connectionId.length > MAX_CONNECTION_ID_CHARS) throw new Refusal(`${field}的 connectionId 过长`);
   return { kind, connectionId };
 }
-
-const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 function isRemoteKind(kind: string): kind is AgentRemoteResourceRef['kind'] {
   return kind !== 'local' && AGENT_RESOURCE_KINDS.some((known) => known === kind);

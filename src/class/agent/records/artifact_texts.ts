@@ -1,5 +1,4 @@
 /** What the thread for long texts does with artifacts, which can have megabytes. */
-import { createHash } from 'node:crypto';
 import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
@@ -7,6 +6,7 @@ import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { Aes } from '../../aes';
 import { insertRow } from '../../database/rows';
+import { sha256 } from '../../digest';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
@@ -98,7 +98,7 @@ function store(
     id: origin.id,
     sizeBytes: bytes.length,
     contentChars: content.length,
-    sha256: createHash('sha256').update(bytes).digest('hex'),
+    sha256: sha256(bytes),
     preview: createPreview(content),
   };
   const texts = { content: toDisk(type, content), preview: toDisk(type, descriptor.preview) };

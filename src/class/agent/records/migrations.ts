@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
 import { getTableName } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentSchemaMigration } from '../../../entity/agent_schema_migration';
 import type { AppDatabase } from '../../database/open';
 import { insertRow } from '../../database/rows';
+import { sha256 } from '../../digest';
 
 /**
  * A step that brings the agent's database to its present form, as far as the upkeep of tables doesn't do it. Its
@@ -91,7 +91,7 @@ const MIGRATIONS: Migration[] = [
 export const AGENT_SCHEMA_VERSION = MIGRATIONS.length;
 
 function migrationChecksum({ version, name, tables, statements }: Migration): string {
-  return createHash('sha256').update(JSON.stringify({ version, name, tables, statements })).digest('hex');
+  return sha256(JSON.stringify({ version, name, tables, statements }));
 }
 
 /**

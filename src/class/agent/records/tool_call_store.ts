@@ -7,6 +7,7 @@ import type { AgentToolRisk } from '../../../rules/agent_permissions';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
 import { findRow, insertRow, updateRow } from '../../database/rows';
+import { isSha256 } from '../../digest';
 import { parseJson } from '../../parse_json';
 import { isLocalAgentMutation, localAgentArgumentSummary } from '../policy/local_audit';
 import { redactStoredText, storedAgentJson } from '../policy/stored_redaction';
@@ -52,7 +53,7 @@ export class AgentToolCallStore extends AgentEventLog {
     const known = this.getToolCall(runId, callId);
     if (known) return known;
     const isLocal = targetRef?.kind === 'local';
-    if ((isLocal || isLocalAgentMutation(toolName)) && !/^[0-9a-f]{64}$/.test(call.argumentHash ?? ''))
+    if ((isLocal || isLocalAgentMutation(toolName)) && !isSha256(call.argumentHash))
       throw new Refusal('本机工具缺少精确参数摘要');
     const kept =
       call.arguments.bodyOmitted === true

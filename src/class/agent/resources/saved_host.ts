@@ -4,6 +4,7 @@ import { TermGroup } from '../../../entity/term_group';
 import { Terminal } from '../../../entity/terminal';
 import { HostAuth, HostRoute, HostSystem } from '../../../types/saved_host';
 import { findRow } from '../../database/rows';
+import { trimmedText } from '../../trimmed_text';
 
 type SavedHostRow = typeof Terminal.$inferSelect;
 
@@ -14,8 +15,7 @@ function requireHost(id: string, missing: string): SavedHostRow {
 }
 
 /** Of an id that comes from the page. */
-export const requireHostId = (id: unknown): string =>
-  requireHost(typeof id === 'string' ? id.trim() : '', '目标终端不存在').id;
+export const requireHostId = (id: unknown): string => requireHost(trimmedText(id), '目标终端不存在').id;
 
 /** It may have been deleted or changed since the run was given it. */
 export function requireLinuxHost(id: string, missing: string, notLinux: string): SavedHostRow {

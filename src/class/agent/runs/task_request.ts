@@ -3,6 +3,7 @@ import type { AgentPlatformCapability } from '../../../rules/agent_capabilities'
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentResourceRef } from '../../../types/agent_resource';
+import { trimmedText } from '../../trimmed_text';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { parseAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { agentResourceRefKey, parseAgentResourceRefs } from '../policy/resource_refs';
@@ -43,29 +44,27 @@ const FIELDS = [
 
 export function parseTaskRequest(request: unknown): TaskRequest {
   if (!isPlainRecord(request)) throw new Refusal('Agent 参数不合法');
-  const task = trimmed(request.message);
+  const task = trimmedText(request.message);
   if (!task) throw new Refusal('Agent 任务不能为空');
   if (task.length > AGENT_LIMITS.taskChars) throw new Refusal('Agent 任务内容过长');
   return {
     task,
-    conversationId: trimmed(request.conversationId),
-    retryOfRunId: trimmed(request.retryOfRunId),
+    conversationId: trimmedText(request.conversationId),
+    retryOfRunId: trimmedText(request.retryOfRunId),
     requestedRefs: parseTargets(request),
     platformCapabilities: parseAgentPlatformCapabilities(request.platformCapabilities),
-    profileId: trimmed(request.profileId),
-    modelId: trimmed(request.modelId),
+    profileId: trimmedText(request.profileId),
+    modelId: trimmedText(request.modelId),
     enableReview: request.enableReview === true,
     requestId: request.requestId,
     localContexts: request.localContexts,
   };
 }
 
-const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
-
 /** `terminalId` is the older way to name a single saved host. */
 function parseTargets(request: Record<string, unknown>): AgentResourceRef[] {
   const { requestedRefs, terminalId, localContexts } = request;
-  const hostId = trimmed(terminalId);
+  const hostId = trimmedText(terminalId);
   const host: AgentResourceRef[] = hostId ? [{ kind: 'terminal', connectionId: hostId }] : [];
   const refs = requestedRefs === undefined ? host : parseAgentResourceRefs(requestedRefs);
   const keys = refs.map(agentResourceRefKey);

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { trimmedText } from '../../trimmed_text';
 import type { AgentTool } from './tool';
 import { readArtifactText } from './whole_artifact';
 
@@ -37,7 +38,7 @@ export const artifactDiffTool: AgentTool = {
 };
 
 function idOf(value: unknown): string {
-  const id = typeof value === 'string' ? value.trim() : '';
+  const id = trimmedText(value);
   if (!id) throw new Refusal('Artifact ID 不能为空');
   return id;
 }

@@ -1,5 +1,6 @@
 /** Long results and texts of the run itself, which the model has seen only the ends of. */
 import { Refusal } from '../../../common/errors';
+import { trimmedText } from '../../trimmed_text';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import type { AgentTool } from './tool';
 
@@ -25,7 +26,7 @@ export const artifactReadTool: AgentTool = {
     },
   },
   async execute({ runId }, { artifactId, offset, limit }) {
-    const id = trimmed(artifactId);
+    const id = trimmedText(artifactId);
     if (!id) throw new Refusal('Artifact ID 不能为空');
     const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
     const data = await new DatabaseAgentArtifactStore().read(runId, id, Number(offset) || 0, chars);
@@ -54,10 +55,8 @@ export const artifactSearchTool: AgentTool = {
   },
   async execute({ runId }, { query, artifactId, limit }) {
     const text = typeof query === 'string' ? query : '';
-    const id = trimmed(artifactId) || undefined;
+    const id = trimmedText(artifactId) || undefined;
     const data = await new DatabaseAgentArtifactStore().search(runId, text, id, Number(limit) || 0);
     return { ok: true, data };
   },
 };
-
-const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');

@@ -1,6 +1,7 @@
 /** One Docker container of a server: what it is, what it says, and whether it runs. */
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { trimmedText } from '../../trimmed_text';
 import { integerWithin } from './arguments';
 import { executeDocker } from './docker';
 import { serverTool } from './server_tool';
@@ -9,7 +10,7 @@ const DOCKER_OBJECT = /^[A-Za-z\d][\w.-]{0,127}$/;
 const CONTAINER = { type: 'string', minLength: 1, maxLength: 128 };
 
 function containerName(value: unknown): string {
-  const name = typeof value === 'string' ? value.trim() : '';
+  const name = trimmedText(value);
   if (!DOCKER_OBJECT.test(name)) throw new Refusal('容器 ID 或名称不合法');
   return name;
 }

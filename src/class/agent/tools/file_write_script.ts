@@ -2,8 +2,8 @@
  * The scripts that put a new text in the place of a file, and take it back again. At every moment the file holds the
  * whole old text or the whole new one.
  */
-import { createHash } from 'node:crypto';
 import { Refusal } from '../../../common/errors';
+import { sha256 } from '../../digest';
 import { shellWord } from '../../ssh/guarded_script';
 import { redactAgentText } from '../policy/redaction';
 import { validateFilePath } from './arguments';
@@ -50,7 +50,7 @@ export function buildAtomicFileWriteCommand(
   if (!check) throw new Refusal('文件验证器不受支持');
   const backupPath = `${target}.kvagent-backup-${requireChangeId(changeId)}`;
   if (backupPath.length > MAX_BACKUP_PATH_CHARS) throw new Refusal('文件路径过长，无法创建安全临时文件');
-  const applied = createHash('sha256').update(bytes).digest('hex');
+  const applied = sha256(bytes);
   return {
     path: target,
     backupPath,

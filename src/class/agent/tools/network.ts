@@ -1,6 +1,7 @@
 /** How a server is connected, and what it can reach. */
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { trimmedText } from '../../trimmed_text';
 import { integerWithin } from './arguments';
 import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
 
@@ -112,7 +113,7 @@ export function buildNetworkProbeCommand(input: Record<string, unknown>) {
 }
 
 function requireHost(value: unknown): string {
-  const host = typeof value === 'string' ? value.trim() : '';
+  const host = trimmedText(value);
   if (host.length > MAX_HOST_CHARS || !HOST_NAME.test(host) || host.includes('..'))
     throw new Refusal('网络探测主机名或 IP 不合法');
   return host;

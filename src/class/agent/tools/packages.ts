@@ -1,6 +1,7 @@
 /** The packages of a server, whichever manager it has. */
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { trimmedText } from '../../trimmed_text';
 import { giveUp } from './server_script';
 import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
 
@@ -15,7 +16,7 @@ const PACKAGE_NAME = /^[A-Za-z\d][\w+.:@-]*$/;
 const NO_MANAGER = giveUp(69, 'supported package manager not found');
 
 export function validatePackageName(value: unknown): string {
-  const name = typeof value === 'string' ? value.trim() : '';
+  const name = trimmedText(value);
   if (name.length > SSH_PACKAGE_NAME_MAX_CHARS || !PACKAGE_NAME.test(name))
     throw new Refusal('软件包名称不合法');
   return name;

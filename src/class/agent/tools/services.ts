@@ -1,6 +1,7 @@
 /** What systemd knows of a server's services. */
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { trimmedText } from '../../trimmed_text';
 import { integerWithin } from './arguments';
 import { filtered, requireCommands } from './server_script';
 import { commandResult, complaintOf, executeAgentCommand, serverTool } from './server_tool';
@@ -8,7 +9,7 @@ import { commandResult, complaintOf, executeAgentCommand, serverTool } from './s
 const SERVICE_NAME = /^[\w.@-]{1,128}$/;
 
 export function serviceName(value: unknown): string {
-  const name = typeof value === 'string' ? value.trim() : '';
+  const name = trimmedText(value);
   if (!SERVICE_NAME.test(name)) throw new Refusal('systemd 服务名称不合法');
   return name;
 }

@@ -1,5 +1,6 @@
 /** The public web. What comes from there is somebody else's, and marked so for the model. */
 import { Refusal } from '../../../common/errors';
+import { trimmedText } from '../../trimmed_text';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import type { AgentWebPage, AgentWebSearchRequest } from '../web/knowledge_router';
 import { normalizePublicWebUrl } from '../web/public_address';
@@ -102,7 +103,7 @@ export const webSourceReadTool: AgentTool = {
   },
   requiredPlatformCapabilities: ['knowledge.web.fetch'],
   async execute({ runId }, { artifactId, offset, limit }) {
-    const id = trimmed(artifactId);
+    const id = trimmedText(artifactId);
     if (!id) throw new Refusal('Web Source Artifact ID 不能为空');
     const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
     const page = await new DatabaseAgentArtifactStore().read(runId, id, Number(offset) || 0, chars);
@@ -123,7 +124,7 @@ const sourceText = ({ title, url, fetchedAt, text }: AgentWebPage): string =>
   ].join('\n');
 
 function prepareSearch(args: Record<string, unknown>): AgentWebSearchRequest {
-  const query = trimmed(args.query);
+  const query = trimmedText(args.query);
   if (!query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
     throw new Refusal('联网搜索内容不合法');
   const allowedDomains = domainsIn(args.allowedDomains);
@@ -139,7 +140,7 @@ function prepareSearch(args: Record<string, unknown>): AgentWebSearchRequest {
 function domainsIn(value: unknown = []): string[] {
   if (!Array.isArray(value) || value.length > MAX_DOMAINS) throw new Refusal('allowedDomains 不合法');
   return value.map((item, index) => {
-    const domain = trimmed(item).toLowerCase();
+    const domain = trimmedText(item).toLowerCase();
     if (!DOMAIN.test(domain) || domain.includes('..')) throw new Refusal(`allowedDomains[${index}]不合法`);
     return domain;
   });
@@ -150,5 +151,3 @@ function whole(value: unknown, max: number, name: string): number {
     throw new Refusal(`${name}不合法`);
   return Number(value);
 }
-
-const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');

@@ -4,6 +4,7 @@ import { lazy } from '../../../common/lazy';
 import type { LocalFileMutationContext } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalPlatform } from '../../../types/local_profile';
+import { isSha256 } from '../../digest';
 import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import {
   LocalFileError,
@@ -127,7 +128,7 @@ export class LocalFileMutations {
     const requestId = requireLocalProfileId(request.requestId);
     const path = normalizeLocalFilePath(request.path, this.#platform);
     const { version } = request;
-    if (typeof version !== 'string' || !/^[0-9a-f]{64}$/.test(version)) throw invalidRequest();
+    if (!isSha256(version)) throw invalidRequest();
     return { requestId, path, version };
   }
 

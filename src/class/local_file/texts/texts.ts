@@ -11,6 +11,7 @@ import type {
   LocalTextSaveResult,
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import { isSha256, sha256 } from '../../digest';
 import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
 import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
@@ -18,7 +19,6 @@ import { THIS_MACHINE } from '../../storage/files_beside';
 import { TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';
 import { CancelableRequests } from '../cancelable_requests';
-import { sha256 } from '../digest';
 import { type FileTask, FileWork } from '../file_work';
 import { parseOpenRequest } from '../open_request';
 import { Places } from '../places';
@@ -361,7 +361,7 @@ async function choosePath(
 }
 
 function requireVersion(value: unknown): string {
-  if (typeof value !== 'string' || !/^[0-9a-f]{64}$/.test(value)) throw invalidRequest();
+  if (!isSha256(value)) throw invalidRequest();
   return value;
 }
 

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
+import { sha256 } from '../../../digest';
 import { CONTROL, LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import { hostPlatform, pathsOf } from '../../../local/host';
@@ -92,7 +92,7 @@ function identityOf(cwd: string): string {
   const entry = lstatSync(cwd, { bigint: true, throwIfNoEntry: false });
   if (!entry?.isDirectory()) throw invalidFolder();
   const identity = JSON.stringify([cwd, String(entry.dev), String(entry.ino)]);
-  return createHash('sha256').update(identity).digest('hex');
+  return sha256(identity);
 }
 
 const failure = (code: LocalAgentContextError['code']) => new LocalAgentContextError(code);

@@ -5,6 +5,7 @@
 import { hasExactKeys } from '../../../../rules/records';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalPlatform } from '../../../../types/local_profile';
+import { isSha256 } from '../../../digest';
 import { asUuid, CONTROL } from '../../../local/checks';
 import { LocalAgentEnvironmentError } from './environment_errors';
 
@@ -103,7 +104,7 @@ function parseEnvironment(value: unknown, platform: LocalPlatform): LocalAgentEn
   const record = requireRecord(value, RECORD_FIELDS);
   const { shellLabel, executable, identity, fingerprint, environmentId, shellId, revision, present } = record;
   if (!isText(shellLabel, MAX_NAME_LENGTH) || !isText(executable, MAX_PATH_LENGTH)) throw damaged();
-  if (!isText(identity, MAX_PATH_LENGTH) || !isHash(fingerprint)) throw damaged();
+  if (!isText(identity, MAX_PATH_LENGTH) || !isSha256(fingerprint)) throw damaged();
   if (!(platform === 'win32' ? /^[a-z]:[\\/].+\.exe$/i : /^\//).test(executable)) throw damaged();
   if (!isId(environmentId) || !isId(shellId) || !isCount(revision) || typeof present !== 'boolean')
     throw damaged();
@@ -131,7 +132,7 @@ function parseKind(
       throw damaged();
     return { environmentKind, distribution, shellFamily: family };
   }
-  if (environmentKind !== 'wsl' || platform !== 'win32' || shellFamily !== 'sh' || !isHash(identity))
+  if (environmentKind !== 'wsl' || platform !== 'win32' || shellFamily !== 'sh' || !isSha256(identity))
     throw damaged();
   if (!isText(distribution, MAX_NAME_LENGTH) || distribution !== distribution.trim()) throw damaged();
   return { environmentKind, distribution, shellFamily };
@@ -144,7 +145,6 @@ function requireRecord<K extends string>(value: unknown, fields: readonly K[]): 
 
 const isText = (value: unknown, longest: number): value is string =>
   typeof value === 'string' && value !== '' && value.length <= longest && !CONTROL.test(value);
-const isHash = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 const isId = (value: unknown): value is string => asUuid(value) !== undefined;
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 1;
 

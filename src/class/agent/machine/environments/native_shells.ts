@@ -2,12 +2,12 @@
  * The shells of this machine that the agent may work in: system files in a few fixed places, told apart by
  * what the file system knows of them. None of them is run or read.
  */
-import { createHash } from 'node:crypto';
 import { type BigIntStats, realpathSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { posix, win32 } from 'node:path';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalPlatform } from '../../../../types/local_profile';
+import { sha256 } from '../../../digest';
 import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
@@ -116,7 +116,7 @@ export function localAgentShellFingerprint(
 ): string {
   const numbers = [dev, ino, size, mtimeNs, ctimeNs, mode].map(String);
   const text = JSON.stringify([resolved, ...numbers, family, 'local-agent-shell-v1']);
-  return createHash('sha256').update(text).digest('hex');
+  return sha256(text);
 }
 
 /** As the error log names them. */

@@ -1,8 +1,8 @@
 /** The distributions of this machine. None of them is started or looked into. */
 import { spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { win32 } from 'node:path';
 import type { LocalWslDiscovery, LocalWslDistribution } from '../../../../types/local_wsl';
+import { sha256 } from '../../../digest';
 import { StartedProcesses } from '../../../process/started_processes';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { discoverLocalWsl, getLocalWslFailure } from '../../../wsl/wsl';
@@ -93,7 +93,7 @@ function observe(
   };
 }
 
-const hash = (parts: unknown[]) => createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+const hash = (parts: unknown[]) => sha256(JSON.stringify(parts));
 
 const unavailable = (cause?: unknown) =>
   new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });

@@ -1,6 +1,6 @@
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
+import { isSha256 } from '../../../digest';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
-import { isGuestIdentity } from '../wsl/python_request';
 import { verifyLocalAgentWslRegistration } from './discovery';
 import type { EnvironmentProofs, WslProof } from './environment_catalogue';
 import { type LocalAgentEnvironmentCode, LocalAgentEnvironmentError } from './environment_errors';
@@ -105,7 +105,7 @@ function isSound(
   const isServed = (one: AgentCapability) => LOCAL_WSL_ADAPTER.capabilities.includes(one);
   return (
     fingerprint === distribution.fingerprint &&
-    [guestIdentity, launcherFingerprint].every(isGuestIdentity) &&
+    [guestIdentity, launcherFingerprint].every(isSha256) &&
     capabilities.length > 0 &&
     isDistinct(capabilities) &&
     capabilities.every(isServed)

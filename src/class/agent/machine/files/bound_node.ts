@@ -3,12 +3,12 @@ import { basename, dirname } from 'node:path';
 import { systemPath } from '../../../../common/byte_names';
 import type { LocalFileNativeIdentity } from '../../../../types/local_file_identity';
 import type { LocalSearchNodeInfo } from '../../../../types/local_pinned_directory';
+import { sha256 } from '../../../digest';
 import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import { LocalFileError, localFilePathKey } from '../../../local/path';
 import { realPathSync } from '../../../local/real_path';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
-import { sha256 } from '../../../local_file/digest';
 
 const LOOK_MS = 5000;
 

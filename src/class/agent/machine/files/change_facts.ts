@@ -1,6 +1,6 @@
 /** What a change of a file is known by later, when somebody wants to take it back. */
 import { hasExactKeys, isPlainRecord } from '../../../../rules/records';
-import { sha256 } from '../../../local_file/digest';
+import { isSha256, sha256 } from '../../../digest';
 import { parseJson } from '../../../parse_json';
 import { asLocalTarget } from '../../policy/local_target';
 import type { AgentFileChangeRow } from '../../records/file_changes';
@@ -23,7 +23,6 @@ export interface ChangeFacts {
   backupVersion?: string;
 }
 
-const DIGEST = /^[0-9a-f]{64}$/;
 const SESSION_FIELDS = [
   'schemaVersion',
   'kind',
@@ -32,8 +31,6 @@ const SESSION_FIELDS = [
   'environmentRevision',
 ] as const;
 const OPTIONAL_FIELDS = ['version', 'backupVersion'];
-
-export const isDigest = (value: unknown): value is string => typeof value === 'string' && DIGEST.test(value);
 
 type CallIdentity = Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snapshot'>;
 
@@ -76,7 +73,7 @@ export function readFacts({
     facts.schemaVersion === 2 &&
     (facts.kind === 'native-file' || facts.kind === 'wsl-file') &&
     (facts.operation === 'write' || facts.operation === 'create') &&
-    ['target', 'intent', ...known].every((field) => isDigest(facts[field]));
+    ['target', 'intent', ...known].every((field) => isSha256(facts[field]));
   return isRight ? (facts as unknown as ChangeFacts) : undefined;
 }
 

@@ -12,7 +12,7 @@ import {
 import { describe, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
-import { sha256 } from '../../../local_file/digest';
+import { sha256 } from '../../../digest';
 import { localAgentModelObservation } from '../../policy/local_audit';
 import { deleteLeftRows } from '../../upkeep/run_deletion';
 import type { NativeFileToolName } from './operation';

@@ -4,8 +4,8 @@ import type {
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../../../types/local_profile';
+import { sha256 } from '../../../digest';
 import { LocalFileError } from '../../../local/path';
-import { sha256 } from '../../../local_file/digest';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { type BoundNode, changed, isSameState, type NodeState } from './bound_node';

@@ -1,8 +1,8 @@
 /** What may be asked of the file tools, and what they take for granted: the same wherever the files are. */
+import { isSha256 } from '../../../digest';
 import { CONTROL } from '../../../local/checks';
 import { holdsRedactionMark, redactAgentText } from '../../policy/redaction';
 import { type Fields, invalidInput, requireInteger } from '../calls/request';
-import { isDigest } from './change_facts';
 
 /** What an earlier preparation has resolved. It is compared, and never taken for what is there now. */
 export const BOUND_FIELDS = [
@@ -109,8 +109,8 @@ function requireContent(content: unknown): string {
 
 /** A call that names the content alone means the file that has it now. */
 function readExpected({ expectedSha256, expectedVersion }: Fields) {
-  if (!isDigest(expectedSha256)) throw invalidInput();
+  if (!isSha256(expectedSha256)) throw invalidInput();
   if (expectedVersion === undefined) return { expectedSha256 };
-  if (!isDigest(expectedVersion)) throw invalidInput();
+  if (!isSha256(expectedVersion)) throw invalidInput();
   return { expectedSha256, expectedVersion };
 }

@@ -1,5 +1,5 @@
 /** What a model sees of a file's text: never its secrets. */
-import { sha256 } from '../../../local_file/digest';
+import { sha256 } from '../../../digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
 import { redactCutKeys } from '../../policy/stored_redaction';

@@ -2,12 +2,11 @@ import { join } from 'node:path';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
+import { isSha256, sha256 } from '../../../digest';
 import { localFilePathKey } from '../../../local/path';
-import { sha256 } from '../../../local_file/digest';
 import { parseJson } from '../../../parse_json';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
 import type { BoundNode } from '../files/bound_node';
-import { isDigest } from '../files/change_facts';
 import { carryOut, type Installation, type Installed } from '../files/installation';
 import { textOf } from '../files/reading';
 import { unlessLost } from '../files/recorded_change';
@@ -249,6 +248,6 @@ function isFacts(value: unknown): value is Facts {
     schemaVersion === 1 &&
     'intent' in digests &&
     Object.keys(digests).every(isKnown) &&
-    Object.values(digests).every(isDigest)
+    Object.values(digests).every(isSha256)
   );
 }

@@ -5,7 +5,7 @@ import type {
   LocalSearchDirectoryAccess,
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
-import { sha256 } from '../../../local_file/digest';
+import { sha256 } from '../../../digest';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { redactAgentText } from '../../policy/redaction';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';

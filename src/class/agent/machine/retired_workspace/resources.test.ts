@@ -3,7 +3,7 @@ import { authorizedFolder } from '../../../../../test/peers/authorized_folder';
 import { until } from '../../../../../test/peers/until';
 import { common } from '../../../../common/common';
 import type { BoundAgentResourceSnapshot } from '../../../../types/agent_resource';
-import { sha256 } from '../../../local_file/digest';
+import { sha256 } from '../../../digest';
 import {
   assertLocalAgentSnapshot,
   createLocalAgentExecutionAdapter,

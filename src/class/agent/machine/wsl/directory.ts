@@ -1,11 +1,12 @@
 import { isPlainRecord } from '../../../../rules/records';
+import { isSha256 } from '../../../digest';
 import { CONTROL } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalNativeCallContext, WslCallTarget } from '../calls/call_context';
 import type { NativeDirectory, NativeDirectoryRequest } from '../calls/working_folder';
 import directoryFunctions from './guest/directory.py?raw';
 import directoryQuery from './guest/directory_query.py?raw';
-import { isGuestIdentity, type WslGuest, type WslPythonOptions } from './python_request';
+import type { WslGuest, WslPythonOptions } from './python_request';
 import { runWslPython } from './run_python';
 
 /** For programs that work in a folder: they begin with `pin_directory`. */
@@ -43,7 +44,7 @@ export async function queryWslDirectory(options: WslDirectoryOptions): Promise<W
   });
   if (!isPlainRecord(found)) throw invalidFolder();
   const { cwd, cwdIdentity } = found;
-  if (typeof cwd !== 'string' || !cwd.startsWith('/') || !isGuestIdentity(cwdIdentity)) throw invalidFolder();
+  if (typeof cwd !== 'string' || !cwd.startsWith('/') || !isSha256(cwdIdentity)) throw invalidFolder();
   return { cwd, cwdIdentity };
 }
 
@@ -80,7 +81,7 @@ export async function findWslDirectory(
   { path, basePath, cwdIdentity: known }: WslFolderRequest,
 ): Promise<NativeDirectory> {
   const isSound = path === null || isGuestPath(path);
-  if (!isSound || (known !== undefined && !isGuestIdentity(known))) throw invalidFolder();
+  if (!isSound || (known !== undefined && !isSha256(known))) throw invalidFolder();
   const { distribution, guestIdentity: expectedIdentity } = wsl;
   const guest = { executable, distribution, expectedIdentity, assertCurrent };
   await wsl.verify(signal);

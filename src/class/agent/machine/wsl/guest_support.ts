@@ -1,6 +1,6 @@
 import { isPlainRecord } from '../../../../rules/records';
+import { isSha256 } from '../../../digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { isGuestIdentity } from './python_request';
 import { runWslPython } from './run_python';
 
 export interface WslSupport {
@@ -29,7 +29,7 @@ export async function probeWslSupport(
       script: 'emit({"guestIdentity": guest_identity})',
     });
     const guestIdentity = isPlainRecord(result) ? result.guestIdentity : undefined;
-    return isGuestIdentity(guestIdentity) ? { guestIdentity } : null;
+    return isSha256(guestIdentity) ? { guestIdentity } : null;
   } catch (error) {
     const isUnknown = error instanceof LocalAgentContextError && error.code === 'LOCAL_AGENT_RESULT_UNKNOWN';
     if (signal.aborted || isUnknown) throw error;

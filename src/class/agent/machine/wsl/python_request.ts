@@ -1,4 +1,5 @@
 import { isAbsolute, win32 } from 'node:path';
+import { isSha256 } from '../../../digest';
 import { CONTROL } from '../../../local/checks';
 import { systemProgramEnvironment } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
@@ -49,7 +50,7 @@ export function writePythonRequest(options: WslPythonOptions): PythonRequest {
     OUTPUT_BYTES.least,
     OUTPUT_BYTES.most,
   );
-  const isKnowable = expectedIdentity === undefined || isGuestIdentity(expectedIdentity);
+  const isKnowable = expectedIdentity === undefined || isSha256(expectedIdentity);
   if (!isAbsolute(executable) || !isDistributionName(distribution) || !isKnowable) throw invalidInput();
   if (script.length > MAX_SCRIPT_LENGTH) throw invalidInput();
   const request = `${JSON.stringify({ script, input, expectedIdentity, timeoutMs, maxOutputBytes })}\n`;
@@ -57,9 +58,6 @@ export function writePythonRequest(options: WslPythonOptions): PythonRequest {
     throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');
   return { timeoutMs, maxOutputBytes, text: `${JSON.stringify(supervisor)}\n${request}` };
 }
-
-export const isGuestIdentity = (value: unknown): value is string =>
-  typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 /** Else it could be read as an option, or as a path. */
 function isDistributionName(name: string): boolean {

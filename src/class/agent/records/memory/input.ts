@@ -1,5 +1,4 @@
 /** What a memory may be, as it is stored. */
-import { createHash } from 'node:crypto';
 import { Refusal } from '../../../../common/errors';
 import type { AgentMemory } from '../../../../entity/agent_memory';
 import {
@@ -11,6 +10,7 @@ import {
   MEMORY_KINDS,
   MEMORY_SCOPES,
 } from '../../../../rules/agent_memories';
+import { sha256 } from '../../../digest';
 import { redactStoredText } from '../../policy/stored_redaction';
 import { normalizeText } from './terms';
 
@@ -83,7 +83,7 @@ export function hashAgentMemory(
   content: string,
 ): string {
   const said = normalizeText(content).replace(/\s+/g, ' ').toLowerCase();
-  return createHash('sha256').update([scope, terminalId, kind, said].join('\n')).digest('hex');
+  return sha256([scope, terminalId, kind, said].join('\n'));
 }
 
 export function requireKind(value: unknown): AgentMemoryKind {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
-import { sha256 } from '../../../../local_file/digest';
+import { isSha256, sha256 } from '../../../../digest';
 import { LocalAgentContextError } from '../../../policy/local_errors';
-import { backupNameOf, changeIdOf, findOwnFacts, findRestorable, isDigest } from '../../files/change_facts';
+import { backupNameOf, changeIdOf, findOwnFacts, findRestorable } from '../../files/change_facts';
 import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../../files/recorded_change';
 import type { GuestFileCall, RestorableChange } from './call';
 import { failureStatusOf, unknownOutcome } from './file_worker';
@@ -75,10 +75,10 @@ async function carryOut(
     const told = await worker.change(request, signal);
     const { version, backupVersion } = told;
     const isMeant = told.status === meant.status && told.path === path && told.sha256 === meant.sha256;
-    if (!isMeant || !isDigest(version)) throw unknownOutcome();
+    if (!isMeant || !isSha256(version)) throw unknownOutcome();
     if (meant.status !== 'applied' || !request.backupPath)
       return { status: 'done', facts: { version }, told };
-    if (!isDigest(backupVersion)) throw unknownOutcome();
+    if (!isSha256(backupVersion)) throw unknownOutcome();
     return { status: 'done', facts: { version, backupVersion }, told };
   } catch (error) {
     return { status: failureStatusOf(error), error };

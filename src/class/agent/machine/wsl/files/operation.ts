@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
+import { isSha256 } from '../../../../digest';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import type { AgentFileChangeStore } from '../../../records/file_changes';
@@ -8,7 +9,6 @@ import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_con
 import type { PreparedNativeOperation } from '../../calls/prepared_operation';
 import { type Fields, invalidInput, readFields } from '../../calls/request';
 import { UnfinishedNativeRun } from '../../commands/native_run';
-import { isDigest } from '../../files/change_facts';
 import { asContextError } from '../../files/error_codes';
 import { failure } from '../../files/file_work';
 import type { NativeFileToolName } from '../../files/operation';
@@ -156,8 +156,8 @@ function requireDistribution({ snapshot, environment, wsl }: LocalNativeCallCont
 }
 
 function readNode({ path: foundPath, pathVersion, parentIdentity }: Fields, path: string) {
-  const isVersion = pathVersion === 'missing' || isDigest(pathVersion);
-  if (foundPath !== path || !isVersion || !isDigest(parentIdentity)) throw malformed();
+  const isVersion = pathVersion === 'missing' || isSha256(pathVersion);
+  if (foundPath !== path || !isVersion || !isSha256(parentIdentity)) throw malformed();
   return { pathVersion, parentIdentity };
 }
 
