@@ -35,3 +35,13 @@ export const LOCAL_AGENT_PERMISSION_ERROR_CODES = [
   'LOCAL_AGENT_PERMISSION_DENIED',
 ] as const satisfies readonly LocalAgentContextCode[];
 export type LocalAgentPermissionCode = (typeof LOCAL_AGENT_PERMISSION_ERROR_CODES)[number];
+
+/** Why it can't be told what the agent could work in on this machine. */
+export const LOCAL_AGENT_ENVIRONMENT_ERROR_CODES: readonly unknown[] = [
+  'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE',
+  'LOCAL_AGENT_ENVIRONMENT_CHANGED',
+  'LOCAL_AGENT_CAPABILITY_UNAVAILABLE',
+  'LOCAL_AGENT_LIMIT_EXCEEDED',
+  'LOCAL_AGENT_TIMED_OUT',
+  'LOCAL_AGENT_INTERNAL_ERROR',
+] satisfies readonly LocalAgentContextCode[];

@@ -1,5 +1,4 @@
 /** Runs of the agent with a scripted model, real records and the tools that a test gives it. */
-
 import { AgentRuntime } from '../../src/class/agent/loop/agent_runtime';
 import { DatabaseAgentPolicyEngine } from '../../src/class/agent/loop/calls/policy_engine';
 import { ExactCheckpoints } from '../../src/class/agent/loop/exact_checkpoints';

@@ -1,14 +1,13 @@
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import { LocalAgentCheckpointCache } from './checkpoint_cache';
-import type { TransientCheckpoints } from './run_request';
 
 /**
  * The whole checkpoints of runs, as long as the program runs. The stored ones lack their secrets, and what the person
  * approves must be what is carried out. A run on servers has one while it waits for the person, a run on this machine
  * always.
  */
-export class ExactCheckpoints implements TransientCheckpoints {
+export class ExactCheckpoints {
   private readonly waiting = new Map<string, AgentCheckpoint>();
   private readonly local: LocalAgentCheckpointCache;
 

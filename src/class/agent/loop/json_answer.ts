@@ -1,8 +1,19 @@
-/** Reads the JSON that a model was asked for, whatever it has written around it. */
+/** How a model is asked for JSON, and how that is read, whatever stands around it. */
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
 import { trimmedText } from '../../trimmed_text';
+
+/** In tokens. Reasoning counts, too, so that a short answer still needs room. */
+export interface OutputBudget {
+  least: number;
+  usual: number;
+  most: number;
+}
+
+/** `wanted` is 0 for a model that has no limit of its own. */
+export const outputTokens = (wanted: number, { least, usual, most }: OutputBudget): number =>
+  Math.min(Math.max(wanted || usual, least), most);
 
 /** `missing` and `broken` are what is said when there is none, and when it can't be read. */
 export function parseJsonAnswer(content: string, missing: string, broken: string): Record<string, unknown> {

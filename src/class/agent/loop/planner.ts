@@ -4,13 +4,11 @@ import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentModelResponse } from '../../../types/agent_model';
 import type { AgentPlan } from '../../../types/agent_plan';
 import { AiAdapterError } from '../../ai/protocols/adapter_error';
+import { outputTokens } from './json_answer';
 import { MAX_PLAN_STEPS, parseAgentPlan } from './plan';
 import type { AgentModelClient, AgentPlanner, AgentPlanRequest } from './runtime_dependencies';
 
-/** In tokens. Reasoning counts, too, so that a short plan still needs room. */
-const PLANNER_DEFAULT_MAX_OUTPUT_TOKENS = 8192;
-const PLANNER_MIN_MAX_OUTPUT_TOKENS = 4096;
-const PLANNER_MAX_MAX_OUTPUT_TOKENS = 16_384;
+const OUTPUT_BUDGET = { least: 4096, usual: 8192, most: 16_384 };
 const PLANNER_MAX_ATTEMPTS = 2;
 
 const PROMPT = [
@@ -39,7 +37,7 @@ export class LLMAgentPlanner implements AgentPlanner {
       { role: 'system', content: PROMPT },
       { role: 'user', content: JSON.stringify({ task, availableAgents, tools }) },
     ];
-    const maxOutputTokens = outputBudget(request.maxOutputTokens);
+    const maxOutputTokens = outputTokens(request.maxOutputTokens, OUTPUT_BUDGET);
     const settings = { model, temperature: 0, maxOutputTokens, reasoningEffort };
     let usageTokens = 0;
     let failure: unknown;
@@ -58,12 +56,6 @@ export class LLMAgentPlanner implements AgentPlanner {
     }
     throw failure;
   }
-}
-
-function outputBudget(wanted: number): number {
-  const tokens =
-    wanted > 0 && Number.isFinite(wanted) ? Math.trunc(wanted) : PLANNER_DEFAULT_MAX_OUTPUT_TOKENS;
-  return Math.min(Math.max(tokens, PLANNER_MIN_MAX_OUTPUT_TOKENS), PLANNER_MAX_MAX_OUTPUT_TOKENS);
 }
 
 /** An answer that stops in the middle is as good as one that is no plan. */

@@ -1,6 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentMessage } from '../../../types/agent_message';
-import { boundedText, parseJsonAnswer } from './json_answer';
+import { boundedText, outputTokens, parseJsonAnswer } from './json_answer';
 import type {
   AgentModelClient,
   AgentReviewer,
@@ -8,10 +8,7 @@ import type {
   AgentReviewResult,
 } from './runtime_dependencies';
 
-/** In tokens. */
-const DEFAULT_OUTPUT_TOKENS = 1600;
-const MIN_OUTPUT_TOKENS = 256;
-const MAX_OUTPUT_TOKENS = 3000;
+const OUTPUT_BUDGET = { least: 256, usual: 1600, most: 3000 };
 const MAX_FINDINGS = 20;
 
 const PROMPT = [
@@ -33,8 +30,7 @@ export class LLMAgentReviewer implements AgentReviewer {
       { role: 'system', content: PROMPT },
       { role: 'user', content: JSON.stringify({ task, plan, draft, evidence }) },
     ];
-    const wanted = request.maxOutputTokens > 0 ? request.maxOutputTokens : DEFAULT_OUTPUT_TOKENS;
-    const maxOutputTokens = Math.min(Math.max(wanted, MIN_OUTPUT_TOKENS), MAX_OUTPUT_TOKENS);
+    const maxOutputTokens = outputTokens(request.maxOutputTokens, OUTPUT_BUDGET);
     const settings = { model, temperature: 0, maxOutputTokens, reasoningEffort };
     const { content, usage } = await this.client.complete({ ...settings, messages }, signal);
     return { ...parseAgentReview(content), usageTokens: usage.totalTokens };

@@ -1,16 +1,9 @@
 import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
-import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { AgentRunRow } from '../records/event_store';
 import type { AgentLocalExecutionPort } from '../tools/local_execution';
-
-/** What stays in memory of runs, since the stored checkpoint lacks their secrets: `ExactCheckpoints`. */
-export interface TransientCheckpoints {
-  get(runId: string): AgentCheckpoint | undefined;
-  set(runId: string, checkpoint: AgentCheckpoint): void;
-  delete(runId: string): void;
-}
+import type { ExactCheckpoints } from './exact_checkpoints';
 
 /** One launch of a run: its start, or the way on after a decision or a crash. */
 export interface AgentRunRequest {
@@ -34,7 +27,7 @@ export interface AgentRunRequest {
   platformCapabilities?: AgentPlatformCapability[];
   /** Stops the run. */
   signal: AbortSignal;
-  transientCheckpoints: TransientCheckpoints;
+  transientCheckpoints: ExactCheckpoints;
   /** Of a run on this machine. */
   localExecution?: AgentLocalExecutionPort;
 }

@@ -85,9 +85,11 @@ export function localAgentCallSummary(call: AgentModelToolCall, isLocal = false)
   return { ...call, arguments: safeAgentJson(summary, 0) };
 }
 
+export const isLocalResult = ({ metadata }: AgentToolResult): boolean => metadata?.localWorkspace === true;
+
 /** The result itself where it didn't come from this machine. */
 export function summarizeLocalAgentResult(result: AgentToolResult): AgentToolResult {
-  if (result.metadata?.localWorkspace !== true) return result;
+  if (!isLocalResult(result)) return result;
   const data = isPlainRecord(result.data) ? result.data : {};
   return {
     ok: result.ok,
@@ -132,7 +134,7 @@ function summarizeMessage(
   if (message.role === 'tool') {
     // Looked for first, since a conversation has many long results, and each of its checkpoints comes by here.
     const result = message.content.includes('"localWorkspace"') ? parseJson(message.content) : undefined;
-    return isLocalResult(result)
+    return isToolResult(result) && isLocalResult(result)
       ? { ...message, content: safeAgentJson(summarizeLocalAgentResult(result), 0) }
       : message;
   }
@@ -142,14 +144,8 @@ function summarizeMessage(
   return { role: message.role, content: '', toolCalls };
 }
 
-function isLocalResult(value: unknown): value is AgentToolResult {
-  return (
-    isPlainRecord(value) &&
-    typeof value.ok === 'boolean' &&
-    isPlainRecord(value.metadata) &&
-    value.metadata.localWorkspace === true
-  );
-}
+const isToolResult = (value: unknown): value is AgentToolResult =>
+  isPlainRecord(value) && typeof value.ok === 'boolean' && isPlainRecord(value.metadata);
 
 /** In doubt it does: that only keeps more off the disk. */
 function aimsAtThisMachine(call: AgentModelToolCall, { boundTargets }: AgentCheckpoint): boolean {

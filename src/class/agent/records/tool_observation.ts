@@ -1,5 +1,4 @@
 /** What stands in a conversation for the result of a tool: all of it, or its two ends when it is too long. */
-
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { safeAgentJson } from '../policy/redaction';
 

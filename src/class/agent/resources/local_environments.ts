@@ -1,4 +1,5 @@
 /** Environments of this machine as resources. */
+import { LOCAL_AGENT_ENVIRONMENT_ERROR_CODES } from '../../../rules/local_agent_codes';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type {
   LocalAgentEnvironment,
@@ -19,16 +20,6 @@ export const catalogueOf = (environments: LocalAgentEnvironment[]): LocalAgentEn
   defaultEnvironmentId: null,
   environments,
 });
-
-/** With one of these, hosts and FTP connections are listed all the same. */
-const ABSENT_MACHINE_CODES: readonly unknown[] = [
-  'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE',
-  'LOCAL_AGENT_ENVIRONMENT_CHANGED',
-  'LOCAL_AGENT_CAPABILITY_UNAVAILABLE',
-  'LOCAL_AGENT_LIMIT_EXCEEDED',
-  'LOCAL_AGENT_TIMED_OUT',
-  'LOCAL_AGENT_INTERNAL_ERROR',
-];
 
 export class LocalAgentEnvironmentResourceProvider implements AgentResourceProvider {
   readonly id = 'local-environment';
@@ -66,9 +57,10 @@ export class LocalAgentEnvironmentResourceProvider implements AgentResourceProvi
   }
 }
 
+/** Hosts and FTP connections are listed all the same. */
 function forgiveAbsentMachine(error: unknown): undefined {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
-  if (!(error instanceof Error) || !ABSENT_MACHINE_CODES.includes(code)) throw error;
+  if (!(error instanceof Error) || !LOCAL_AGENT_ENVIRONMENT_ERROR_CODES.includes(code)) throw error;
   localTerminalErrorLog.write({
     scope: 'agent-environment',
     operation: '检测 Agent 本机环境',

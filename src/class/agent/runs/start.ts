@@ -1,5 +1,5 @@
 import { requireHandle } from '../../../common/common';
-import { AGENT_CONTRACT_VERSION, type AgentStartResult } from '../../../types/agent_contract';
+import type { AgentStartResult } from '../../../types/agent_contract';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalStart } from '../machine/sessions/context_manager';
 import { localAgentOwner } from '../machine/sessions/owner';
@@ -12,7 +12,7 @@ import { withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
 import { formatAgentMemoryContext } from '../records/memory/context';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
-import { toAgentConversationDTO, toAgentRunDTO } from '../records/page_records';
+import { toAgentConversationDTO, toAgentRunDTO, versioned } from '../records/page_records';
 import {
   listAvailableAgentResources,
   resolveBoundAgentResourceSnapshots,
@@ -86,11 +86,10 @@ async function launchTask(
 }
 
 function startResult(run: AgentRunRow): AgentStartResult {
-  return {
-    contractVersion: AGENT_CONTRACT_VERSION,
+  return versioned({
     conversation: toAgentConversationDTO(agentStore().requireConversation(run.conversationId)),
     run: toAgentRunDTO(run),
-  };
+  });
 }
 
 /** A task can do without them. */

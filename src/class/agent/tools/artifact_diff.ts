@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { trimmedText } from '../../trimmed_text';
+import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 import { readArtifactText } from './whole_artifact';
 
@@ -11,15 +12,13 @@ export const artifactDiffTool: AgentTool = {
   definition: {
     name: 'artifact_diff',
     description: '比较当前 Agent Run 拥有的两个文本 Artifact，返回有界的逐行差异。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         leftArtifactId: { type: 'string', minLength: 1, description: '基准 Artifact ID' },
         rightArtifactId: { type: 'string', minLength: 1, description: '对比 Artifact ID' },
       },
-      required: ['leftArtifactId', 'rightArtifactId'],
-      additionalProperties: false,
-    },
+      ['leftArtifactId', 'rightArtifactId'],
+    ),
   },
   version: '1.0.0',
   risk: 'read',

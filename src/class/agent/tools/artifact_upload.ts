@@ -7,6 +7,7 @@ import {
   validateResourcePath,
 } from '../resources/file_input';
 import { refuseRedacted } from './file_write';
+import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 import { withWayBack } from './way_back';
 import { readArtifactText } from './whole_artifact';
@@ -35,16 +36,14 @@ function uploadTool(
     definition: {
       name,
       description,
-      parameters: {
-        type: 'object',
-        properties: {
+      parameters: schemaOf(
+        {
           artifactId: { type: 'string', minLength: 1, maxLength: 128 },
           path: { type: 'string', minLength: 1, maxLength: 4096 },
           overwrite: { type: 'boolean' },
         },
-        required: ['artifactId', 'path'],
-        additionalProperties: false,
-      },
+        ['artifactId', 'path'],
+      ),
     },
     version: '1.0.0',
     risk: 'write',

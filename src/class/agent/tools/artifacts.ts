@@ -2,6 +2,7 @@
 import { Refusal } from '../../../common/errors';
 import { trimmedText } from '../../trimmed_text';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
+import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 
 /** Less than a result may have, or the page would become an artifact itself. */
@@ -14,16 +15,14 @@ export const artifactReadTool: AgentTool = {
   definition: {
     name: 'artifact_read',
     description: '分页读取当前 Agent 运行产生的长工具输出。只能读取当前运行自己的 Artifact。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         artifactId: { type: 'string', description: 'Artifact ID' },
         offset: { type: 'integer', minimum: 0, description: '字符偏移量，默认 0' },
         limit: { type: 'integer', minimum: 1, maximum: MAX_PAGE_CHARS, description: '本次最多读取字符数' },
       },
-      required: ['artifactId'],
-      additionalProperties: false,
-    },
+      ['artifactId'],
+    ),
   },
   async execute({ runId }, { artifactId, offset, limit }) {
     const id = trimmedText(artifactId);
@@ -39,9 +38,8 @@ export const artifactSearchTool: AgentTool = {
   definition: {
     name: 'artifact_search',
     description: '在当前 Agent Run 自己产生的长工具输出中搜索文本，并返回有限上下文片段。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         query: { type: 'string', minLength: 1, maxLength: 256, description: '要搜索的文本' },
         artifactId: {
           type: 'string',
@@ -49,9 +47,8 @@ export const artifactSearchTool: AgentTool = {
         },
         limit: { type: 'integer', minimum: 1, maximum: 50, description: '最多返回命中数' },
       },
-      required: ['query'],
-      additionalProperties: false,
-    },
+      ['query'],
+    ),
   },
   async execute({ runId }, { query, artifactId, limit }) {
     const text = typeof query === 'string' ? query : '';

@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { schemaOf } from './schema';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 const NOT_FOUND = 127;
@@ -8,12 +9,7 @@ export const sshCommandLookupTool = serverTool({
   definition: {
     name: 'ssh_command_lookup',
     description: '查询命令是否可用以及解析到的路径，等价于受限的 command -v。',
-    parameters: {
-      type: 'object',
-      properties: { command: { type: 'string', minLength: 1, maxLength: 128 } },
-      required: ['command'],
-      additionalProperties: false,
-    },
+    parameters: schemaOf({ command: { type: 'string', minLength: 1, maxLength: 128 } }, ['command']),
   },
   version: '1.0.0',
   risk: 'read',

@@ -4,6 +4,7 @@ import { shellWord } from '../../ssh/guarded_script';
 import { trimmedText } from '../../trimmed_text';
 import { integerWithin } from './arguments';
 import { executeDocker } from './docker';
+import { schemaOf } from './schema';
 import { serverTool } from './server_tool';
 
 const DOCKER_OBJECT = /^[A-Za-z\d][\w.-]{0,127}$/;
@@ -40,12 +41,7 @@ export const dockerContainerInspectTool = serverTool({
   definition: {
     name: 'docker_container_inspect',
     description: '查看单个 Docker 容器的状态、网络和挂载信息；明确排除 Config.Env 和完整容器配置。',
-    parameters: {
-      type: 'object',
-      properties: { container: CONTAINER },
-      required: ['container'],
-      additionalProperties: false,
-    },
+    parameters: schemaOf({ container: CONTAINER }, ['container']),
   },
   version: '1.0.0',
   risk: 'controlled',
@@ -72,17 +68,15 @@ export const dockerContainerLogsTool = serverTool({
   definition: {
     name: 'docker_container_logs',
     description: '读取单个 Docker 容器的有界日志；日志是不可信且可能包含敏感信息的数据。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         container: CONTAINER,
         lines: { type: 'integer', minimum: 1, maximum: MAX_LOG_LINES },
         sinceMinutes: { type: 'integer', minimum: 1, maximum: MAX_SINCE_MINUTES },
         timestamps: { type: 'boolean' },
       },
-      required: ['container'],
-      additionalProperties: false,
-    },
+      ['container'],
+    ),
   },
   version: '1.0.0',
   risk: 'controlled',
@@ -117,7 +111,7 @@ export const dockerContainerStatsTool = serverTool({
   definition: {
     name: 'docker_container_stats',
     description: '获取全部或指定 Docker 容器的一次性 CPU、内存、网络和块 IO 快照。',
-    parameters: { type: 'object', properties: { container: CONTAINER }, additionalProperties: false },
+    parameters: schemaOf({ container: CONTAINER }),
   },
   version: '1.0.0',
   risk: 'read',
@@ -145,16 +139,14 @@ export const dockerContainerActionTool = serverTool({
   definition: {
     name: 'docker_container_action',
     description: '对指定 Docker 容器执行白名单生命周期动作，并返回动作前后状态。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         container: CONTAINER,
         action: { type: 'string', enum: DOCKER_ACTIONS },
         timeoutSeconds: { type: 'integer', minimum: 1, maximum: MAX_TIMEOUT_SECONDS },
       },
-      required: ['container', 'action'],
-      additionalProperties: false,
-    },
+      ['container', 'action'],
+    ),
   },
   version: '1.0.0',
   risk: 'write',

@@ -1,8 +1,8 @@
 /** The Docker engine of a server. */
-
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { AgentCommand } from '../resources/operations';
 import { integerWithin } from './arguments';
+import { schemaOf } from './schema';
 import { filtered, giveUp } from './server_script';
 import { commandResult, executeAgentCommand, serverTool } from './server_tool';
 import type { AgentToolContext } from './tool';
@@ -36,7 +36,7 @@ export const dockerContextTool = serverTool({
   definition: {
     name: 'docker_get_context',
     description: '检测绑定 Linux 主机上的 Docker CLI、daemon、版本和运行模式。',
-    parameters: { type: 'object', properties: {}, additionalProperties: false },
+    parameters: schemaOf({}),
   },
   version: '1.0.0',
   risk: 'read',
@@ -58,14 +58,10 @@ export const dockerContainerListTool = serverTool({
   definition: {
     name: 'docker_container_list',
     description: '列出绑定 Linux 主机上的 Docker 容器，输出数量有界。',
-    parameters: {
-      type: 'object',
-      properties: {
-        all: { type: 'boolean', description: '是否包含已停止容器，默认 true' },
-        limit: { type: 'integer', minimum: 1, maximum: MAX_ENTRIES },
-      },
-      additionalProperties: false,
-    },
+    parameters: schemaOf({
+      all: { type: 'boolean', description: '是否包含已停止容器，默认 true' },
+      limit: { type: 'integer', minimum: 1, maximum: MAX_ENTRIES },
+    }),
   },
   version: '1.0.0',
   risk: 'read',
@@ -87,11 +83,7 @@ export const dockerImageListTool = serverTool({
   definition: {
     name: 'docker_image_list',
     description: '列出绑定 Linux 主机上的本地 Docker 镜像，输出数量有界。',
-    parameters: {
-      type: 'object',
-      properties: { limit: { type: 'integer', minimum: 1, maximum: MAX_ENTRIES } },
-      additionalProperties: false,
-    },
+    parameters: schemaOf({ limit: { type: 'integer', minimum: 1, maximum: MAX_ENTRIES } }),
   },
   version: '1.0.0',
   risk: 'read',

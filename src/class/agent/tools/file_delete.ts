@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { schemaOf } from './schema';
 import { aboutPath } from './server_file';
 import { giveUp } from './server_script';
 import { executeAgentCommand, failureOf, serverTool } from './server_tool';
@@ -11,12 +12,7 @@ export const fileDeleteTool = serverTool({
   definition: {
     name: 'file_delete',
     description: '删除 Linux 主机上的普通文件或空目录，不允许符号链接、根路径或递归删除',
-    parameters: {
-      type: 'object',
-      properties: { path: { type: 'string', minLength: 1, maxLength: MAX_PATH_CHARS } },
-      required: ['path'],
-      additionalProperties: false,
-    },
+    parameters: schemaOf({ path: { type: 'string', minLength: 1, maxLength: MAX_PATH_CHARS } }, ['path']),
   },
   version: '1.0.0',
   risk: 'destructive',

@@ -1,9 +1,11 @@
 /** The lines of a server's file that matter: those with a word in them, the first, the last. */
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { boundedCount } from '../records/bounded_count';
 import { decodeUtf8Page } from '../resources/utf8_page';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
+import { schemaOf } from './schema';
 import { fromBase64, openRegularFile, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
@@ -17,16 +19,14 @@ export const fileSearchTool = serverTool({
   definition: {
     name: 'file_search',
     description: '在单个普通文本文件中执行固定字符串、有数量和输出上限的搜索。首次搜索路径时需审批。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         path: { type: 'string' },
         query: { type: 'string', minLength: 1, maxLength: MAX_QUERY_CHARS },
         maxMatches: { type: 'integer', minimum: 1, maximum: SSH_FILE_SEARCH_MAX_MATCHES },
       },
-      required: ['path', 'query'],
-      additionalProperties: false,
-    },
+      ['path', 'query'],
+    ),
   },
   capability: 'file.search',
   async execute(context, { path, query, maxMatches }) {
@@ -56,9 +56,8 @@ export const fileTailTool = serverTool({
     name: 'file_tail',
     description:
       '读取 Linux 主机指定普通日志文件的末尾内容。首次读取路径时需审批，同一运行内的非敏感路径授权可复用。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         path: { type: 'string', description: '日志文件的绝对路径' },
         lines: {
           type: 'integer',
@@ -67,14 +66,12 @@ export const fileTailTool = serverTool({
           description: '读取末尾行数，默认 100',
         },
       },
-      required: ['path'],
-      additionalProperties: false,
-    },
+      ['path'],
+    ),
   },
   capability: 'file.read',
   async execute(context, args) {
-    const asked = Math.trunc(Number(args.lines)) || DEFAULT_LINES;
-    const lines = Math.min(Math.max(asked, 1), SSH_FILE_LINES_MAX);
+    const lines = boundedCount(args.lines, DEFAULT_LINES, SSH_FILE_LINES_MAX);
     const path = validateFilePath(args.path);
     const script = `${openRegularFile(path)}
 ${printed('content_base64', `tail -n ${lines}`, keepLast)}`;

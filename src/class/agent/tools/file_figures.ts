@@ -1,6 +1,7 @@
 /** A file of a server in figures: nothing of what stands in it is read. */
 import { Refusal } from '../../../common/errors';
 import { validateFilePath } from './arguments';
+import { schemaOf } from './schema';
 import { openRegularFile } from './server_file';
 import { requireCommands } from './server_script';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
@@ -32,12 +33,7 @@ function fixedReadTool(
     definition: {
       name,
       description,
-      parameters: {
-        type: 'object',
-        properties: { path: { type: 'string' } },
-        required: ['path'],
-        additionalProperties: false,
-      },
+      parameters: schemaOf({ path: { type: 'string' } }, ['path']),
     },
     version: '1.0.0',
     risk: 'read',

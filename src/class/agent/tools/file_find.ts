@@ -2,6 +2,7 @@ import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
 import { convertedInteger, validateFilePath } from './arguments';
 import { firstOf, listScript, parseEntries } from './directory_entries';
+import { schemaOf } from './schema';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SSH_DIRECTORY_SEARCH_MAX_DEPTH = 10;
@@ -14,17 +15,15 @@ export const fileFindTool = serverTool({
   definition: {
     name: 'file_find',
     description: '在目录下按名称片段进行有深度和数量限制的查找，不读取文件内容。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         path: { type: 'string' },
         query: { type: 'string', maxLength: MAX_QUERY_CHARS },
         maxDepth: { type: 'integer', minimum: 1, maximum: SSH_DIRECTORY_SEARCH_MAX_DEPTH },
         limit: { type: 'integer', minimum: 1, maximum: SSH_DIRECTORY_SEARCH_MAX_ENTRIES },
       },
-      required: ['path'],
-      additionalProperties: false,
-    },
+      ['path'],
+    ),
   },
   version: '1.0.0',
   risk: 'read',

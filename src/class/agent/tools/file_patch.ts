@@ -2,6 +2,7 @@ import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { refuseRedacted, replaceFile } from './file_write';
 import { SSH_FILE_WRITE_MAX_BYTES, VALIDATORS } from './file_write_script';
+import { schemaOf } from './schema';
 import { serverTool } from './server_tool';
 import { readRemoteFile } from './whole_file';
 
@@ -20,30 +21,26 @@ export const filePatchAtomicTool = serverTool({
   definition: {
     name: 'file_patch_atomic',
     description: '按精确文本匹配和期望次数对 Linux UTF-8 文件做有界原子补丁，复用哈希前置条件和回滚审计',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         path: { type: 'string', minLength: 1, maxLength: 900 },
         operations: {
           type: 'array',
           minItems: 1,
           maxItems: SSH_PATCH_MAX_OPERATIONS,
-          items: {
-            type: 'object',
-            properties: {
+          items: schemaOf(
+            {
               find: { type: 'string', minLength: 1, maxLength: SSH_PATCH_MAX_TEXT_CHARS },
               replace: { type: 'string', maxLength: SSH_PATCH_MAX_TEXT_CHARS },
               expectedCount: { type: 'integer', minimum: 1, maximum: MAX_COUNT },
             },
-            required: ['find', 'replace'],
-            additionalProperties: false,
-          },
+            ['find', 'replace'],
+          ),
         },
         validator: { type: 'string', enum: VALIDATORS },
       },
-      required: ['path', 'operations'],
-      additionalProperties: false,
-    },
+      ['path', 'operations'],
+    ),
   },
   version: '1.0.0',
   risk: 'write',

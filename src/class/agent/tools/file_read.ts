@@ -1,6 +1,7 @@
 import { Refusal } from '../../../common/errors';
 import { decodeUtf8Page } from '../resources/utf8_page';
 import { boundedInteger, validateFilePath } from './arguments';
+import { schemaOf } from './schema';
 import { aboutPath, fromBase64, OPEN_FILE, printed } from './server_file';
 import { giveUp } from './server_script';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
@@ -23,9 +24,8 @@ export const fileReadTool = serverTool({
     name: 'file_read',
     description:
       '按字节范围读取远程 Linux 的普通文本文件。拒绝符号链接和非普通文件，单次最多读取 16000 字节。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         path: { type: 'string', description: '普通文件的绝对路径' },
         offset: {
           type: 'integer',
@@ -40,9 +40,8 @@ export const fileReadTool = serverTool({
           description: '读取字节数，默认且最多 16000',
         },
       },
-      required: ['path'],
-      additionalProperties: false,
-    },
+      ['path'],
+    ),
   },
   capability: 'file.read',
   async execute(context, args) {

@@ -3,20 +3,19 @@ import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { buildAtomicFileRollbackCommand, requireChangeId } from './file_write_script';
+import { schemaOf } from './schema';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
 
 export const fileRollbackTool = serverTool({
   definition: {
     name: 'file_rollback',
     description: '按 Agent 文件变更 ID 恢复经过摘要校验的远程备份。当前文件发生后续变化时拒绝覆盖。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         changeId: { type: 'string', description: '已成功应用且尚未回滚的 Agent 文件变更 ID' },
       },
-      required: ['changeId'],
-      additionalProperties: false,
-    },
+      ['changeId'],
+    ),
   },
   version: '1.0.0',
   risk: 'write',

@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { validateFilePath } from './arguments';
+import { schemaOf } from './schema';
 import { aboutPath, DIGEST } from './server_file';
 import { fieldsOf, giveUp } from './server_script';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
@@ -11,12 +12,7 @@ export const fileStatTool = serverTool({
   definition: {
     name: 'file_stat',
     description: '获取远程 Linux 的文件元数据。不会跟随符号链接；仅对尺寸受控的普通文件计算 SHA-256。',
-    parameters: {
-      type: 'object',
-      properties: { path: { type: 'string', description: '文件或目录的绝对路径' } },
-      required: ['path'],
-      additionalProperties: false,
-    },
+    parameters: schemaOf({ path: { type: 'string', description: '文件或目录的绝对路径' } }, ['path']),
   },
   version: '1.1.0',
   risk: 'read',

@@ -11,6 +11,7 @@ import {
   SSH_FILE_WRITE_MAX_BYTES,
   VALIDATORS,
 } from './file_write_script';
+import { schemaOf } from './schema';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
 import type { AgentToolContext } from './tool';
 
@@ -19,9 +20,8 @@ export const fileWriteAtomicTool = serverTool({
     name: 'file_write_atomic',
     description:
       '在 SHA-256 前置条件成立时原子替换 Linux 普通文本文件，保留同目录备份；固定配置验证失败会自动回滚。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         path: { type: 'string', description: '待替换普通文件的规范绝对路径' },
         expectedSha256: { type: 'string', description: '读取阶段确认的原文件 SHA-256' },
         content: {
@@ -35,9 +35,8 @@ export const fileWriteAtomicTool = serverTool({
           description: '写入后执行的固定验证器，默认 none',
         },
       },
-      required: ['path', 'expectedSha256', 'content'],
-      additionalProperties: false,
-    },
+      ['path', 'expectedSha256', 'content'],
+    ),
   },
   version: '1.0.0',
   risk: 'write',

@@ -4,7 +4,8 @@ import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../resources/adapters';
 import type { LocalAgentPreparedCall } from './local_execution';
-import type { AgentTool, AgentToolDefinition } from './tool';
+import { schemaOf } from './schema';
+import type { AgentTool } from './tool';
 
 interface LocalTool extends Pick<AgentTool, 'version' | 'timeoutMs' | 'parallelSafe' | 'approvalScopes'> {
   name: string;
@@ -18,7 +19,8 @@ interface LocalTool extends Pick<AgentTool, 'version' | 'timeoutMs' | 'parallelS
   isPrepared?: (prepared: LocalAgentPreparedCall) => boolean;
 }
 
-const RISKS = {
+/** What a tool can do at worst. */
+export const RISKS = {
   read: 'read',
   bounded_mutation: 'write',
   high_impact: 'destructive',
@@ -31,22 +33,16 @@ export function localTool({
   name,
   description,
   properties,
-  required = [],
+  required,
   executionClass,
   capability,
   refusal,
   isPrepared = ({ call }) => call.tool.name === name,
   ...tool
 }: LocalTool): AgentTool {
-  const parameters: AgentToolDefinition['parameters'] = {
-    type: 'object',
-    properties,
-    ...(required.length > 0 && { required: [...required] }),
-    additionalProperties: false,
-  };
   return {
     ...tool,
-    definition: { name, description, parameters },
+    definition: { name, description, parameters: schemaOf(properties, required) },
     risk: RISKS[executionClass],
     localExecutionClass: executionClass,
     targetKinds: ['local'],

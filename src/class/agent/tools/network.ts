@@ -3,7 +3,8 @@ import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
 import { trimmedText } from '../../trimmed_text';
 import { integerWithin } from './arguments';
-import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
+import { schemaOf } from './schema';
+import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
 
 /** What the second one complains about is kept: it says what the server lacks. */
 const SSH_PORT_LIST_COMMAND = 'export LC_ALL=C; ss -lntup 2>/dev/null || netstat -lntup';
@@ -18,39 +19,19 @@ printf '\\n## dns\\n'
 grep -E '^[[:space:]]*(nameserver|search|domain|options)[[:space:]]' /etc/resolv.conf 2>/dev/null
 exit $code`;
 
-export const portListTool = serverTool({
-  definition: {
-    name: 'ssh_port_list',
-    description: '获取 Linux 主机监听中的 TCP/UDP 端口及关联进程。命令固定且只读。',
-    parameters: { type: 'object', properties: {}, additionalProperties: false },
-  },
-  version: '1.0.0',
-  risk: 'read',
-  parallelSafe: true,
-  timeoutMs: 15_000,
-  capability: 'network.ports',
-  async execute(context) {
-    const limits = { timeoutMs: 10_000, maxOutputChars: 65_536 };
-    return outputResult(await executeAgentCommand(context, SSH_PORT_LIST_COMMAND, limits));
-  },
-});
+export const portListTool = fixedQuestion(
+  'ssh_port_list',
+  '获取 Linux 主机监听中的 TCP/UDP 端口及关联进程。命令固定且只读。',
+  'network.ports',
+  SSH_PORT_LIST_COMMAND,
+);
 
-export const networkStatusTool = serverTool({
-  definition: {
-    name: 'ssh_network_status',
-    description: '获取 Linux 主机的网络地址、路由和 DNS 配置摘要。命令固定且只读。',
-    parameters: { type: 'object', properties: {}, additionalProperties: false },
-  },
-  version: '1.0.0',
-  risk: 'read',
-  parallelSafe: true,
-  timeoutMs: 15_000,
-  capability: 'network.status',
-  async execute(context) {
-    const limits = { timeoutMs: 10_000, maxOutputChars: 65_536 };
-    return outputResult(await executeAgentCommand(context, SSH_NETWORK_STATUS_COMMAND, limits));
-  },
-});
+export const networkStatusTool = fixedQuestion(
+  'ssh_network_status',
+  '获取 Linux 主机的网络地址、路由和 DNS 配置摘要。命令固定且只读。',
+  'network.status',
+  SSH_NETWORK_STATUS_COMMAND,
+);
 
 const MAX_HOST_CHARS = 253;
 const MAX_PATH_CHARS = 1024;
@@ -62,9 +43,8 @@ export const networkProbeTool = serverTool({
   definition: {
     name: 'ssh_network_probe',
     description: '从绑定的 Linux 主机执行有界 DNS、TCP 或 HTTP(S) 连通性探测，不返回 HTTP 响应正文。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         mode: { type: 'string', enum: ['dns', 'tcp', 'http'] },
         host: { type: 'string', minLength: 1, maxLength: MAX_HOST_CHARS },
         port: { type: 'integer', minimum: 1, maximum: MAX_PORT },
@@ -72,9 +52,8 @@ export const networkProbeTool = serverTool({
         path: { type: 'string', maxLength: MAX_PATH_CHARS },
         timeoutSeconds: { type: 'integer', minimum: 1, maximum: MAX_TIMEOUT_SECONDS },
       },
-      required: ['mode', 'host'],
-      additionalProperties: false,
-    },
+      ['mode', 'host'],
+    ),
   },
   version: '1.0.0',
   risk: 'controlled',

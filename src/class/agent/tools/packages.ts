@@ -2,6 +2,7 @@
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
 import { trimmedText } from '../../trimmed_text';
+import { schemaOf } from './schema';
 import { giveUp } from './server_script';
 import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
 
@@ -27,14 +28,12 @@ export const packageQueryTool = serverTool({
     name: 'ssh_package_query',
     description:
       '查询 Linux 主机上单个软件包的安装状态和版本，支持常见包管理器。不会安装、升级或删除软件包。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         name: NAME,
       },
-      required: ['name'],
-      additionalProperties: false,
-    },
+      ['name'],
+    ),
   },
   version: '1.0.0',
   risk: 'read',
@@ -74,15 +73,13 @@ export const packageActionTool = serverTool({
     name: 'ssh_package_action',
     description:
       '在 Linux 主机上安装或升级单个软件包。仅使用固定包管理器模板，操作需要精确参数审批；不支持删除或任意命令。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         name: NAME,
         action: { type: 'string', enum: SSH_PACKAGE_ACTIONS, description: '固定的软件包动作' },
       },
-      required: ['name', 'action'],
-      additionalProperties: false,
-    },
+      ['name', 'action'],
+    ),
   },
   version: '1.0.0',
   risk: 'write',

@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { MAX_PID } from './processes';
+import { schemaOf } from './schema';
 import { commandResult, executeAgentCommand, serverTool } from './server_tool';
 
 const AGENT_PROCESS_SIGNALS = ['HUP', 'INT', 'TERM', 'USR1', 'USR2', 'STOP', 'CONT', 'KILL'];
@@ -8,15 +9,13 @@ export const processSignalTool = serverTool({
   definition: {
     name: 'ssh_process_signal',
     description: '向指定 Linux 进程发送白名单信号。PID 和信号固定校验，操作需要精确参数审批。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         pid: { type: 'integer', minimum: 1, maximum: MAX_PID, description: '目标进程 PID' },
         signal: { type: 'string', enum: AGENT_PROCESS_SIGNALS, description: '要发送的 POSIX 信号' },
       },
-      required: ['pid', 'signal'],
-      additionalProperties: false,
-    },
+      ['pid', 'signal'],
+    ),
   },
   version: '1.0.0',
   risk: 'write',

@@ -1,5 +1,7 @@
 /** The processes of a server. */
+import { boundedCount } from '../records/bounded_count';
 import { integerWithin } from './arguments';
+import { schemaOf } from './schema';
 import { filtered, giveUp } from './server_script';
 import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
 
@@ -11,19 +13,15 @@ export const processListTool = serverTool({
   definition: {
     name: 'ssh_process_list',
     description: '按 CPU 或内存占用获取 Linux 进程列表。命令模板固定且只读。',
-    parameters: {
-      type: 'object',
-      properties: {
-        sort: { type: 'string', enum: ['cpu', 'memory'], description: '排序指标，默认 cpu' },
-        limit: {
-          type: 'integer',
-          minimum: 1,
-          maximum: MAX_PROCESSES,
-          description: '进程数量，默认 20',
-        },
+    parameters: schemaOf({
+      sort: { type: 'string', enum: ['cpu', 'memory'], description: '排序指标，默认 cpu' },
+      limit: {
+        type: 'integer',
+        minimum: 1,
+        maximum: MAX_PROCESSES,
+        description: '进程数量，默认 20',
       },
-      additionalProperties: false,
-    },
+    }),
   },
   version: '1.0.0',
   risk: 'read',
@@ -42,8 +40,7 @@ export const processListTool = serverTool({
 
 export function buildProcessListCommand(sort?: unknown, maxProcesses?: unknown) {
   const sortBy = sort === 'memory' ? 'memory' : 'cpu';
-  const asked = Math.trunc(Number(maxProcesses)) || DEFAULT_PROCESSES;
-  const limit = Math.min(Math.max(asked, 1), MAX_PROCESSES);
+  const limit = boundedCount(maxProcesses, DEFAULT_PROCESSES, MAX_PROCESSES);
   const field = sortBy === 'memory' ? '%mem' : '%cpu';
   const list = `ps -eo pid,ppid,user,stat,%cpu,%mem,etime,comm --sort=-${field}`;
   // The names of the columns stand in the first line.
@@ -54,12 +51,7 @@ export const processInspectTool = serverTool({
   definition: {
     name: 'ssh_process_inspect',
     description: '按 PID 获取 Linux 进程的状态、资源、身份和可执行文件；不会读取环境变量或完整命令行。',
-    parameters: {
-      type: 'object',
-      properties: { pid: { type: 'integer', minimum: 1, maximum: MAX_PID } },
-      required: ['pid'],
-      additionalProperties: false,
-    },
+    parameters: schemaOf({ pid: { type: 'integer', minimum: 1, maximum: MAX_PID } }, ['pid']),
   },
   version: '1.0.0',
   risk: 'read',

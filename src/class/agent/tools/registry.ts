@@ -13,6 +13,7 @@ import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { allowedLocalAgentGrantScopes, baselineLocalAgentPolicy } from '../policy/local_permissions';
 import { isRetiredResource } from '../policy/resource_refs';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
+import { schemaOf } from './schema';
 import type { AgentTool, AgentToolContext, AgentToolDefinition } from './tool';
 
 /** What the planner and the page are told of a tool. */
@@ -164,24 +165,21 @@ interface ObjectSchema {
 }
 
 const remoteTargetSchema = (kinds: AgentResourceKind[]) => ({
-  type: 'object',
   description: '本次工具调用的目标资源引用。多资源 Agent 运行中必须明确提供。',
-  properties: {
-    kind: { type: 'string', enum: kinds },
-    connectionId: { type: 'string', minLength: 1 },
-  },
-  required: ['kind', 'connectionId'],
-  additionalProperties: false,
+  ...schemaOf({ kind: { type: 'string', enum: kinds }, connectionId: { type: 'string', minLength: 1 } }, [
+    'kind',
+    'connectionId',
+  ]),
 });
 
 const LOCAL_TARGET_SCHEMA = {
-  type: 'object',
   description: '本次运行冻结的本机设备与执行环境，不接受 connectionId 或目录身份。',
-  properties: {
-    kind: { type: 'string', enum: ['local'] },
-    deviceId: { type: 'string', format: 'uuid' },
-    environmentId: { type: 'string', format: 'uuid' },
-  },
-  required: ['kind', 'deviceId', 'environmentId'],
-  additionalProperties: false,
+  ...schemaOf(
+    {
+      kind: { type: 'string', enum: ['local'] },
+      deviceId: { type: 'string', format: 'uuid' },
+      environmentId: { type: 'string', format: 'uuid' },
+    },
+    ['kind', 'deviceId', 'environmentId'],
+  ),
 };

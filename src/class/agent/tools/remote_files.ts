@@ -12,6 +12,7 @@ import {
   validateResourcePath,
 } from '../resources/file_input';
 import { refuseRedacted } from './file_write';
+import { schemaOf } from './schema';
 import { serverTool } from './server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
@@ -41,7 +42,7 @@ const describe = ({ name, description, properties, required = [] }: FileTool) =>
   definition: {
     name,
     description,
-    parameters: { type: 'object', properties, required, additionalProperties: false },
+    parameters: schemaOf(properties, required),
   },
 });
 

@@ -8,6 +8,7 @@ import {
   requireCapability,
   requireTargetAmong,
 } from './resource_texts';
+import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 
 export const resourceCompareTool: AgentTool = {
@@ -15,12 +16,10 @@ export const resourceCompareTool: AgentTool = {
   definition: {
     name: 'resource_compare',
     description: '比较两个当前 Run 已绑定文件资源的有界 UTF-8 文本内容',
-    parameters: {
-      type: 'object',
-      properties: { leftRef: FILE_REF, leftPath: FILE_PATH, rightRef: FILE_REF, rightPath: FILE_PATH },
-      required: ['leftRef', 'leftPath', 'rightRef', 'rightPath'],
-      additionalProperties: false,
-    },
+    parameters: schemaOf(
+      { leftRef: FILE_REF, leftPath: FILE_PATH, rightRef: FILE_REF, rightPath: FILE_PATH },
+      ['leftRef', 'leftPath', 'rightRef', 'rightPath'],
+    ),
   },
   risk: 'controlled',
   timeoutMs: 90_000,

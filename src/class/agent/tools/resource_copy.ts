@@ -14,6 +14,7 @@ import {
   requireCapability,
   requireTargetAmong,
 } from './resource_texts';
+import { schemaOf } from './schema';
 import { aboutPath, DIGEST } from './server_file';
 import { fieldsOf, giveUp, requireCommands } from './server_script';
 import { executeAgentCommand, failureOf } from './server_tool';
@@ -28,18 +29,16 @@ export const resourceCopyTool: AgentTool = {
   definition: {
     name: 'resource_copy',
     description: '经后端有界文本中转，将一个已绑定文件资源复制到另一个已绑定资源',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         sourceRef: FILE_REF,
         sourcePath: FILE_PATH,
         destinationRef: FILE_REF,
         destinationPath: FILE_PATH,
         overwrite: { type: 'boolean' },
       },
-      required: ['sourceRef', 'sourcePath', 'destinationRef', 'destinationPath'],
-      additionalProperties: false,
-    },
+      ['sourceRef', 'sourcePath', 'destinationRef', 'destinationPath'],
+    ),
   },
   risk: 'write',
   timeoutMs: 120_000,

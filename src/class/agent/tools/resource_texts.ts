@@ -7,6 +7,7 @@ import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { sha256Of } from '../resources/file_content';
 import { RESOURCE_TRANSFER_MAX_BYTES, validateResourcePath } from '../resources/file_input';
 import { notUtf8 } from '../resources/utf8_page';
+import { schemaOf } from './schema';
 import type { AgentTool, AgentToolContext } from './tool';
 import { readArtifactText } from './whole_artifact';
 import { readRemoteFile } from './whole_file';
@@ -20,15 +21,13 @@ export const BETWEEN_FILES = {
 } satisfies Partial<AgentTool>;
 
 export const FILE_PATH = { type: 'string', minLength: 1, maxLength: 4096 };
-export const FILE_REF = {
-  type: 'object',
-  properties: {
+export const FILE_REF = schemaOf(
+  {
     kind: { type: 'string', enum: ['terminal', 'ftp'] },
     connectionId: { type: 'string', minLength: 1, maxLength: 128 },
   },
-  required: ['kind', 'connectionId'],
-  additionalProperties: false,
-};
+  ['kind', 'connectionId'],
+);
 
 export function parseFileRef(value: unknown, field: string): FileRef {
   const ref = parseAgentResourceRef(value, field);

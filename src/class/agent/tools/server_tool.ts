@@ -4,6 +4,7 @@ import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { AgentCommand, AgentCommandResult } from '../resources/operations';
+import { schemaOf } from './schema';
 import type { AgentTool, AgentToolContext } from './tool';
 
 type Reach = 'targetKinds' | 'requiredCapabilities' | 'executionAdapterIds';
@@ -99,3 +100,23 @@ export function answerOf(
   const { durationMs } = execution;
   return { ok: true, data: { ...read(execution.stdout), execution: { durationMs } } };
 }
+
+/** A tool that asks each server the same, and gives all that it prints. */
+export const fixedQuestion = (
+  name: string,
+  description: string,
+  capability: AgentCapability,
+  command: string,
+): AgentTool =>
+  serverTool({
+    definition: { name, description, parameters: schemaOf({}) },
+    version: '1.0.0',
+    risk: 'read',
+    parallelSafe: true,
+    timeoutMs: 15_000,
+    capability,
+    async execute(context) {
+      const limits = { timeoutMs: 10_000, maxOutputChars: 65_536 };
+      return outputResult(await executeAgentCommand(context, command, limits));
+    },
+  });

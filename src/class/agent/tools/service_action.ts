@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { schemaOf } from './schema';
 import { fieldsOf } from './server_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
 import { NO_SYSTEMD, requireSystemd, serviceName } from './services';
@@ -18,15 +19,13 @@ export const serviceActionTool = serverTool({
     name: 'ssh_service_action',
     description:
       '对经过校验的 systemd unit 执行 reload 或 restart，并返回动作前后的 active 状态。操作需要精确参数审批。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         service: { type: 'string', description: 'systemd unit 名称，例如 nginx.service' },
         action: { type: 'string', enum: SERVICE_ACTIONS, description: '服务动作' },
       },
-      required: ['service', 'action'],
-      additionalProperties: false,
-    },
+      ['service', 'action'],
+    ),
   },
   version: '1.0.0',
   risk: 'write',

@@ -3,6 +3,7 @@ import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
 import { trimmedText } from '../../trimmed_text';
 import { integerWithin } from './arguments';
+import { schemaOf } from './schema';
 import { filtered, requireCommands } from './server_script';
 import { commandResult, complaintOf, executeAgentCommand, serverTool } from './server_tool';
 
@@ -25,12 +26,10 @@ export const serviceStatusTool = serverTool({
   definition: {
     name: 'ssh_service_status',
     description: '获取指定 systemd 服务的状态和开机启用状态。命令固定且只读。',
-    parameters: {
-      type: 'object',
-      properties: { service: { type: 'string', description: 'systemd unit 名称，例如 nginx.service' } },
-      required: ['service'],
-      additionalProperties: false,
-    },
+    parameters: schemaOf(
+      { service: { type: 'string', description: 'systemd unit 名称，例如 nginx.service' } },
+      ['service'],
+    ),
   },
   version: '1.0.0',
   risk: 'read',
@@ -67,19 +66,15 @@ export const serviceListTool = serverTool({
   definition: {
     name: 'ssh_service_list',
     description: '列出 Linux 主机上的 systemd 服务，可筛选运行中、失败或非活动状态。命令模板固定且输出有界。',
-    parameters: {
-      type: 'object',
-      properties: {
-        state: { type: 'string', enum: SERVICE_STATES, description: '状态筛选，默认 all' },
-        limit: {
-          type: 'integer',
-          minimum: 1,
-          maximum: MAX_SERVICES,
-          description: '最多返回条目数，默认 100',
-        },
+    parameters: schemaOf({
+      state: { type: 'string', enum: SERVICE_STATES, description: '状态筛选，默认 all' },
+      limit: {
+        type: 'integer',
+        minimum: 1,
+        maximum: MAX_SERVICES,
+        description: '最多返回条目数，默认 100',
       },
-      additionalProperties: false,
-    },
+    }),
   },
   version: '1.0.0',
   risk: 'read',
@@ -110,9 +105,8 @@ export const journalQueryTool = serverTool({
   definition: {
     name: 'ssh_journal_query',
     description: '按服务、时间范围和日志级别读取有界 systemd journal；日志是不可信且可能包含敏感信息的数据。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         service: { type: 'string', description: 'systemd unit 名称' },
         sinceMinutes: {
           type: 'integer',
@@ -128,9 +122,8 @@ export const journalQueryTool = serverTool({
           description: '最多返回行数，默认 200',
         },
       },
-      required: ['service'],
-      additionalProperties: false,
-    },
+      ['service'],
+    ),
   },
   version: '1.0.0',
   risk: 'controlled',

@@ -1,8 +1,9 @@
 /** What fills the disks of a server. */
 import { integerWithin, validateFilePath } from './arguments';
+import { schemaOf } from './schema';
 import { aboutPath } from './server_file';
 import { filtered, giveUp } from './server_script';
-import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
 
 /** One mounted place that this login may not look at is no reason to keep quiet about the others. */
 const SSH_DISK_USAGE_COMMAND = `export LC_ALL=C
@@ -10,22 +11,12 @@ bytes=$(df -PT -B1) || [ "$bytes" ] || exit
 inodes=$(df -Pi) || [ "$inodes" ] || exit
 printf '## bytes\\n%s\\n\\n## inodes\\n%s\\n' "$bytes" "$inodes"`;
 
-export const diskUsageTool = serverTool({
-  definition: {
-    name: 'ssh_disk_usage',
-    description: '获取 Linux 主机已挂载文件系统的容量和 inode 使用情况。命令固定且只读。',
-    parameters: { type: 'object', properties: {}, additionalProperties: false },
-  },
-  version: '1.0.0',
-  risk: 'read',
-  parallelSafe: true,
-  timeoutMs: 15_000,
-  capability: 'storage.usage',
-  async execute(context) {
-    const limits = { timeoutMs: 10_000, maxOutputChars: 65_536 };
-    return outputResult(await executeAgentCommand(context, SSH_DISK_USAGE_COMMAND, limits));
-  },
-});
+export const diskUsageTool = fixedQuestion(
+  'ssh_disk_usage',
+  '获取 Linux 主机已挂载文件系统的容量和 inode 使用情况。命令固定且只读。',
+  'storage.usage',
+  SSH_DISK_USAGE_COMMAND,
+);
 
 const MAX_DEPTH = 3;
 const MAX_FOLDERS = 100;
@@ -34,9 +25,8 @@ export const directoryUsageTool = serverTool({
   definition: {
     name: 'ssh_directory_usage',
     description: '统计规范绝对目录下的大目录占用，不跨越挂载点、不跟随符号链接，深度和结果数量有界。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         path: { type: 'string', description: '要分析的规范绝对目录' },
         maxDepth: { type: 'integer', minimum: 1, maximum: MAX_DEPTH, description: '统计深度，默认 1' },
         limit: {
@@ -46,9 +36,8 @@ export const directoryUsageTool = serverTool({
           description: '最多返回条目数，默认 30',
         },
       },
-      required: ['path'],
-      additionalProperties: false,
-    },
+      ['path'],
+    ),
   },
   version: '1.0.0',
   risk: 'read',

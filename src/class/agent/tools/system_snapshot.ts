@@ -1,3 +1,4 @@
+import { schemaOf } from './schema';
 import { filtered } from './server_script';
 import { executeAgentCommand, outputResult, serverTool } from './server_tool';
 
@@ -24,7 +25,7 @@ export const systemSnapshotTool = serverTool({
     name: 'ssh_system_snapshot',
     description:
       '通过 SSH 获取 Linux 主机的系统、负载、磁盘、内存、监听端口和高 CPU 进程快照。命令固定且只读。',
-    parameters: { type: 'object', properties: {}, additionalProperties: false },
+    parameters: schemaOf({}),
   },
   version: '1.0.0',
   risk: 'read',

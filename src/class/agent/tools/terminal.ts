@@ -1,13 +1,14 @@
 /** What is known of a saved host, and a command on it that no other tool covers. */
 import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
+import { schemaOf } from './schema';
 import { executeAgentCommand, failureOf, requireTarget, serverTool } from './server_tool';
 
 export const terminalContextTool = serverTool({
   definition: {
     name: 'terminal_get_context',
     description: '获取当前目标终端的脱敏连接信息。不会返回密码、密钥或代理凭证。',
-    parameters: { type: 'object', properties: {}, additionalProperties: false },
+    parameters: schemaOf({}),
   },
   version: '1.1.0',
   risk: 'read',
@@ -36,9 +37,8 @@ export const terminalExecTool = serverTool({
     name: 'terminal_exec',
     description:
       '仅当所有专用工具都无法完成任务时，在绑定的 Linux Terminal 上执行一次经过审批的非交互命令；必须说明缺失能力。',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: schemaOf(
+      {
         command: {
           type: 'string',
           minLength: 1,
@@ -69,9 +69,8 @@ export const terminalExecTool = serverTool({
           description: 'stdout/stderr 字符上限，默认 65536',
         },
       },
-      required: ['command', 'missingCapability'],
-      additionalProperties: false,
-    },
+      ['command', 'missingCapability'],
+    ),
   },
   version: '1.1.0',
   risk: 'destructive',

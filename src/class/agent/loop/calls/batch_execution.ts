@@ -1,12 +1,16 @@
 /** Carries out calls that were admitted, each at most once, and tells the model and the records what came of them. */
 import { Refusal } from '../../../../common/errors';
-import { localAgentModelObservation, summarizeLocalAgentResult } from '../../policy/local_audit';
+import {
+  isLocalResult,
+  localAgentModelObservation,
+  summarizeLocalAgentResult,
+} from '../../policy/local_audit';
 import { safeAgentJson } from '../../policy/redaction';
 import type { ActiveRun } from '../active_run';
 import { BoundedTaskScheduler } from '../task_scheduler';
 import { type AdmittedCall, assertCallIdentity } from './call_identity';
 import { type AgentToolExecution, invokeTool } from './tool_invocation';
-import { isLocalResult, toolResultStatus } from './tool_results';
+import { toolResultStatus } from './tool_results';
 
 /** Everything that is written down stands in the order of the calls, whichever ended first. */
 export async function executeBatch(

@@ -1,6 +1,7 @@
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { isLocalResult } from '../../policy/local_audit';
 import { localAgentContextErrorCode } from '../../policy/local_errors';
 
 const LOCAL_CODES = {
@@ -9,8 +10,6 @@ const LOCAL_CODES = {
   timed_out: 'LOCAL_AGENT_TIMED_OUT',
 };
 type UncertainStatus = keyof typeof LOCAL_CODES;
-
-export const isLocalResult = ({ metadata }: AgentToolResult): boolean => metadata?.localWorkspace === true;
 
 /** A call on this machine whose end is uncertain never counts as one that has merely failed. */
 export function toolResultStatus(result: AgentToolResult): AgentToolCallStatus {

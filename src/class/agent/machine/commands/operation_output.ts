@@ -2,6 +2,7 @@
 import { CodedError } from '../../../../common/errors';
 import { isPlainRecord } from '../../../../rules/records';
 import { LocalAgentContextError } from '../../policy/local_errors';
+import { invalidInput, requireInteger } from '../calls/request';
 
 interface Room {
   bytes: number;
@@ -249,10 +250,3 @@ function requireText(value: unknown): string {
   if (typeof value !== 'string' || value === '') throw invalidInput();
   return value;
 }
-
-function requireInteger(value: unknown, least: number, most: number): number {
-  if (!Number.isSafeInteger(value) || Number(value) < least || Number(value) > most) throw invalidInput();
-  return Number(value);
-}
-
-const invalidInput = () => new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');

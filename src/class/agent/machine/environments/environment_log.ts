@@ -1,4 +1,5 @@
 /** What the error log is told when this machine's environments can't be found: fixed words and numbers only. */
+import { LOCAL_AGENT_ENVIRONMENT_ERROR_CODES } from '../../../../rules/local_agent_codes';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
 import { localTerminalErrorLog } from '../../../local/error_log';
 
@@ -22,15 +23,6 @@ type ElapsedTimes = Pick<
   LocalTerminalDiagnosticContext,
   'elapsedMs' | 'startupElapsedMs' | 'startupTimeoutMs'
 >;
-
-const RECORDED_CODES: readonly unknown[] = [
-  'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE',
-  'LOCAL_AGENT_ENVIRONMENT_CHANGED',
-  'LOCAL_AGENT_CAPABILITY_UNAVAILABLE',
-  'LOCAL_AGENT_LIMIT_EXCEEDED',
-  'LOCAL_AGENT_TIMED_OUT',
-  'LOCAL_AGENT_INTERNAL_ERROR',
-];
 
 /** Nobody waits any more, or the request was no good: nothing is wrong with the machine. */
 const EXPECTED_CODES: readonly unknown[] = [
@@ -66,7 +58,7 @@ export function logLocalAgentEnvironmentError(
   localTerminalErrorLog.write({
     scope: 'agent-environment',
     operation: '检测 Agent 本机环境',
-    code: RECORDED_CODES.includes(code) ? String(code) : 'LOCAL_AGENT_INTERNAL_ERROR',
+    code: LOCAL_AGENT_ENVIRONMENT_ERROR_CODES.includes(code) ? String(code) : 'LOCAL_AGENT_INTERNAL_ERROR',
     summary: '本机环境检测未完成',
     error: annotateLocalTerminalError(failure, { ...context, ...(signal && stages.get(signal)) }),
   });

@@ -143,7 +143,7 @@ function requireRecord<K extends string>(value: unknown, fields: readonly K[]): 
   return value;
 }
 
-const isText = (value: unknown, longest: number): value is string =>
+export const isText = (value: unknown, longest: number): value is string =>
   typeof value === 'string' && value !== '' && value.length <= longest && !CONTROL.test(value);
 const isId = (value: unknown): value is string => asUuid(value) !== undefined;
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 1;

@@ -2,7 +2,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
 import { hasExactKeys } from '../../../../rules/records';
-import { CONTROL, LocalProfileError } from '../../../local/checks';
+import { LocalProfileError } from '../../../local/checks';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
 import { runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
@@ -11,7 +11,7 @@ import { QUERY_CODES } from '../../../wsl/query';
 import { powerShellArguments } from '../commands/powershell';
 import { LocalAgentEnvironmentError } from './environment_errors';
 import { setLocalAgentEnvironmentStage } from './environment_log';
-import { isDistinct } from './environment_records';
+import { isDistinct, isText } from './environment_records';
 
 export interface WslRegistration {
   /** Another one once it is installed anew, under whatever name. */
@@ -122,9 +122,6 @@ function parseRegistration(value: unknown): WslRegistration {
   if (!isText(basePath, MAX_PATH_LENGTH) || !win32.isAbsolute(basePath)) throw unavailable();
   return { registrationId: registrationId.toLowerCase(), distribution, basePath };
 }
-
-const isText = (value: unknown, longest: number): value is string =>
-  typeof value === 'string' && value !== '' && value.length <= longest && !CONTROL.test(value);
 
 const unavailable = (cause?: unknown) =>
   new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });

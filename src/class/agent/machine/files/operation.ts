@@ -4,7 +4,6 @@ import { LocalFileError, normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import type { AgentFileChangeStore } from '../../records/file_changes';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields } from '../calls/request';
@@ -15,6 +14,7 @@ import { listTool, readTool, statTool } from './browsing';
 import { asContextError, nativeFileErrorCode } from './error_codes';
 import { type FileTool, type FileWork, failure } from './file_work';
 import { FilePlaces } from './places';
+import { fewAtOnce } from './preparation';
 import { BOUND_FIELDS, requirePath } from './requests';
 import { rollbackTool } from './rollback';
 import { searchTool } from './search';
@@ -35,29 +35,10 @@ const TOOLS = {
 export type NativeFileToolName = keyof typeof TOOLS;
 export const NATIVE_FILE_TOOL_NAMES = Object.keys(TOOLS) as NativeFileToolName[];
 
-const preparations = new FilePlaces(4);
 const executions = new FilePlaces(4);
 
 /** Changes nothing, so that it can be repeated and dropped. */
-export async function prepareNativeFileOperation(
-  context: LocalNativeCallContext,
-  toolName: NativeFileToolName,
-  request: unknown,
-  { store }: { store: AgentFileChangeStore },
-): Promise<PreparedNativeOperation> {
-  try {
-    return await preparations.work(context.signal, () => prepare(context, toolName, request, store));
-  } catch (error) {
-    throw asContextError(error);
-  }
-}
-
-async function prepare(
-  context: LocalNativeCallContext,
-  toolName: NativeFileToolName,
-  request: unknown,
-  store: AgentFileChangeStore,
-): Promise<PreparedNativeOperation> {
+export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, request, { store }) => {
   if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
   const tool: FileTool = TOOLS[toolName];
   const given = readFields(request, [...BOUND_FIELDS, ...tool.fields]);
@@ -109,7 +90,7 @@ async function prepare(
   await operation.reach(context.signal);
   operation.assertCurrent();
   return operation;
-}
+});
 
 async function execute(
   context: LocalNativeCallContext,

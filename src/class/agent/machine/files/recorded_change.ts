@@ -1,5 +1,4 @@
 /** Each change is written down before it begins. However it ends, its record says it, or that nobody knows. */
-
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';

@@ -7,6 +7,8 @@ import type { LocalExecutionClass } from '../../../../rules/agent_permissions';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { requireResourceTarget } from '../../resources/file_input';
+import { RISKS } from '../../tools/local_tool';
+import { schemaOf } from '../../tools/schema';
 import type { AgentTool, AgentToolContext } from '../../tools/tool';
 import { type Fields, readFields } from '../calls/request';
 import { deleteRequest, rollbackRequest, writeRequest } from '../files/requests';
@@ -40,7 +42,7 @@ export interface WorkspaceTool extends Omit<AgentTool, 'execute'> {
   execute(context: WorkspaceToolContext, args: Record<string, unknown>): Promise<AgentToolResult>;
 }
 
-interface Description extends Pick<AgentTool, 'risk' | 'timeoutMs'> {
+interface Description extends Partial<Pick<AgentTool, 'risk' | 'timeoutMs'>> {
   name: string;
   description: string;
   executionClass: LocalExecutionClass;
@@ -56,14 +58,11 @@ const describe = ({
   capability,
   properties,
   required,
-  ...tool
+  risk = RISKS[executionClass],
+  timeoutMs = 35_000,
 }: Description): Omit<WorkspaceTool, 'execute'> => ({
-  ...tool,
-  definition: {
-    name,
-    description,
-    parameters: { type: 'object', properties, required, additionalProperties: false },
-  },
+  definition: { name, description, parameters: schemaOf(properties, required) },
+  ...{ risk, timeoutMs },
   version: '2.0.0',
   targetKinds: ['terminal'],
   executionAdapterIds: [LOCAL_AGENT_ADAPTER.id],
@@ -116,8 +115,6 @@ export const localFileWriteAtomicTool = operationTool(
     description:
       '在当前授权本机文件夹内原子替换一个已存在的普通 UTF-8 文件（最多 64 KiB）。先用 file_stat 获取完整 sha256；权限按普通修改类别判断，审批绑定精确内容，保存前创建可恢复备份，不支持链接或敏感文件。',
     executionClass: 'bounded_mutation',
-    risk: 'write',
-    timeoutMs: 35_000,
     capability: 'file.write.atomic',
     properties: { path: text(4096), expectedSha256: DIGEST, content: { type: 'string', maxLength: 65_536 } },
     required: ['path', 'expectedSha256', 'content'],
@@ -131,8 +128,6 @@ export const localFileRollbackTool = operationTool(
     name: 'local_file_rollback',
     description: '恢复当前本机授权中的 Agent 文件备份。只恢复版本与摘要仍然匹配的文件；外部修改后拒绝覆盖。',
     executionClass: 'bounded_mutation',
-    risk: 'write',
-    timeoutMs: 35_000,
     capability: 'file.write.atomic',
     properties: { changeId: { type: 'string', pattern: '^[a-f0-9]{48}$' } },
     required: ['changeId'],
@@ -147,8 +142,6 @@ export const localFileDeleteTool = operationTool(
     description:
       '将授权文件夹内一个普通文件（最多 64 KiB）移入系统回收站。权限按高影响类别判断，审批仅允许本次目标和摘要，不接受目录、链接、递归或永久删除；回收站失败不降级。',
     executionClass: 'high_impact',
-    risk: 'destructive',
-    timeoutMs: 35_000,
     capability: 'file.delete',
     properties: { path: text(4096), expectedSha256: DIGEST, mode: { type: 'string', enum: ['trash'] } },
     required: ['path', 'expectedSha256', 'mode'],
@@ -163,7 +156,6 @@ export const localCommandExecTool = operationTool(
     description:
       '仅在专用工具无法完成时，按任意命令权限类别执行本机非交互前台命令（需要审批时仅允许本次）；不支持启动后台守护程序或委派给系统服务。初始 cwd 必须在授权文件夹内，但命令以当前用户权限运行，可访问文件夹外文件和网络，cwd 不是 OS 沙箱。无人工 PTY、无主进程秘密环境；危险命令拒绝，取消不撤回已发生的副作用。',
     executionClass: 'arbitrary_command',
-    risk: 'destructive',
     timeoutMs: 125_000,
     capability: 'command.exec',
     properties: {

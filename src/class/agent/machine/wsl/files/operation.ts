@@ -3,16 +3,15 @@ import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256 } from '../../../../digest';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
-import type { AgentFileChangeStore } from '../../../records/file_changes';
 import { requireOwnTarget } from '../../calls/call_checks';
 import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
 import type { PreparedNativeOperation } from '../../calls/prepared_operation';
 import { type Fields, invalidInput, readFields } from '../../calls/request';
 import { UnfinishedNativeRun } from '../../commands/native_run';
-import { asContextError } from '../../files/error_codes';
 import { failure } from '../../files/file_work';
 import type { NativeFileToolName } from '../../files/operation';
 import { FilePlaces } from '../../files/places';
+import { fewAtOnce } from '../../files/preparation';
 import {
   BOUND_FIELDS,
   createRequest,
@@ -66,29 +65,10 @@ const TOOLS: Record<NativeFileToolName, GuestFileTool> = {
 /** Paths of Windows, and those that some systems take for another machine's. */
 const REFUSED = /\\|^[a-z]:|^\/\//i;
 
-const preparations = new FilePlaces(4);
 const executions = new FilePlaces(4);
 
 /** For a file in the distribution of the call. Changes nothing, so that it can be repeated and dropped. */
-export async function prepareWslFileOperation(
-  context: LocalNativeCallContext,
-  toolName: NativeFileToolName,
-  request: unknown,
-  { store }: { store: AgentFileChangeStore },
-): Promise<PreparedNativeOperation> {
-  try {
-    return await preparations.work(context.signal, () => prepare(context, toolName, request, store));
-  } catch (error) {
-    throw asContextError(error);
-  }
-}
-
-async function prepare(
-  context: LocalNativeCallContext,
-  toolName: NativeFileToolName,
-  request: unknown,
-  store: AgentFileChangeStore,
-): Promise<PreparedNativeOperation> {
+export const prepareWslFileOperation = fewAtOnce(async (context, toolName, request, { store }) => {
   context.assertCurrent();
   const wsl = requireDistribution(context);
   if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
@@ -118,7 +98,7 @@ async function prepare(
     reach: async () => undefined,
     execute: executeOnce(call, tool, assertCurrent),
   };
-}
+});
 
 /** What can be refused before anything runs. */
 function readCall(
