@@ -1,6 +1,5 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import {
   buildDockerActionCommand,
   buildDockerInspectCommand,
@@ -18,15 +17,9 @@ import {
   dockerImageListTool,
 } from './docker';
 
-let handles: Handles;
 let server: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await ServerFiles.start();
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+shareServer((started) => {
+  server = started;
 });
 
 /** Answers as the client does with an engine that has the container "web". */

@@ -1,17 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import { buildFileHeadCommand, buildFileSearchCommand, fileSearchTool, fileTailTool } from './file_excerpts';
 
-let handles: Handles;
 let files: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  files = await ServerFiles.start();
-});
-afterAll(async () => {
-  await files.stop();
-  handles.close();
+shareServer((started) => {
+  files = started;
 });
 
 test('a search finds a text to the letter, and says when it has found nothing', async () => {

@@ -1,18 +1,11 @@
 import { symlinkSync } from 'node:fs';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import { fileFindTool, type parseDirectorySearchOutput } from './file_find';
 
-let handles: Handles;
 let files: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  files = await ServerFiles.start();
-});
-afterAll(async () => {
-  await files.stop();
-  handles.close();
+shareServer((started) => {
+  files = started;
 });
 
 test('names are found by a part of them, as far as the server lets anybody look', async () => {

@@ -1,21 +1,14 @@
 import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { fileDeleteTool } from './file_delete';
 import { applyTextPatch, filePatchAtomicTool, normalizePatchOperations } from './file_patch';
 import { fileRollbackTool } from './file_rollback';
 
-let handles: Handles;
 let files: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  files = await ServerFiles.start();
-});
-afterAll(async () => {
-  await files.stop();
-  handles.close();
+shareServer((started) => {
+  files = started;
 });
 
 test('a text is changed where it was asked for, with a way back', async () => {

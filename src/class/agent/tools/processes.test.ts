@@ -1,6 +1,5 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import {
   buildProcessInspectCommand,
   buildProcessListCommand,
@@ -8,15 +7,9 @@ import {
   processListTool,
 } from './processes';
 
-let handles: Handles;
 let server: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await ServerFiles.start();
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+shareServer((started) => {
+  server = started;
 });
 
 test('the busiest processes come first, as many as were asked for', async () => {

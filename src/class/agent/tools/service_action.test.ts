@@ -1,17 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import { buildServiceActionCommand, parseServiceActionOutput, serviceActionTool } from './service_action';
 
-let handles: Handles;
 let server: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await ServerFiles.start();
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+shareServer((started) => {
+  server = started;
 });
 
 const FAILED_JOB =

@@ -1,6 +1,5 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import {
   buildJournalQueryCommand,
   buildServiceListCommand,
@@ -10,15 +9,9 @@ import {
   serviceStatusTool,
 } from './services';
 
-let handles: Handles;
 let server: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await ServerFiles.start();
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+shareServer((started) => {
+  server = started;
 });
 
 /** As systemd 255 answers; `asked` holds what the last command was. */

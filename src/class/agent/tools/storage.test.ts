@@ -1,19 +1,12 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ServerFiles } from '../../../../test/peers/agent_files';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
 import { buildDirectoryUsageCommand, directoryUsageTool, diskUsageTool } from './storage';
 
-let handles: Handles;
 let server: ServerFiles;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await ServerFiles.start();
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+shareServer((started) => {
+  server = started;
 });
 
 test('disks are told of in bytes and inodes, also when one of them can not be read', async () => {
