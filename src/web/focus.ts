@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { nextTick } from 'vue';
-import { resolveShortcut } from './terminal/shortcut_resolver';
+import { resolveShortcut } from './shortcut_resolver';
 import { isEditableTarget } from './widgets/key_events';
 
 /**

@@ -1,9 +1,9 @@
 import type { Ref } from 'vue';
 import type { ServiceResult } from '../../types/service_result';
 import { t } from '../locales';
-import { joinRemotePath } from '../widgets/remote_path';
 import { showSuccessToast } from '../widgets/toasts';
 import type { FileRow, NameEdit, NameRefusal } from './file_rows';
+import { joinRemotePath } from './remote_path';
 
 interface NamedFiles {
   naming: Ref<NameEdit | undefined>;

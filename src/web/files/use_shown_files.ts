@@ -1,8 +1,8 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import { answerOf } from '../calls';
 import { useSettingsStore } from '../stores/settings';
-import { joinRemotePath } from '../widgets/remote_path';
 import type { FileRow, NameEdit } from './file_rows';
+import { joinRemotePath } from './remote_path';
 import { isHiddenName, useHiddenFiles } from './use_hidden_files';
 
 interface ListedFolder {

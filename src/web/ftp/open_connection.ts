@@ -1,6 +1,6 @@
 import type { SavedFtpConnection } from '../../types/saved_ftp';
 import { answerOf } from '../calls';
-import { RecentConnectionsClient } from '../recent_connections';
+import { RecentConnectionsClient } from '../saved/recent_connections';
 import { useFtpStore } from '../stores/ftp';
 import { detailsOf } from '../stores/saved/ftp_access';
 

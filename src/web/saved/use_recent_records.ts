@@ -1,7 +1,7 @@
 import { computed, onActivated, onMounted, ref } from 'vue';
 import type { RecentScope } from '../../rules/recent_connections';
-import { RecentConnectionsClient } from '../recent_connections';
 import { useNewestAnswer } from '../use_newest_answer';
+import { RecentConnectionsClient } from './recent_connections';
 
 /** The saved records that this device connected to last, newest first. */
 export function useRecentRecords<SavedRecord>(

@@ -1,8 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
-import type { FtpNode } from '../../types/saved_ftp';
+import type { FtpNode, SavedFtpConnection } from '../../types/saved_ftp';
 import type { ServiceResult } from '../../types/service_result';
-import { ftpRecords } from '../widgets/ftp_tree';
 import { useFtpStore } from './ftp';
 import { keepRead } from './live_records';
 import { detailsOf } from './saved/ftp_access';
@@ -10,7 +9,7 @@ import { detailsOf } from './saved/ftp_access';
 /** The saved FTP connections as they are now. */
 export const useSavedFtpStore = defineStore('savedFtp', () => {
   const tree = shallowRef<FtpNode[]>([]);
-  const byId = computed(() => new Map(ftpRecords(tree.value).map((record) => [record.id, record])));
+  const byId = computed(() => new Map(recordsIn(tree.value).map((record) => [record.id, record])));
 
   /** Keeps what is known when the connections can't be had. */
   async function read(): Promise<ServiceResult<unknown>> {
@@ -27,3 +26,8 @@ export const useSavedFtpStore = defineStore('savedFtp', () => {
 
   return { tree, byId, reload: keepRead('ftp', read) };
 });
+
+/** The records alone, whatever groups they are in. */
+function recordsIn(nodes: FtpNode[]): SavedFtpConnection[] {
+  return nodes.flatMap((node) => (node.type === 'group' ? recordsIn(node.children) : node));
+}

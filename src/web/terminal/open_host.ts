@@ -1,5 +1,5 @@
 import { answerOf } from '../calls';
-import { RecentConnectionsClient } from '../recent_connections';
+import { RecentConnectionsClient } from '../saved/recent_connections';
 import { useHostsStore } from '../stores/hosts';
 import { detailsOf, type OpenableHost, savedServerKey } from '../stores/saved/host_access';
 import { TabType, useTerminalStore } from '../stores/terminal';

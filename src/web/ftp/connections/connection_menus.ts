@@ -1,6 +1,6 @@
 import { GROUP_ITEMS, type RowAction, SERVER_ITEMS } from '../../saved/row_menus';
-import type { FtpTreeNode } from '../../widgets/ftp_tree';
 import type { MenuItem } from '../../widgets/menu_items';
+import type { FtpTreeNode } from './ftp_tree';
 
 const CONNECTION_MENU = [
   { value: 'connect', labelKey: 'ftp.side.handel.connect', image: 'icon-connect.png' },

@@ -1,4 +1,4 @@
-import type { FtpTreeNode } from '../../widgets/ftp_tree';
+import type { FtpTreeNode } from './ftp_tree';
 
 /** A group goes with everything in it. */
 export const removeNode = ({ id, type }: FtpTreeNode) =>

@@ -1,8 +1,8 @@
 import { type Ref, ref, shallowRef } from 'vue';
 import { type FtpEntry, FtpFileType } from '../../../types/ftp_session';
 import type { FileRow } from '../../files/file_rows';
+import { joinRemotePath } from '../../files/remote_path';
 import { useNewestAnswer } from '../../use_newest_answer';
-import { joinRemotePath } from '../../widgets/remote_path';
 import { showErrorToast } from '../../widgets/toasts';
 
 const KINDS: Record<number, FileRow['kind']> = {

@@ -10,9 +10,9 @@ import {
 import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
+import { joinRemotePath } from '../../files/remote_path';
 import { useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
-import { joinRemotePath } from '../../widgets/remote_path';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { readFtpRows } from './use_ftp_directory';
 

@@ -1,6 +1,6 @@
 import type { ShortcutAction } from '../../../rules/shortcuts_registry';
 import { hasText, t } from '../../locales';
-import type { Shortcuts } from '../../terminal/shortcut_resolver';
+import type { Shortcuts } from '../../shortcut_resolver';
 import { keyCaps } from './key_caps';
 
 export interface ListedShortcut {

@@ -3,7 +3,7 @@ import type { ShortcutAction } from '../../../rules/shortcuts_registry';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { giveFocusBack } from '../../focus';
 import { t } from '../../locales';
-import { reloadShortcuts, type Shortcuts } from '../../terminal/shortcut_resolver';
+import { reloadShortcuts, type Shortcuts } from '../../shortcut_resolver';
 import { showErrorToast } from '../../widgets/toasts';
 
 /** What an action's last change has met. */

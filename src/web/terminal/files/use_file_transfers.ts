@@ -2,12 +2,12 @@ import { computed, onUnmounted, ref, shallowRef } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
+import { type FilePair, noteCopy, pasteAcross } from '../../files/pair/file_pair';
 import { type Conflict, type ConflictReaders, useConflictQuestion } from '../../files/use_conflict_question';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
-import { type FilePair, noteCopy, pasteAcross } from './file_pair';
 import { readRemoteRows } from './use_remote_directory';
 
 /** Says how an upload's files were chosen. */

@@ -2,9 +2,9 @@ import { computed, type Ref, ref, shallowRef } from 'vue';
 import type { RemoteEntry } from '../../../types/remote_file';
 import { NO_ANSWER } from '../../../types/service_result';
 import type { FileRow } from '../../files/file_rows';
+import { joinRemotePath } from '../../files/remote_path';
 import { t } from '../../locales';
 import { useSettingsStore } from '../../stores/settings';
-import { joinRemotePath } from '../../widgets/remote_path';
 import { showErrorToast } from '../../widgets/toasts';
 import { forgetLastSftpDirectory, readLastSftpDirectory, rememberLastSftpDirectory } from './last_directory';
 

@@ -1,6 +1,6 @@
 import { GROUP_ITEMS, type RowAction, SERVER_ITEMS } from '../../saved/row_menus';
-import type { HostTreeNode } from '../../widgets/host_tree';
 import type { MenuItem } from '../../widgets/menu_items';
+import type { HostTreeNode } from './host_tree';
 
 const HOST_MENU = [
   { value: 'connect', labelKey: 'terminal.side.handle1', image: 'icon-term.png' },

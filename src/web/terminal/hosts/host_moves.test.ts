@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { buildHostTree, type HostTreeNode, type ListedHostGroup } from '../../widgets/host_tree';
 import { treeNodes } from '../../widgets/tree_walk';
 import { destinationOf } from './host_moves';
+import { buildHostTree, type HostTreeNode, type ListedHostGroup } from './host_tree';
 
 const host = (id: string) => ({ id, name: id, host: id, port: 22, osType: 0, iconName: '' });
 const group = (id: string, hosts: string[], children: ListedHostGroup[] = []): ListedHostGroup => ({

@@ -1,6 +1,6 @@
-import type { HostTreeNode } from '../../widgets/host_tree';
 import { findTreeNodeByKey } from '../../widgets/tree_walk';
 import type { DropPlace } from '../../widgets/use_row_drag';
+import type { HostTreeNode } from './host_tree';
 
 /**
  * The group and the position that a host or a group gets when it is dropped at another one. Hosts and groups

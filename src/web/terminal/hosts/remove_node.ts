@@ -1,6 +1,6 @@
 import type { ServiceResult } from '../../../types/service_result';
-import type { HostTreeNode } from '../../widgets/host_tree';
 import { forgetLastSftpDirectory } from '../files/last_directory';
+import type { HostTreeNode } from './host_tree';
 
 /** A group goes with everything in it. */
 export async function removeNode({ id, isLeaf }: HostTreeNode): Promise<ServiceResult<unknown>> {

@@ -5,8 +5,8 @@ import { nextInFront } from '../../stores/next_in_front';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { SplitDirection } from '../../stores/panes/pane_tree';
 import { TAB_NAME_LENGTH } from '../../stores/terminal';
-import { requestLocalWorkspaceClose } from '../local_workspace_close';
 import type { TabView } from '../tabs/tab_view';
+import { requestLocalWorkspaceClose } from './close_workspace';
 import { profileLabel } from './use_local_profiles';
 
 /** What a pane was opened with. */

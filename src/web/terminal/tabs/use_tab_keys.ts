@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core';
 import type { Ref } from 'vue';
+import { loadShortcuts, resolveShortcut, shortcutCombination } from '../../shortcut_resolver';
 import { isEditableTarget, isImeComposing } from '../../widgets/key_events';
-import { loadShortcuts, resolveShortcut, shortcutCombination } from '../shortcut_resolver';
 
 /** Takes the shortcuts of tabs and panes before whatever has the focus within the bar, terminals included. */
 export function useTabKeys(

@@ -1,0 +1,45 @@
+import type { MenuItem } from '../widgets/menu_items';
+
+const GROUPS = [
+  [
+    { value: 'open', labelKey: 'localWorkspace.files.open', image: 'icon-open.png' },
+    { value: 'properties', labelKey: 'localWorkspace.files.properties.title', image: 'icon-attr.png' },
+    { value: 'rename', labelKey: 'localWorkspace.files.operations.rename', image: 'icon-edit.png' },
+  ],
+  [
+    { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' },
+    { value: 'cut', labelKey: 'rightClick.copyMove', image: 'icon-move.png' },
+    { value: 'paste', labelKey: 'localWorkspace.files.transfer.paste', image: 'icon-paste.png' },
+  ],
+  [
+    { value: 'newDirectory', labelKey: 'localWorkspace.files.operations.createDirectory', image: 'dir.svg' },
+    { value: 'newFile', labelKey: 'localWorkspace.files.operations.createFile', image: 'file.svg' },
+  ],
+  [
+    { value: 'remove', image: 'icon-del.png' },
+    {
+      value: 'removeForever',
+      labelKey: 'localWorkspace.files.operations.deletePermanent',
+      image: 'icon-clear.png',
+    },
+  ],
+] as const satisfies MenuItem[][];
+
+/** What can be done with the files of a folder. */
+export type BrowserAction = (typeof GROUPS)[number][number]['value'] | 'selectAll';
+
+interface Possible {
+  canDo(action: BrowserAction): boolean;
+  deleteLabel: string;
+  /** Ways to the server beside it, if there is one. */
+  uploadItems: MenuItem[];
+}
+
+export function browserMenu({ canDo, deleteLabel, uploadItems }: Possible): MenuItem[] {
+  const [first, ...others] = GROUPS.map((group): MenuItem[] =>
+    group.map((item) => ({ label: deleteLabel, ...item, disabled: !canDo(item.value) })),
+  );
+  return [first ?? [], uploadItems, ...others]
+    .filter((group) => group.length > 0)
+    .flatMap((group, at) => (at > 0 ? [{ type: 'divider' as const }, ...group] : group));
+}

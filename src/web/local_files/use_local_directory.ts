@@ -1,0 +1,145 @@
+import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
+import type { LocalFileEntry, LocalFileListBatch, LocalFileWarning } from '../../types/local_file';
+import type { ServiceResult } from '../../types/service_result';
+import { codeOf } from '../failure';
+
+/** So many folders can be gone back to. */
+const MAX_HISTORY = 100;
+/** Warnings about single files; each file of a folder may have one. */
+const MAX_FILE_WARNINGS = 1000;
+/** Milliseconds between two looks at a long folder that is still being read: each sorts all that is there. */
+const SHOW_EVERY = 1000;
+
+interface ListedDirectory {
+  /** Empty before the first folder. */
+  path: string;
+  /** Null at a root. */
+  parentPath: string | null;
+  /** Part of the names that were asked for. */
+  filter: string;
+  entries: LocalFileEntry[];
+  warnings: LocalFileWarning[];
+  /** There were more warnings than are kept. */
+  hasMoreWarnings: boolean;
+}
+
+interface Listing {
+  requestId: string;
+  filter: string;
+  /** The place in the history that it leads to. */
+  place: number | undefined;
+}
+
+/** The folder of this machine that a pane shows, and the way there and back. */
+export function useLocalDirectory() {
+  const listed = shallowRef<ListedDirectory>({
+    path: '',
+    parentPath: null,
+    filter: '',
+    entries: [],
+    warnings: [],
+    hasMoreWarnings: false,
+  });
+  const state = shallowReactive({
+    /** The folder that was asked for last, which need not exist. */
+    path: '',
+    isLoading: false,
+    /** The person has stopped the reading. */
+    isStopped: false,
+    /** The code of why the folder could not be read, or not to its end. */
+    error: undefined as string | undefined,
+  });
+  const history = ref<string[]>([]);
+  const place = ref(-1);
+  let current: Listing | undefined;
+
+  function end(): void {
+    // One that can't be called off ends by itself when nobody reads on.
+    if (current) void window.localFile.cancelList(current.requestId);
+    current = undefined;
+    state.isLoading = false;
+  }
+  onScopeDispose(end);
+
+  async function list(path: string, filter: string, historyPlace?: number): Promise<void> {
+    end();
+    const listing: Listing = { requestId: crypto.randomUUID(), filter, place: historyPlace };
+    current = listing;
+    Object.assign(state, { path, isLoading: true, isStopped: false, error: undefined });
+    // What is on screen stays there until it can be replaced whole.
+    const isRefresh = path === listed.value.path && filter === listed.value.filter;
+    let found: ListedDirectory | undefined;
+    let cursor: string | null = null;
+    let shownAt = Number.NEGATIVE_INFINITY;
+    do {
+      const { requestId } = listing;
+      const answer: ServiceResult<LocalFileListBatch> = await window.localFile.list({
+        path,
+        requestId,
+        filter,
+        ...(cursor ? { cursor } : {}),
+      });
+      if (current !== listing) return;
+      if (!answer.ok) {
+        state.error = codeOf(answer);
+        break;
+      }
+      found = extend(found, answer.data, filter);
+      cursor = answer.data.cursor;
+      if (cursor && (isRefresh || performance.now() < shownAt + SHOW_EVERY)) continue;
+      shownAt = performance.now();
+      show(found, listing);
+    } while (cursor);
+    if (found && found !== listed.value && !isRefresh) show(found, listing);
+    current = undefined;
+    state.isLoading = false;
+  }
+
+  function show(found: ListedDirectory, listing: Listing): void {
+    listed.value = found;
+    state.path = found.path;
+    if (listing.place !== undefined) place.value = listing.place;
+    else if (history.value[place.value] !== found.path) {
+      history.value = [...history.value.slice(0, place.value + 1), found.path].slice(-MAX_HISTORY);
+      place.value = history.value.length - 1;
+    }
+  }
+
+  return {
+    listed,
+    state,
+    list,
+    /** Without a word, such as when the pane is hidden. */
+    end,
+    stop(): void {
+      end();
+      state.isStopped = true;
+    },
+    canGoBack: computed(() => place.value > 0),
+    canGoForward: computed(() => place.value < history.value.length - 1),
+    async goBy(step: -1 | 1, filter: string): Promise<void> {
+      const path = history.value[place.value + step];
+      if (path !== undefined) await list(path, filter, place.value + step);
+    },
+  };
+}
+
+function extend(
+  found: ListedDirectory | undefined,
+  { path, parentPath, entries, warnings }: LocalFileListBatch,
+  filter: string,
+): ListedDirectory {
+  const all = [...(found?.warnings ?? []), ...warnings];
+  const ofFiles = all.filter((warning) => warning.path !== null);
+  const kept = ofFiles.slice(0, MAX_FILE_WARNINGS);
+  return {
+    path,
+    parentPath,
+    filter,
+    entries: [...(found?.entries ?? []), ...entries],
+    warnings: [...all.filter((warning) => warning.path === null), ...kept],
+    hasMoreWarnings: Boolean(found?.hasMoreWarnings) || ofFiles.length > kept.length,
+  };
+}
+
+export type LocalDirectory = ReturnType<typeof useLocalDirectory>;

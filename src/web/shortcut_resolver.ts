@@ -1,0 +1,52 @@
+import { MODIFIER_ORDER, type ShortcutAction } from '../rules/shortcuts_registry';
+import { readAgain } from './read_again';
+
+type Answer = Extract<Awaited<ReturnType<typeof window.settings.getShortcuts>>, { ok: true }>;
+/** All actions, what they are bound to now, and what of that the person has changed. */
+export type Shortcuts = Answer['data'];
+export type ShortcutScope = ShortcutAction['scope'];
+type KeyPress = Pick<KeyboardEvent, 'code' | 'ctrlKey' | 'altKey' | 'metaKey' | 'shiftKey'>;
+
+const MODIFIER_CODE = /^(?:Control|Alt|Meta|Shift)(?:Left|Right)$/;
+
+let snapshot: Shortcuts | undefined;
+let actionByCombination = new Map<string, ShortcutAction>();
+
+/** Reads the bindings anew. A failure leaves those in force as they are. */
+export const reloadShortcuts = readAgain(async () => {
+  const answer = await window.settings.getShortcuts();
+  // Without an answer keys mean what they meant before.
+  if (answer.ok && answer.data) take(answer.data);
+  return snapshot;
+});
+
+let first: Promise<unknown> | undefined;
+
+/** Once for the page, unless that has failed. */
+export async function loadShortcuts(): Promise<void> {
+  if (!snapshot) first ??= reloadShortcuts();
+  await first;
+  first = undefined;
+}
+
+function take(next: Shortcuts): void {
+  snapshot = next;
+  actionByCombination = new Map();
+  for (const [id, combination] of Object.entries(next.resolved)) {
+    const action = next.registry.find((one) => one.id === id);
+    if (combination && action) actionByCombination.set(combination, action);
+  }
+}
+
+/** A key press in the form of a binding; empty for a modifier alone. */
+export function shortcutCombination(event: KeyPress): string {
+  if (MODIFIER_CODE.test(event.code)) return '';
+  const held = { ctrl: event.ctrlKey, alt: event.altKey, meta: event.metaKey, shift: event.shiftKey };
+  return [...MODIFIER_ORDER.filter((modifier) => held[modifier]), event.code].join('+');
+}
+
+/** The id of the action that a key press stands for in a scope; empty when it is only a key. */
+export function resolveShortcut(event: KeyPress, scope: ShortcutScope): string {
+  const action = actionByCombination.get(shortcutCombination(event));
+  return action?.scope === scope ? action.id : '';
+}
