@@ -75,7 +75,7 @@ export class Core {
     // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
     const firstRun = recordFirstRun(platform);
     this.repairData();
-    void startInBackground(async () => (await import('../class/local/tidy_here')).tidyHere());
+    void startInBackground(async () => (await import('../class/storage/tidy_here')).tidyHere());
     await startInBackground(async () => (await import('../class/cloud/start')).startCloud());
     await startInBackground(async () => (await import('../class/agent/upkeep/upkeep')).startAgentUpkeep());
     await firstRun;

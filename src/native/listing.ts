@@ -4,12 +4,12 @@ import { basename, dirname, sep } from 'node:path';
 import { LocalFileError, localFileErrorCode } from '../class/local/path';
 import { realPathSync } from '../class/local/real_path';
 import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
-import { ATTRIBUTE } from '../class/local_file/windows_attributes';
 import { systemPath } from '../common/byte_names';
 import type { LocalFileEntry, LocalFileKind, LocalFileWarning } from '../types/local_file';
 import { lookAtFolder, lookAtNode, type ReadAttributes } from './look';
 import { type Names, openNames } from './names';
 import type { ListingOperations, ListingPart, ListingRequest } from './operations';
+import { ATTRIBUTE } from './windows/attribute_bits';
 
 /** Entries in one answer, so that the first ones are seen at once. */
 const MAX_ENTRIES = 200;

@@ -3,12 +3,12 @@ import { accessSync, type BigIntStats, constants, lstatSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { LocalFileError, localFileErrorCode } from '../class/local/path';
 import { realPathSync } from '../class/local/real_path';
-import { ATTRIBUTE } from '../class/local_file/windows_attributes';
 import { systemPath } from '../common/byte_names';
 import { isWriteProtected, ORDINARY_RIGHTS } from '../common/file_rights';
 import type { LocalFileKind } from '../types/local_file';
 import type { LocalFolder, LocalNode } from '../types/local_node';
 import { changed } from './identity';
+import { ATTRIBUTE } from './windows/attribute_bits';
 
 /** Gives the attribute word of each path, or the code of the error that kept it. Windows alone has them. */
 export type ReadAttributes = (paths: string[]) => (number | string)[];

@@ -1,5 +1,5 @@
 import { LocalProfileError } from '../local/checks';
-import type { TerminalClock } from '../local/clock';
+import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 2000;
 

@@ -1,4 +1,4 @@
-import type { TerminalClock } from '../local/clock';
+import type { TerminalClock } from './clock';
 
 const PAUSE_MS = 1000;
 /** A read that takes longer hangs on a dead disk; until it ends there is no other. */

@@ -1,7 +1,7 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
 import { LocalProfileError } from '../local/checks';
-import type { TerminalClock } from '../local/clock';
 import { untilAborted } from '../local/deadline';
+import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 5000;
 

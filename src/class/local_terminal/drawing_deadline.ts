@@ -1,4 +1,4 @@
-import type { TerminalClock } from '../local/clock';
+import type { TerminalClock } from './clock';
 
 /** A page that draws nothing for so long has hung. */
 const LIMIT_MS = 30_000;

@@ -7,9 +7,9 @@ import type {
   LocalTerminalStartParams,
 } from '../../types/local_terminal';
 import { LocalProfileError, localProfileErrorCode } from '../local/checks';
-import type { TerminalClock } from '../local/clock';
-import { defaultClock } from '../local/clock';
 import { localTerminalErrorLog } from '../local/error_log';
+import type { TerminalClock } from './clock';
+import { defaultClock } from './clock';
 import { CloseAttempts } from './close_attempts';
 import { CwdPolling } from './cwd_polling';
 import { DirectoryChange } from './directory_change';

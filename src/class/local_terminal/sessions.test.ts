@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { StoredLocalProfile } from '../../types/local_profile';
 import type { LocalTerminalEvent } from '../../types/local_terminal';
 import { LocalProfileError } from '../local/checks';
-import type { TerminalClock } from '../local/clock';
+import type { TerminalClock } from './clock';
 import type { LocalTerminalExit, LocalTerminalPty } from './pty/types';
 import { LocalTerminalSessions, type SessionsDependencies } from './sessions';
 

@@ -5,7 +5,7 @@ import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
 import { callerSignal, onLocalIpcInvalidated } from '../local/caller';
 import { LocalProfileError, requireLocalProfileId } from '../local/checks';
-import { defaultClock } from '../local/clock';
+import { defaultClock } from './clock';
 import { prepareLocalTerminalLaunch } from './profiles/launch';
 import { type LocalTerminalProfiles, localTerminalProfiles } from './profiles/profiles';
 import {

@@ -1,9 +1,9 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalTerminalSnapshot } from '../../types/local_terminal';
 import { LocalProfileError, localProfileErrorCode } from '../local/checks';
-import type { TerminalClock } from '../local/clock';
 import { annotateLocalTerminalError } from '../local/diagnostics';
 import { localTerminalErrorLog } from '../local/error_log';
+import type { TerminalClock } from './clock';
 import type { LocalTerminalProfileLease } from './profiles/profiles';
 import type { LocalTerminalSession } from './session';
 

@@ -9,9 +9,9 @@ import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { knownHosts } from '../host_key/known_hosts';
+import { ServerLogin } from '../sftp/server_login';
 import type { CommandOptions, CommandResult } from './command';
 import { baseOptions } from './options';
-import { ServerLogin } from './server_login';
 
 let handles: Handles;
 beforeAll(() => {

@@ -4,9 +4,10 @@ import { win32 } from 'node:path';
 import { LocalFileError } from '../../class/local/path';
 import { requireFolder } from '../identity';
 import type { AttributesRequest, RemoveRequest } from '../operations';
+import { ATTRIBUTE } from './attribute_bits';
 import { WindowsFolder } from './folder';
 import { requireNode } from './identity';
-import { ACCESS, ATTRIBUTE, attributesOf, HeldNode } from './node';
+import { ACCESS, attributesOf, HeldNode } from './node';
 
 /** One that can't be read doesn't keep the others. */
 export function windowsAttributes(paths: string[]): (number | string)[] {

@@ -14,8 +14,9 @@ import { LocalFileError } from '../../class/local/path';
 import type { HeldFile, HeldFolder } from '../held_folder';
 import { changed } from '../identity';
 import type { NodeIdentity, WorkingRoot } from '../operations';
+import { ATTRIBUTE } from './attribute_bits';
 import { isIdentity } from './identity';
-import { ACCESS, ATTRIBUTE, HeldNode, type NodeInformation } from './node';
+import { ACCESS, HeldNode, type NodeInformation } from './node';
 
 /** A path of more levels is not one that a person made. */
 const MAX_LEVELS = 256;

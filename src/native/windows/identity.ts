@@ -2,7 +2,8 @@
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import { changed } from '../identity';
 import type { NodeIdentity } from '../operations';
-import { ATTRIBUTE, type HeldNode, type NodeInformation } from './node';
+import { ATTRIBUTE } from './attribute_bits';
+import type { HeldNode, NodeInformation } from './node';
 
 const READ_ONLY_AND_HIDDEN = ATTRIBUTE.readOnly | ATTRIBUTE.hidden;
 

@@ -2,8 +2,6 @@
 import koffi from 'koffi';
 import { LocalFileError } from '../../class/local/path';
 
-export { ATTRIBUTE } from '../../class/local_file/windows_attributes';
-
 const kernel = koffi.load('kernel32.dll');
 
 const CreateFile = kernel.func(

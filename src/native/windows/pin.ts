@@ -6,9 +6,10 @@ import { changed } from '../identity';
 import { openNames } from '../names';
 import type { GuardRequest, PinRequest } from '../operations';
 import type { Pin } from '../pinned_folder';
+import { ATTRIBUTE } from './attribute_bits';
 import { WindowsFolder } from './folder';
 import { isIdentity } from './identity';
-import { ACCESS, ATTRIBUTE, HeldNode, SHARE } from './node';
+import { ACCESS, HeldNode, SHARE } from './node';
 
 /** Above it nobody approves a file's content, and so nobody needs it guarded. */
 const MAX_GUARDED_BYTES = 64 * 1024;

@@ -9,9 +9,9 @@ import type {
 } from '../../types/local_text_replacement';
 import { changed, requireFolder } from '../identity';
 import { copyAccessList } from './access_list';
+import { ATTRIBUTE } from './attribute_bits';
 import { WindowsFolder } from './folder';
-
-import { ACCESS, ATTRIBUTE, attributesOf, HeldNode, type NodeInformation, replaceFile, SHARE } from './node';
+import { ACCESS, attributesOf, HeldNode, type NodeInformation, replaceFile, SHARE } from './node';
 
 /** What can be edited as text at all. */
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;

@@ -3,9 +3,9 @@ import type { HostAccess } from '../../../types/saved_host';
 import { UntrustedHostKeyError } from '../../host_key/verify';
 import { untilAborted } from '../../local/deadline';
 import type { OnServer } from '../../sftp/open_server';
+import { ServerLogin } from '../../sftp/server_login';
 import { type CommandLimits, type CommandResult, outputOf } from '../../ssh/command';
 import { buildSshConnectConfig } from '../../ssh/prepare';
-import { ServerLogin } from '../../ssh/server_login';
 
 /** The library's own words for a login that may do nothing more at the same time. Nothing has begun then. */
 const NO_ROOM = 'Channel open failure';

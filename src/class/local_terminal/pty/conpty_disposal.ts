@@ -1,5 +1,5 @@
 import { LocalProfileError } from '../../local/checks';
-import { defaultClock } from '../../local/clock';
+import { defaultClock } from '../clock';
 import { type ConptyParts, requireConptyParts } from './conpty_parts';
 
 /** For all steps of one attempt: a little less than the program waits for its terminals when it quits. */

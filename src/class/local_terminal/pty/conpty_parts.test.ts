@@ -6,7 +6,7 @@ import os from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { until } from '../../../../test/peers/until';
-import { defaultClock } from '../../local/clock';
+import { defaultClock } from '../clock';
 import type { ConptyLibrary } from './conpty_library';
 import type { LocalTerminalExit } from './types';
 import { startWindowsPty } from './windows_pty';

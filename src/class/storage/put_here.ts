@@ -1,7 +1,7 @@
 import type { PutRequest } from '../../native/put_in_place';
 import type { FileBeside } from '../../types/file_beside';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
-import { LyingBeside } from '../storage/files_beside';
+import { LyingBeside } from './files_beside';
 
 /** Never killed, since some files must be copied into the one that stands. */
 export async function putHere(request: PutRequest): Promise<void> {

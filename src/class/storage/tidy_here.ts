@@ -1,6 +1,6 @@
 import pLimit from 'p-limit';
 import { nativeHelper } from '../process/native_helper';
-import { THIS_MACHINE, tidyUp } from '../storage/files_beside';
+import { THIS_MACHINE, tidyUp } from './files_beside';
 
 /** Each has a process of its own: in a network folder that has gone, it hangs until that is killed. */
 const AT_ONCE = 4;

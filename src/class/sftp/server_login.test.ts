@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
-import { readText, writeText } from '../sftp/content';
+import { readText, writeText } from './content';
 import { ServerLogin } from './server_login';
 
 let handles: Handles;

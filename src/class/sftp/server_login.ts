@@ -1,10 +1,10 @@
 import { type FileClient, FileConnection } from '../file_thread/connection';
-import { type OnServer, type OpenServer, placeOf } from '../sftp/open_server';
-import { RemoteFiles } from '../sftp/remote_files';
-import { tidyServer } from '../sftp/tidy_server';
-import { type CommandLimits, type CommandResult, outputOf, runCommand, runToEnd } from './command';
-import { logInBy } from './connection';
-import type { SshConnectOptions } from './options';
+import { type CommandLimits, type CommandResult, outputOf, runCommand, runToEnd } from '../ssh/command';
+import { logInBy } from '../ssh/connection';
+import type { SshConnectOptions } from '../ssh/options';
+import { type OnServer, type OpenServer, placeOf } from './open_server';
+import { RemoteFiles } from './remote_files';
+import { tidyServer } from './tidy_server';
 
 /** A login that no page shows, for one piece of work with as many commands and files as that takes. */
 export class ServerLogin {
