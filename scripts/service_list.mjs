@@ -3,14 +3,13 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
 const folder = new URL('../src/services/', import.meta.url);
-const NOT_SERVICES = new Set(['answer_local.ts', 'base.ts', 'list.generated.ts']);
+/** Others of the folder help them with their answers. */
+const holdsService = (file) => readFileSync(new URL(file, folder), 'utf8').includes(' extends ServiceBase ');
 
 export function writeServiceList() {
-  const names = readdirSync(folder, { withFileTypes: true })
-    .filter(
-      (entry) => entry.isFile() && /(?<!\.test|\.d)\.ts$/.test(entry.name) && !NOT_SERVICES.has(entry.name),
-    )
-    .map((entry) => entry.name.slice(0, -'.ts'.length))
+  const names = readdirSync(folder)
+    .filter((file) => /(?<!\.test)\.ts$/.test(file) && holdsService(file))
+    .map((file) => file.slice(0, -'.ts'.length))
     .sort();
   const text = [
     '// Made by scripts/service_list.mjs from the files of this folder.',
