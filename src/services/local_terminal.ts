@@ -3,6 +3,7 @@ import { localTerminalErrorLog } from '../class/local/error_log';
 import { localTerminalProfiles } from '../class/local_terminal/profiles/profiles';
 import { localTerminalSessions } from '../class/local_terminal/sessions';
 import { requireHandle } from '../common/common';
+import { say } from '../common/say';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type {
   LocalTerminalDisconnectParams,
@@ -141,8 +142,8 @@ async function selectPath(kind: unknown): Promise<string | null> {
   try {
     const folders = kind === 'directory';
     const programs = !folders && process.platform === 'win32';
-    const filters = programs ? [{ name: 'Executable', extensions: ['exe'] }] : [];
-    const title = folders ? '选择目录' : '选择可执行文件';
+    const filters = programs ? [{ name: say('PROGRAMS'), extensions: ['exe'] }] : [];
+    const title = say(folders ? 'CHOOSE_FOLDER' : 'CHOOSE_PROGRAM');
     const [path] = await requireHandle('shell').chooseFiles({ title, folders, filters });
     return path ?? null;
   } finally {

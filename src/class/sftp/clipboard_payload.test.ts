@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { speak } from '../../common/say';
 import {
   createSftpClipboardPayload,
   decodeSftpClipboardPayload,
@@ -32,6 +33,13 @@ test('a record lives a day as a copy and half an hour as a cut, and travels as t
   for (const content of ['not-json', Buffer.from([0x7b, 0xff, 0x7d]), '']) {
     expect(decodeSftpClipboardPayload(content)).toBeNull();
   }
+});
+
+test('whoever copies too much at once is told so in their language', () => {
+  speak('en-US');
+  onTestFinished(() => speak('zh-CN'));
+  const paths = Array.from({ length: 1001 }, (_, at) => `/${at}`);
+  expect(() => createSftpClipboardPayload('k', '7', 'copy', paths)).toThrow('No more than 1,000 files');
 });
 
 const path = (one: unknown) => ({ paths: [one] });

@@ -7,6 +7,7 @@ import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
+import type { PlainTextCode } from '../../rules/texts';
 
 export const SFTP_CLIPBOARD_MIME = 'application/x-kv-sftp-files';
 const SFTP_CLIPBOARD_VERSION = 1;
@@ -53,23 +54,23 @@ const FIELDS = [
 ] as const satisfies (keyof SftpClipboardPayload)[];
 
 const MESSAGES = {
-  'not-object': 'SFTP 剪贴板内容必须是 JSON 对象',
-  'unknown-field': 'SFTP 剪贴板包含不支持的字段',
-  'invalid-version': 'SFTP 剪贴板版本不受支持',
-  'invalid-kind': 'SFTP 剪贴板类型无效',
-  'invalid-operation': 'SFTP 剪贴板操作无效',
-  'invalid-connection-key': 'SFTP 来源连接标识无效',
-  'invalid-session-id': 'SFTP 来源会话标识无效',
-  'invalid-paths': 'SFTP 剪贴板路径数量无效',
-  'invalid-path': 'SFTP 剪贴板包含非规范的远端路径',
-  'duplicate-path': 'SFTP 剪贴板包含重复的远端路径',
-  'invalid-created-at': 'SFTP 剪贴板创建时间无效',
-  'invalid-expires-at': 'SFTP 剪贴板失效时间无效',
-  'invalid-expiration-range': 'SFTP 剪贴板有效期范围无效',
-  'invalid-nonce': 'SFTP 剪贴板 nonce 无效',
-  'created-in-future': 'SFTP 剪贴板创建时间晚于当前时间',
-  expired: 'SFTP 剪贴板内容已过期',
-};
+  'not-object': 'CLIPBOARD_NO_RECORD',
+  'unknown-field': 'CLIPBOARD_UNKNOWN_FIELD',
+  'invalid-version': 'CLIPBOARD_VERSION_INVALID',
+  'invalid-kind': 'CLIPBOARD_KIND_INVALID',
+  'invalid-operation': 'CLIPBOARD_OPERATION_INVALID',
+  'invalid-connection-key': 'CLIPBOARD_CONNECTION_INVALID',
+  'invalid-session-id': 'CLIPBOARD_SESSION_INVALID',
+  'invalid-paths': 'CLIPBOARD_COUNT_INVALID',
+  'invalid-path': 'CLIPBOARD_PATH_INVALID',
+  'duplicate-path': 'CLIPBOARD_PATH_TWICE',
+  'invalid-created-at': 'CLIPBOARD_TIME_INVALID',
+  'invalid-expires-at': 'CLIPBOARD_END_INVALID',
+  'invalid-expiration-range': 'CLIPBOARD_LIFETIME_INVALID',
+  'invalid-nonce': 'CLIPBOARD_NONCE_INVALID',
+  'created-in-future': 'CLIPBOARD_FROM_FUTURE',
+  expired: 'CLIPBOARD_EXPIRED',
+} as const satisfies Record<string, PlainTextCode>;
 
 export type PayloadFailure = keyof typeof MESSAGES;
 
@@ -86,11 +87,12 @@ export function validateSftpClipboardPayload(
   value: unknown,
   { now = Date.now }: PayloadOptions = {},
 ): PayloadValidation {
-  const fail = (code: PayloadFailure, message = MESSAGES[code]) => ({ valid: false, code, message }) as const;
+  const fail = (code: PayloadFailure, text: PlainTextCode = MESSAGES[code]) =>
+    ({ valid: false, code, message: say(text) }) as const;
   if (!isPlainRecord(value)) return fail('not-object');
   if (Object.keys(value).some((key) => !FIELDS.includes(key as never))) return fail('unknown-field');
   if (FIELDS.some((key) => !Object.hasOwn(value, key))) {
-    return fail('unknown-field', 'SFTP 剪贴板缺少必要字段');
+    return fail('unknown-field', 'CLIPBOARD_FIELD_MISSING');
   }
   const failure = firstFailure(value);
   if (failure) return fail(failure);
@@ -100,7 +102,7 @@ export function validateSftpClipboardPayload(
   ) as unknown as SftpClipboardPayload;
   payload.paths = [...payload.paths];
   const time = readClock(now);
-  if (!Number.isFinite(time)) return fail('expired', 'SFTP 剪贴板时钟无效');
+  if (!Number.isFinite(time)) return fail('expired', 'CLIPBOARD_CLOCK_INVALID');
   if (payload.createdAt > time + MAX_FUTURE_SKEW_MS) return fail('created-in-future');
   if (time >= payload.expiresAt) return fail('expired');
   return { valid: true, payload };

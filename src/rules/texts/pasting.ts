@@ -154,4 +154,94 @@ export const PASTING_TEXTS = {
     'Too many files for the clipboard',
     'SFTP 剪貼簿內容超過大小限制',
   ],
+  CLIPBOARD_NO_RECORD: [
+    'SFTP 剪贴板内容必须是 JSON 对象',
+    'The clipboard holds no list of files',
+    'SFTP 剪貼簿內容必須是 JSON 物件',
+  ],
+  CLIPBOARD_UNKNOWN_FIELD: [
+    'SFTP 剪贴板包含不支持的字段',
+    'The list of files on the clipboard holds something unknown',
+    'SFTP 剪貼簿包含不支援的欄位',
+  ],
+  CLIPBOARD_VERSION_INVALID: [
+    'SFTP 剪贴板版本不受支持',
+    'The list of files on the clipboard has an unknown version',
+    'SFTP 剪貼簿版本不受支援',
+  ],
+  CLIPBOARD_KIND_INVALID: [
+    'SFTP 剪贴板类型无效',
+    'The clipboard holds another kind of list',
+    'SFTP 剪貼簿類型無效',
+  ],
+  CLIPBOARD_OPERATION_INVALID: [
+    'SFTP 剪贴板操作无效',
+    'The files on the clipboard are neither copied nor cut',
+    'SFTP 剪貼簿操作無效',
+  ],
+  CLIPBOARD_CONNECTION_INVALID: [
+    'SFTP 来源连接标识无效',
+    "The clipboard doesn't say which server its files are on",
+    'SFTP 來源連線識別無效',
+  ],
+  CLIPBOARD_SESSION_INVALID: [
+    'SFTP 来源会话标识无效',
+    "The clipboard doesn't say which connection its files come from",
+    'SFTP 來源工作階段識別無效',
+  ],
+  CLIPBOARD_COUNT_INVALID: [
+    'SFTP 剪贴板路径数量无效',
+    'No more than 1,000 files and folders can be copied at once',
+    'SFTP 剪貼簿路徑數量無效',
+  ],
+  CLIPBOARD_PATH_INVALID: [
+    'SFTP 剪贴板包含非规范的远端路径',
+    "A file with such a name can't be copied",
+    'SFTP 剪貼簿包含非規範的遠端路徑',
+  ],
+  CLIPBOARD_PATH_TWICE: [
+    'SFTP 剪贴板包含重复的远端路径',
+    'A file was to be copied twice',
+    'SFTP 剪貼簿包含重複的遠端路徑',
+  ],
+  CLIPBOARD_TIME_INVALID: [
+    'SFTP 剪贴板创建时间无效',
+    "The clipboard doesn't say when its files were copied",
+    'SFTP 剪貼簿建立時間無效',
+  ],
+  CLIPBOARD_END_INVALID: [
+    'SFTP 剪贴板失效时间无效',
+    "The clipboard doesn't say how long its files may be pasted",
+    'SFTP 剪貼簿失效時間無效',
+  ],
+  CLIPBOARD_LIFETIME_INVALID: [
+    'SFTP 剪贴板有效期范围无效',
+    'The files on the clipboard could be pasted for too long',
+    'SFTP 剪貼簿有效期範圍無效',
+  ],
+  CLIPBOARD_NONCE_INVALID: [
+    'SFTP 剪贴板 nonce 无效',
+    "The list of files on the clipboard can't be told from others",
+    'SFTP 剪貼簿 nonce 無效',
+  ],
+  CLIPBOARD_FROM_FUTURE: [
+    'SFTP 剪贴板创建时间晚于当前时间',
+    'The files on the clipboard were copied in the future',
+    'SFTP 剪貼簿建立時間晚於目前時間',
+  ],
+  CLIPBOARD_EXPIRED: [
+    'SFTP 剪贴板内容已过期',
+    'The files were copied too long ago. Copy them again',
+    'SFTP 剪貼簿內容已過期',
+  ],
+  CLIPBOARD_FIELD_MISSING: [
+    'SFTP 剪贴板缺少必要字段',
+    'The list of files on the clipboard is incomplete',
+    'SFTP 剪貼簿缺少必要欄位',
+  ],
+  CLIPBOARD_CLOCK_INVALID: [
+    'SFTP 剪贴板时钟无效',
+    'Nobody can tell how old the files on the clipboard are',
+    'SFTP 剪貼簿時鐘無效',
+  ],
 } as const;

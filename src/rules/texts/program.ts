@@ -127,6 +127,16 @@ export const PROGRAM_TEXTS = {
   ],
   ALL_FILES: ['所有文件', 'All files', '所有檔案'],
   CHOOSE_FILE: ['选择文件', 'Choose a file', '選擇檔案'],
+  CHOOSE_FOLDER: ['选择目录', 'Choose a folder', '選擇目錄'],
+  CHOOSE_PROGRAM: ['选择可执行文件', 'Choose a program', '選擇可執行檔案'],
+  PROGRAMS: ['可执行文件', 'Programs', '可執行檔案'],
+  PAGE_STOPPED: [
+    '页面意外停止，无法显示。',
+    "The page has stopped and can't be shown.",
+    '頁面意外停止，無法顯示。',
+  ],
+  TRY_AGAIN: ['重试', 'Try again', '重試'],
+  VIEW_NOT_OPENED: ['浏览器没有打开窗口', 'The browser opened no window', '瀏覽器沒有開啟視窗'],
   CHOICE_CANCELED: ['取消选择', 'Nothing was chosen', '取消選擇'],
   RECENT_MIGRATION_INVALID: [
     '最近连接迁移数据错误',

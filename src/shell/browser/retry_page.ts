@@ -1,10 +1,12 @@
+import { say } from '../../common/say';
+
 /** Stands in the window when the program's page can't be shown. It needs nothing that could fail in its turn. */
 export function retryPage(address: string): string {
   return `data:text/html;charset=utf-8,${encodeURIComponent(html(address))}`;
 }
 
 const html = (address: string) => `<!doctype html>
-<html lang="zh-CN">
+<html>
 <meta name="color-scheme" content="light dark">
 <title>Kelvo终端</title>
 <style>
@@ -13,5 +15,5 @@ const html = (address: string) => `<!doctype html>
   p { margin: 0 }
   a { padding: 8px 16px; border-radius: 6px; background: #6a65ca; color: #fff; text-decoration: none }
 </style>
-<p>页面意外停止，无法显示。</p>
-<a href="${address}" autofocus>重试</a>`;
+<p>${say('PAGE_STOPPED')}</p>
+<a href="${address}" autofocus>${say('TRY_AGAIN')}</a>`;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import type { SystemWindow, WantedView } from '../system/window';
 import type { ShellView, ViewBounds, ViewOptions } from '../types';
 import { openFurtherWindow, type Target, turnAway } from './launch';
@@ -99,7 +100,7 @@ export class BrowserViews {
       // It would stand there empty, with nobody to close it.
       const closed = opened.then((late) => late.closeUnasked());
       closed.then(site.release, site.release);
-      throw limit.aborted ? new Refusal('浏览器没有打开窗口') : error;
+      throw limit.aborted ? new Refusal(say('VIEW_NOT_OPENED')) : error;
     }
   }
 
