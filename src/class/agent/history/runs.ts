@@ -3,8 +3,7 @@ import { Refusal } from '../../../common/errors';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentEventPage, AgentRunSnapshot } from '../../../types/agent_contract';
-import { parseJson } from '../../parse_json';
-import { parseLocalSessionStates } from '../policy/local_sessions';
+import { storedLocalSessionStates } from '../policy/local_sessions';
 import { agentStore } from '../records/agent_store';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { boundedCount, countToSkip } from '../records/bounded_count';
@@ -59,7 +58,7 @@ export async function readSnapshot(id: string, options?: unknown): Promise<Agent
   const events = eventsOf(run.id, afterSequence, eventLimit);
   return versioned({
     run: toAgentRunDTO(run),
-    localSessionStates: parseLocalSessionStates(parseJson(run.localSessionStates || '[]')),
+    localSessionStates: storedLocalSessionStates(run),
     plan: planFromEvents(latestPlan ? [latestPlan] : []) ?? null,
     toolCalls: await inTurns(toolCalls, toAgentToolCallDTO),
     approvals,

@@ -5,19 +5,18 @@ import type { LocalExecutionSnapshot } from '../../../types/local_agent_session'
 import { parseJson } from '../../parse_json';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { parseLocalExecutionSnapshots } from '../policy/local_sessions';
+import { isLocalTarget } from '../policy/local_target';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import type { AgentRunRow } from '../records/event_store';
 import type { AgentTool } from '../tools/tool';
 import { parseCallArguments } from './calls/call_arguments';
-
-const isLocal = (target: AgentResourceRef) => target.kind === 'local';
 
 /** One for each environment that the run is bound to; anything else is a damaged row. */
 export function localSnapshotsOf(
   { localExecutions, permissionMode }: AgentRunRow,
   boundTargets: readonly AgentResourceRef[],
 ): LocalExecutionSnapshot[] {
-  const targets = boundTargets.filter(isLocal).map(agentResourceRefKey);
+  const targets = boundTargets.filter(isLocalTarget).map(agentResourceRefKey);
   const stored = localExecutions ? parseJson(localExecutions) : [];
   if (stored === undefined) throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_MISMATCH');
   const snapshots = parseLocalExecutionSnapshots(stored);
@@ -37,10 +36,10 @@ export function isLocalCall(
   if (tool?.localExecutionClass) return true;
   try {
     const { targetRef } = parseCallArguments(call);
-    if (targetRef !== undefined) return isLocal(parseAgentResourceRef(targetRef));
-    return boundTargets.length === 1 && boundTargets.every(isLocal);
+    if (targetRef !== undefined) return isLocalTarget(parseAgentResourceRef(targetRef));
+    return boundTargets.length === 1 && boundTargets.every(isLocalTarget);
   } catch {
     // Whatever was meant, nothing of it is carried out.
-    return boundTargets.some(isLocal);
+    return boundTargets.some(isLocalTarget);
   }
 }

@@ -9,6 +9,7 @@ import type {
   LocalSessionState,
 } from '../../../types/local_agent_session';
 import { asUuid, CONTROL } from '../../local/checks';
+import { parseJson } from '../../parse_json';
 import { LocalAgentContextError } from './local_errors';
 import { asLocalTarget, isLocalAgentPath } from './local_target';
 
@@ -48,6 +49,13 @@ export function parseLocalExecutionSnapshots(value: unknown): LocalExecutionSnap
 export function parseLocalSessionStates(value: unknown): LocalSessionState[] {
   return parseEach(value, parseLocalSessionState);
 }
+
+/** Of a run's row. */
+export const storedLocalExecutions = ({ localExecutions }: { localExecutions: string | null }) =>
+  parseLocalExecutionSnapshots(parseJson(localExecutions || '[]'));
+
+export const storedLocalSessionStates = ({ localSessionStates }: { localSessionStates: string | null }) =>
+  parseLocalSessionStates(parseJson(localSessionStates || '[]'));
 
 export function parseLocalSessionState(value: unknown): LocalSessionState {
   const fields = hasExactKeys(value, STATE_FIELDS) ? value : refuse();

@@ -1,8 +1,10 @@
 import { hasExactKeys } from '../../../rules/records';
-import type { AgentLocalResourceRef } from '../../../types/agent_resource';
+import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
 import type { LocalPathStyle } from '../../../types/local_agent_session';
 import { asUuid } from '../../local/checks';
 import { normalizeLocalFilePath } from '../../local/path';
+
+export const isLocalTarget = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kind === 'local';
 
 /** In the form in which two can be compared as text; undefined for anything else. */
 export function asLocalTarget(value: unknown): AgentLocalResourceRef | undefined {

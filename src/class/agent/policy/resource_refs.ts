@@ -1,6 +1,7 @@
 /** References to what a run may act on: read from outside and from storage, compared, and named to the model. */
 import { messageOf, Refusal } from '../../../common/errors';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
+import { isPlainRecord } from '../../../rules/records';
 import {
   AGENT_RESOURCE_KINDS,
   type AgentRemoteResourceRef,
@@ -116,6 +117,10 @@ export function compatibleTerminalId(refs: readonly AgentResourceRef[]): string 
 export function isRetiredConnection(connectionId: unknown): boolean {
   return typeof connectionId === 'string' && connectionId.startsWith('local:');
 }
+
+/** This machine, or a folder of it that was a host. The reference may come from a model. */
+export const isOfThisMachine = (ref: unknown): boolean =>
+  isPlainRecord(ref) && (ref.kind === 'local' || isRetiredConnection(ref.connectionId));
 
 /** Any of its marks is enough. */
 export function isRetiredResource({

@@ -13,7 +13,7 @@ import {
   assertLocalAgentGrantScope,
   isPermissionMode,
 } from './local_permissions';
-import { isRetiredConnection } from './resource_refs';
+import { isOfThisMachine } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
 
 /** One approval serves all of them: they read the same file, whole or in parts. */
@@ -31,13 +31,9 @@ export const filePermissionToolNames = (): string[] => [...FILE_CONTENT_READ_TOO
 
 /** The part of a call's arguments that may not change afterwards. Where a reader begins and ends may. */
 export function permissionBoundArguments(toolName: string, args: unknown): unknown {
-  if (!isFileContentReadTool(toolName) || isLocalTarget(memberOf(args, 'targetRef'))) return args;
+  if (!isFileContentReadTool(toolName) || isOfThisMachine(memberOf(args, 'targetRef'))) return args;
   const path = memberOf(args, 'path');
   return path === undefined ? {} : { path };
-}
-
-function isLocalTarget(targetRef: unknown): boolean {
-  return memberOf(targetRef, 'kind') === 'local' || isRetiredConnection(memberOf(targetRef, 'connectionId'));
 }
 
 export function hashAgentPermissionArguments(toolName: string, args: unknown): string {

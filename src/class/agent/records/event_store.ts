@@ -18,7 +18,8 @@ import { findRow, insertRow } from '../../database/rows';
 import {
   parseLocalExecutionSnapshots,
   parseLocalSessionState,
-  parseLocalSessionStates,
+  storedLocalExecutions,
+  storedLocalSessionStates,
 } from '../policy/local_sessions';
 import { redactStoredText } from '../policy/stored_redaction';
 import { AgentApprovalStore } from './approval_store';
@@ -235,11 +236,11 @@ export class AgentEventStore extends AgentApprovalStore {
     withAgentTransaction((tx) => {
       const run = this.getRun(runId);
       if (!run?.localExecutions) throw new Refusal('Agent 本机会话所属运行不存在');
-      const snapshots = parseLocalExecutionSnapshots(JSON.parse(run.localExecutions));
+      const snapshots = storedLocalExecutions(run);
       const snapshot = snapshots.find(({ sessionId }) => sessionId === next.sessionId);
       if (JSON.stringify(snapshot?.target) !== JSON.stringify(next.target))
         throw new Refusal('Agent 本机会话目标不匹配');
-      const states = parseLocalSessionStates(JSON.parse(run.localSessionStates ?? '[]'));
+      const states = storedLocalSessionStates(run);
       const place = states.findIndex(({ sessionId }) => sessionId === next.sessionId);
       const before = states[place]?.state ?? 'preparing';
       if (SESSION_ORDER.indexOf(next.state) < SESSION_ORDER.indexOf(before))

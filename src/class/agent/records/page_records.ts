@@ -17,7 +17,7 @@ import {
 } from '../../../types/agent_contract';
 import type { AgentPlan } from '../../../types/agent_plan';
 import { parseJson } from '../../parse_json';
-import { parseLocalExecutionSnapshots } from '../policy/local_sessions';
+import { storedLocalExecutions } from '../policy/local_sessions';
 import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { parseOptionalStoredAgentResourceRef, parseStoredAgentResourceRefs } from '../policy/resource_refs';
 import type { AgentApprovalRow, AgentPermissionGrantRow } from './approval_store';
@@ -51,7 +51,7 @@ export function toAgentConversationDTO(row: AgentConversationRow): AgentConversa
 export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
   const { localExecutions, terminalId } = row;
   return {
-    localExecutions: localExecutions ? parseLocalExecutionSnapshots(parseJson(localExecutions)) : null,
+    localExecutions: localExecutions ? storedLocalExecutions(row) : null,
     ...opening(row, 'conversationId', 'parentRunId', 'retryOfRunId', 'terminalId'),
     requestedRefs: parseStoredAgentResourceRefs(row.requestedRefs, terminalId),
     boundTargets: parseStoredAgentResourceRefs(row.boundTargets, terminalId),

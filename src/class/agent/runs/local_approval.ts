@@ -13,6 +13,7 @@ import { hashLocalAgentPermissionBinding } from '../policy/local_binding';
 import { LocalAgentContextError, LocalAgentPermissionError } from '../policy/local_errors';
 import { hashLocalAgentPermissionArguments } from '../policy/local_hash';
 import { allowedLocalAgentGrantScopes } from '../policy/local_permissions';
+import { isLocalTarget } from '../policy/local_target';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
 import type { AgentApprovalRow } from '../records/approval_store';
@@ -22,7 +23,7 @@ import type { LocalAgentPreparedCall } from '../tools/local_execution';
 import type { AgentTool } from '../tools/tool';
 import { localExecutionPort } from './local_port';
 import { agentRuns } from './runs';
-import { isLocalTarget, machineOfRuns } from './targets';
+import { machineOfRuns } from './targets';
 
 /** Prepares once more what the person has said yes to. Undefined for a call that isn't on this machine. */
 export async function prepareApprovedCall(

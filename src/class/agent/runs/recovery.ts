@@ -5,7 +5,7 @@ import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
-import { parseLocalExecutionSnapshots, parseLocalSessionStates } from '../policy/local_sessions';
+import { storedLocalExecutions, storedLocalSessionStates } from '../policy/local_sessions';
 import { agentStore } from '../records/agent_store';
 import { agentDatabase, withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
@@ -81,8 +81,8 @@ function closeLocalWork(store: AgentEventStore, { id, ...work }: AgentRunRow): v
   const end = isUnknown
     ? ({ outcome: 'unknown', reasonCode: 'LOCAL_AGENT_RESULT_UNKNOWN' } as const)
     : ({ outcome: 'cancelled', reasonCode: 'LOCAL_AGENT_CALLER_INVALID' } as const);
-  const states = parseLocalSessionStates(JSON.parse(work.localSessionStates || '[]'));
-  for (const { sessionId, target } of parseLocalExecutionSnapshots(JSON.parse(work.localExecutions ?? '[]')))
+  const states = storedLocalSessionStates(work);
+  for (const { sessionId, target } of storedLocalExecutions(work))
     if (states.find((state) => state.sessionId === sessionId)?.state !== 'closed')
       store.updateLocalSession(id, { schemaVersion: 1, sessionId, target, state: 'closed', ...end });
 }

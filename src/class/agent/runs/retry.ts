@@ -3,12 +3,11 @@ import { hasExactKeys } from '../../../rules/records';
 import type { AgentStartResult } from '../../../types/agent_contract';
 import type { LocalContextChoice } from '../../../types/local_agent_session';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { parseJson } from '../../parse_json';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { openThisMachine } from '../machine/this_machine';
 import { hashAgentArguments } from '../policy/argument_hash';
 import { LocalAgentContextError } from '../policy/local_errors';
-import { parseLocalExecutionSnapshots, parseLocalSessionStates } from '../policy/local_sessions';
+import { storedLocalExecutions, storedLocalSessionStates } from '../policy/local_sessions';
 import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { parseStoredAgentResourceRefs } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
@@ -54,7 +53,7 @@ async function retryOnThisMachine(
   const preparations: string[] = [];
   try {
     const localContexts: LocalContextChoice[] = [];
-    for (const { target, initialCwd } of localExecutionsOf(run)) {
+    for (const { target, initialCwd } of storedLocalExecutions(run)) {
       const preparation = { requestId: randomUUID(), target };
       preparations.push(preparation.requestId);
       const directory = { source: 'explicit', path: initialCwd };
@@ -71,7 +70,7 @@ async function retryOnThisMachine(
 
 /** Nothing is repeated while something of it may still be at work, or may have been done. */
 function assertAllIsKnown(run: AgentRunRow): void {
-  const states = parseLocalSessionStates(parseJson(run.localSessionStates || '[]'));
+  const states = storedLocalSessionStates(run);
   const isUnknown = ({ status }: AgentToolCallRow) => status === 'unknown' || status === 'running';
   if (
     states.some(({ outcome }) => outcome === 'unknown') ||
@@ -79,9 +78,6 @@ function assertAllIsKnown(run: AgentRunRow): void {
   )
     throw new LocalAgentContextError('LOCAL_AGENT_RESULT_UNKNOWN');
   const closed = states.filter(({ state }) => state === 'closed').map(({ sessionId }) => sessionId);
-  if (!localExecutionsOf(run).every(({ sessionId }) => closed.includes(sessionId)))
+  if (!storedLocalExecutions(run).every(({ sessionId }) => closed.includes(sessionId)))
     throw new LocalAgentContextError('LOCAL_AGENT_RESUME_UNAVAILABLE');
 }
-
-const localExecutionsOf = ({ localExecutions }: AgentRunRow) =>
-  parseLocalExecutionSnapshots(parseJson(localExecutions || '[]'));

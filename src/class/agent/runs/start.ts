@@ -5,6 +5,7 @@ import type { LocalStart } from '../machine/sessions/context_manager';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { openThisMachine } from '../machine/this_machine';
 import { hashAgentArguments } from '../policy/argument_hash';
+import { isLocalTarget } from '../policy/local_target';
 import { bindRequestedAgentResources, compatibleTerminalId } from '../policy/resource_refs';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
 import { agentStore } from '../records/agent_store';
@@ -22,7 +23,6 @@ import { launchRun } from './launch';
 import { storeRun } from './new_run';
 import { openingMessages } from './opening';
 import { recoverRuns } from './recovery';
-import { isLocalTarget } from './targets';
 import { parseTaskRequest, type TaskRequest } from './task_request';
 
 const MAX_MEMORIES = 8;

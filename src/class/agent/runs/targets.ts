@@ -1,16 +1,11 @@
-import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { thisMachine } from '../machine/this_machine';
 import { LocalAgentContextError } from '../policy/local_errors';
-import { isRetiredConnection, parseStoredAgentResourceRefs } from '../policy/resource_refs';
+import { isLocalTarget } from '../policy/local_target';
+import { isOfThisMachine, parseStoredAgentResourceRefs } from '../policy/resource_refs';
 import type { AgentRunRow } from '../records/event_store';
-
-export const isLocalTarget = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kind === 'local';
-
-/** Also a folder of it that an earlier version had as a host. */
-export const isOfThisMachine = (ref: AgentResourceRef): boolean =>
-  isLocalTarget(ref) || isRetiredConnection(ref.connectionId);
 
 export function assertNoneRetired(refs: readonly AgentResourceRef[]): void {
   if (refs.some((ref) => !isLocalTarget(ref) && isOfThisMachine(ref)))

@@ -5,9 +5,10 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { trimmedText } from '../../trimmed_text';
 import { LocalAgentContextError } from '../policy/local_errors';
+import { isLocalTarget } from '../policy/local_target';
 import { parseAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { agentResourceRefKey, parseAgentResourceRefs } from '../policy/resource_refs';
-import { assertNoneRetired, isLocalTarget } from './targets';
+import { assertNoneRetired } from './targets';
 
 /** A task for the agent, with what it may act on. */
 export interface TaskRequest {

@@ -6,8 +6,9 @@ import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import { parseJson } from '../../parse_json';
+import { isLocalTarget } from '../policy/local_target';
 import { holdsRedactionMark } from '../policy/redaction';
-import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
+import { isOfThisMachine, parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { allowedAgentGrantScopes, hashAgentPermissionArguments } from '../policy/tool_permissions';
 import { agentStore } from '../records/agent_store';
 import type { AgentApprovalRow } from '../records/approval_store';
@@ -17,7 +18,6 @@ import { assertSameMachine } from '../resources/saved_connections';
 import type { AgentToolRegistry } from '../tools/registry';
 import { showLocalCall } from './local_approval';
 import { agentRuns } from './runs';
-import { isLocalTarget, isOfThisMachine } from './targets';
 
 interface WaitingCall {
   call: AgentModelToolCall;
