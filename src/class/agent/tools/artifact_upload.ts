@@ -6,8 +6,8 @@ import {
   validateOverwrite,
   validateResourcePath,
 } from '../resources/file_input';
-import { refuseRedacted } from './file_write';
 import { schemaOf } from './schema';
+import { refuseRedacted } from './server/file_write';
 import type { AgentTool } from './tool';
 import { withWayBack } from './way_back';
 import { readArtifactText } from './whole_artifact';

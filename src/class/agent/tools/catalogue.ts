@@ -2,23 +2,6 @@ import { versioned } from '../records/page_records';
 import { artifactDiffTool } from './artifact_diff';
 import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
-import { sshCommandLookupTool } from './command_lookup';
-import {
-  dockerContainerActionTool,
-  dockerContainerInspectTool,
-  dockerContainerLogsTool,
-  dockerContainerStatsTool,
-} from './containers';
-import { dockerContainerListTool, dockerContextTool, dockerImageListTool } from './docker';
-import { fileDeleteTool } from './file_delete';
-import { fileSearchTool, fileTailTool } from './file_excerpts';
-import { fileChecksumTool, fileCountTool } from './file_figures';
-import { fileFindTool } from './file_find';
-import { filePatchAtomicTool } from './file_patch';
-import { fileReadTool } from './file_read';
-import { fileRollbackTool } from './file_rollback';
-import { fileStatTool } from './file_stat';
-import { fileWriteAtomicTool } from './file_write';
 import { nativeCommandExecTool, nativeResourceContextTool } from './local_command';
 import { localNativeFileTools } from './local_files';
 import {
@@ -27,10 +10,6 @@ import {
   nativeSystemInfoTool,
   nativeToolVersionsTool,
 } from './local_system';
-import { networkProbeTool, networkStatusTool, portListTool } from './network';
-import { packageActionTool, packageQueryTool } from './packages';
-import { processSignalTool } from './process_signal';
-import { processInspectTool, processListTool } from './processes';
 import { AgentToolRegistry } from './registry';
 import {
   fileChmodTool,
@@ -48,11 +27,32 @@ import {
 } from './remote_files';
 import { resourceCompareTool } from './resource_compare';
 import { resourceCopyTool } from './resource_copy';
-import { serviceActionTool } from './service_action';
-import { journalQueryTool, serviceListTool, serviceStatusTool } from './services';
-import { directoryUsageTool, diskUsageTool } from './storage';
-import { systemSnapshotTool } from './system_snapshot';
-import { terminalContextTool, terminalExecTool } from './terminal';
+import { sshCommandLookupTool } from './server/command_lookup';
+import {
+  dockerContainerActionTool,
+  dockerContainerInspectTool,
+  dockerContainerLogsTool,
+  dockerContainerStatsTool,
+} from './server/containers';
+import { dockerContainerListTool, dockerContextTool, dockerImageListTool } from './server/docker';
+import { fileDeleteTool } from './server/file_delete';
+import { fileSearchTool, fileTailTool } from './server/file_excerpts';
+import { fileChecksumTool, fileCountTool } from './server/file_figures';
+import { fileFindTool } from './server/file_find';
+import { filePatchAtomicTool } from './server/file_patch';
+import { fileReadTool } from './server/file_read';
+import { fileRollbackTool } from './server/file_rollback';
+import { fileStatTool } from './server/file_stat';
+import { fileWriteAtomicTool } from './server/file_write';
+import { networkProbeTool, networkStatusTool, portListTool } from './server/network';
+import { packageActionTool, packageQueryTool } from './server/packages';
+import { processSignalTool } from './server/process_signal';
+import { processInspectTool, processListTool } from './server/processes';
+import { serviceActionTool } from './server/service_action';
+import { journalQueryTool, serviceListTool, serviceStatusTool } from './server/services';
+import { directoryUsageTool, diskUsageTool } from './server/storage';
+import { systemSnapshotTool } from './server/system_snapshot';
+import { terminalContextTool, terminalExecTool } from './server/terminal';
 import { webFetchTool, webSearchTool, webSourceReadTool } from './web';
 
 /** All that the agent can do, in the order in which its model is told of it. */

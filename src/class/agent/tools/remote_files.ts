@@ -11,9 +11,9 @@ import {
   validateResourceContent,
   validateResourcePath,
 } from '../resources/file_input';
-import { refuseRedacted } from './file_write';
 import { schemaOf } from './schema';
-import { serverTool } from './server_tool';
+import { refuseRedacted } from './server/file_write';
+import { serverTool } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 

@@ -3,7 +3,6 @@ import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../ssh/guarded_script';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
-import { takeRights } from './file_write_script';
 import {
   BETWEEN_FILES,
   FILE_PATH,
@@ -15,9 +14,10 @@ import {
   requireTargetAmong,
 } from './resource_texts';
 import { schemaOf } from './schema';
-import { aboutPath, DIGEST } from './server_file';
-import { fieldsOf, giveUp, requireCommands } from './server_script';
-import { executeAgentCommand, failureOf } from './server_tool';
+import { takeRights } from './server/file_write_script';
+import { aboutPath, DIGEST } from './server/server_file';
+import { fieldsOf, giveUp, requireCommands } from './server/server_script';
+import { executeAgentCommand, failureOf } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 

@@ -8,9 +8,9 @@ import { sha256Of } from '../resources/file_content';
 import { RESOURCE_TRANSFER_MAX_BYTES, validateResourcePath } from '../resources/file_input';
 import { notUtf8 } from '../resources/utf8_page';
 import { schemaOf } from './schema';
+import { readRemoteFile } from './server/whole_file';
 import type { AgentTool, AgentToolContext } from './tool';
 import { readArtifactText } from './whole_artifact';
-import { readRemoteFile } from './whole_file';
 
 export type FileRef = { kind: 'terminal' | 'ftp'; connectionId: string };
 

@@ -1,0 +1,54 @@
+/** What is in the folders of a server, by name only. */
+import { Refusal } from '../../../../common/errors';
+import { aboutPath } from './server_file';
+import { filtered, giveUp } from './server_script';
+
+/** Names may hold line feeds, so each field ends with a NUL; that is what `head` takes for the end of a line here. */
+export const listScript = (path: string, tests: string, name: string, limit: number, missing: string) =>
+  `${aboutPath(path)}
+[ -d "$path" ] || ${giveUp(66, missing)}
+find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, '远程主机的 find 命令不支持 -printf')}
+${filtered(
+  `find -H "$path" -mindepth 1 ${tests} -printf '%y\\0%s\\0%T@\\0${name}\\0'`,
+  `tr '\\0\\n' '\\n\\0' | head -n ${(limit + 1) * FIELDS} | tr '\\n\\0' '\\0\\n'`,
+)}`;
+
+const FIELDS = 4;
+export const FILE_TYPES = {
+  b: 'block_device',
+  c: 'character_device',
+  d: 'directory',
+  f: 'file',
+  l: 'symbolic_link',
+  p: 'fifo',
+  s: 'socket',
+};
+type FileType = keyof typeof FILE_TYPES;
+
+interface FoundEntry {
+  name: string;
+  type: FileType;
+  sizeBytes: number;
+  mtimeEpochSeconds: number;
+}
+
+export function parseEntries(stdout: string, unreadable: string, wrongEntry: string): FoundEntry[] {
+  const fields = stdout.split('\0');
+  if (fields.at(-1) === '') fields.pop();
+  if (fields.length % FIELDS !== 0) throw new Refusal(unreadable);
+  return Array.from({ length: fields.length / FIELDS }, (_, at) => {
+    const [type = '', size = '', mtime = '', name = ''] = fields.slice(at * FIELDS, (at + 1) * FIELDS);
+    const sizeBytes = Number(size || Number.NaN);
+    const mtimeEpochSeconds = Number(mtime || Number.NaN);
+    const isEntry = isFileType(type) && name && Number.isSafeInteger(sizeBytes) && sizeBytes >= 0;
+    if (!isEntry || !Number.isFinite(mtimeEpochSeconds)) throw new Refusal(wrongEntry);
+    return { name, type, sizeBytes, mtimeEpochSeconds };
+  });
+}
+
+const isFileType = (letter: string): letter is FileType => Object.hasOwn(FILE_TYPES, letter);
+
+export const firstOf = <Entry>(entries: Entry[], limit: number) => ({
+  entries: entries.slice(0, limit),
+  hasMore: entries.length > limit,
+});

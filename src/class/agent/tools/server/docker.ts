@@ -1,0 +1,103 @@
+/** The Docker engine of a server. */
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import type { AgentCommand } from '../../resources/operations';
+import { schemaOf } from '../schema';
+import type { AgentToolContext } from '../tool';
+import { integerWithin } from './arguments';
+import { filtered, giveUp } from './server_script';
+import { commandResult, executeAgentCommand, serverTool } from './server_tool';
+
+const DOCKER_REQUIRED = `export LC_ALL=C
+command -v docker >/dev/null || ${giveUp(69, 'Docker CLI 不可用')}`;
+
+export async function executeDocker(
+  context: AgentToolContext,
+  { command, ...asked }: { command: string },
+  limits: Omit<AgentCommand, 'command'>,
+): Promise<AgentToolResult> {
+  const execution = await executeAgentCommand(context, `${DOCKER_REQUIRED}\n${command}`, limits);
+  return commandResult(
+    execution,
+    { ...asked, available: execution.exitCode === 0 },
+    { cut: 'Docker 工具输出超过上限，结果不完整', ended: 'Docker 命令退出码' },
+  );
+}
+
+/** The client's version is known without the engine, too; so that one is printed also when the other is missing. */
+const DOCKER_CONTEXT_COMMAND = `docker version --format 'client_version={{.Client.Version}}
+server_version={{.Server.Version}}' || exit
+printf 'server_os=%s\\n' "$(docker info --format '{{.OperatingSystem}}' 2>/dev/null)"
+case $(docker info --format '{{json .SecurityOptions}}' 2>/dev/null) in
+*rootless*) echo rootless=true ;;
+*) echo rootless=false ;;
+esac`;
+
+export const dockerContextTool = serverTool({
+  definition: {
+    name: 'docker_get_context',
+    description: '检测绑定 Linux 主机上的 Docker CLI、daemon、版本和运行模式。',
+    parameters: schemaOf({}),
+  },
+  version: '1.0.0',
+  risk: 'read',
+  parallelSafe: true,
+  timeoutMs: 15_000,
+  capability: 'container.context',
+  execute: (context) =>
+    executeDocker(
+      context,
+      { command: DOCKER_CONTEXT_COMMAND },
+      { timeoutMs: 10_000, maxOutputChars: 16_384 },
+    ),
+});
+
+const MAX_ENTRIES = 300;
+const LIST_LIMITS = { timeoutMs: 10_000, maxOutputChars: 65_536 };
+
+export const dockerContainerListTool = serverTool({
+  definition: {
+    name: 'docker_container_list',
+    description: '列出绑定 Linux 主机上的 Docker 容器，输出数量有界。',
+    parameters: schemaOf({
+      all: { type: 'boolean', description: '是否包含已停止容器，默认 true' },
+      limit: { type: 'integer', minimum: 1, maximum: MAX_ENTRIES },
+    }),
+  },
+  version: '1.0.0',
+  risk: 'read',
+  parallelSafe: true,
+  timeoutMs: 15_000,
+  capability: 'container.list',
+  execute: async (context, { all, limit }) =>
+    executeDocker(context, buildDockerContainerListCommand(all, limit), LIST_LIMITS),
+});
+
+export function buildDockerContainerListCommand(withStopped?: unknown, maxContainers?: unknown) {
+  const all = withStopped !== false;
+  const limit = integerWithin(maxContainers, 100, 1, MAX_ENTRIES, 'limit');
+  const list = `docker ps ${all ? '--all ' : ''}--no-trunc --format '{{json .}}'`;
+  return { all, limit, command: filtered(list, `head -n ${limit}`) };
+}
+
+export const dockerImageListTool = serverTool({
+  definition: {
+    name: 'docker_image_list',
+    description: '列出绑定 Linux 主机上的本地 Docker 镜像，输出数量有界。',
+    parameters: schemaOf({ limit: { type: 'integer', minimum: 1, maximum: MAX_ENTRIES } }),
+  },
+  version: '1.0.0',
+  risk: 'read',
+  parallelSafe: true,
+  timeoutMs: 15_000,
+  capability: 'container.image.list',
+  execute: async (context, { limit }) =>
+    executeDocker(context, buildDockerImageListCommand(limit), LIST_LIMITS),
+});
+
+export function buildDockerImageListCommand(maxImages?: unknown) {
+  const limit = integerWithin(maxImages, 100, 1, MAX_ENTRIES, 'limit');
+  return {
+    limit,
+    command: filtered(`docker image ls --no-trunc --format '{{json .}}'`, `head -n ${limit}`),
+  };
+}

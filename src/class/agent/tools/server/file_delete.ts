@@ -1,0 +1,54 @@
+import { Refusal } from '../../../../common/errors';
+import { shellWord } from '../../../ssh/guarded_script';
+import { schemaOf } from '../schema';
+import { withWayBack } from '../way_back';
+import { aboutPath } from './server_file';
+import { giveUp } from './server_script';
+import { executeAgentCommand, failureOf, serverTool } from './server_tool';
+
+const MAX_PATH_CHARS = 900;
+
+export const fileDeleteTool = serverTool({
+  definition: {
+    name: 'file_delete',
+    description: '删除 Linux 主机上的普通文件或空目录，不允许符号链接、根路径或递归删除',
+    parameters: schemaOf({ path: { type: 'string', minLength: 1, maxLength: MAX_PATH_CHARS } }, ['path']),
+  },
+  version: '1.0.0',
+  risk: 'destructive',
+  approvalScopes: ['once'],
+  timeoutMs: 20_000,
+  capability: 'file.delete',
+  async execute(context, args) {
+    const { path, command } = buildFileDeleteCommand(args.path);
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000, runsToEnd: true });
+    const error = execution.truncated
+      ? 'delete output was truncated; remote state is unknown'
+      : failureOf(execution);
+    return { ok: !error, data: withWayBack({ path, execution }), ...(error && { error }) };
+  },
+});
+
+export function buildFileDeleteCommand(path: unknown) {
+  if (typeof path !== 'string' || !/^\/[^\0\r\n]*$/.test(path) || path.length > MAX_PATH_CHARS)
+    throw new Refusal('path is invalid');
+  const [, ...names] = path.split('/');
+  if (names.some((name) => ['', '.', '..'].includes(name)))
+    throw new Refusal('path must be a non-root canonical path');
+  const end = path.lastIndexOf('/');
+  const parent = path.slice(0, end) || '/';
+  // From within its folder, which is held meanwhile: a link on the way would lead to what nobody has approved.
+  const command = `${aboutPath(path)}
+parent=${shellWord(parent)}
+name=./${shellWord(path.slice(end + 1))}
+[ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'path does not exist')}
+cd -P -- "$parent" || exit
+[ "$(pwd -P)" = "$parent" ] || ${giveUp(65, 'path leads through a symbolic link')}
+[ ! -L "$name" ] || ${giveUp(65, 'refusing symbolic link')}
+if [ -f "$name" ]; then type=file; rm -- "$name" || exit
+elif [ -d "$name" ]; then type=empty_directory; rmdir -- "$name" || exit
+else ${giveUp(65, 'only regular files or directories are supported')}; fi
+[ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(75, 'path still exists after delete')}
+printf 'status=deleted\\ntype=%s\\n' "$type"`;
+  return { path, command };
+}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { buildFileHeadCommand, buildFileSearchCommand, fileSearchTool, fileTailTool } from './file_excerpts';
+
+let files: ServerFiles;
+shareServer((started) => {
+  files = started;
+});
+
+test('a search finds a text to the letter, and says when it has found nothing', async () => {
+  const path = files.make("a log's \\ 名", "one\nerror'; id .*\n\0误\nErrors; id\nerror'; id .* again\n");
+  const search = async (query: string, maxMatches?: unknown) =>
+    (await files.call(fileSearchTool, { path, query, maxMatches })).data;
+  expect(await search("error'; id .*")).toMatchObject({
+    content: "2:error'; id .*\n5:error'; id .* again\n",
+    truncated: false,
+  });
+  expect((await search('error', '1')).content).toBe("2:error'; id .*\n");
+  expect((await search('误')).content).toBe('3:\0误\n');
+  expect(await search('-nothing')).toMatchObject({ content: '', path, query: '-nothing', maxMatches: 50 });
+  const mend = files.replaceCommand('grep', 'echo broken >&2; exit 2');
+  expect(await files.call(fileSearchTool, { path, query: 'error' })).toMatchObject({
+    ok: false,
+    error: 'broken\n',
+  });
+  mend();
+});
+
+test('the newest lines are kept, from a whole character on', async () => {
+  const line = `${'界'.repeat(99)}\n`;
+  const path = files.make('long.log', `${line.repeat(100)}newest\n`);
+  const tail = async (lines?: unknown) => (await files.call(fileTailTool, { path, lines })).data;
+  expect(await tail(2)).toMatchObject({ lines: 2, content: `${line}newest\n`, truncated: false });
+  const cut = await tail('text');
+  expect(cut).toMatchObject({ lines: 100, truncated: true });
+  const kept = Buffer.byteLength(String(cut.content));
+  expect([
+    kept > 15_996 && kept <= 16_000,
+    `${line.repeat(100)}newest\n`.endsWith(String(cut.content)),
+  ]).toEqual([true, true]);
+  expect((await tail(-5)).content).toBe('newest\n');
+  expect((await tail(9999)).lines).toBe(500);
+  expect(await files.call(fileTailTool, { path: files.path('none') })).toMatchObject({
+    error: '只能读取非符号链接普通文件\n',
+    data: { exitCode: 65 },
+  });
+});
+
+test('what is given is checked first', () => {
+  for (const query of ['', 1, 'a'.repeat(513), 'a\nb'])
+    expect(() => buildFileSearchCommand('/a', query)).toThrow('搜索文本不合法');
+  expect(() => buildFileSearchCommand('/a', 'a', 101)).toThrow('maxMatches必须是 1 到 100 之间的整数');
+  expect(buildFileHeadCommand('/a', '500').lines).toBe(500);
+  expect(() => buildFileHeadCommand('/a', 501)).toThrow('lines必须是 1 到 500 之间的整数');
+});

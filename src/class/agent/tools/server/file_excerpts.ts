@@ -1,0 +1,111 @@
+/** The lines of a server's file that matter: those with a word in them, the first, the last. */
+import { Refusal } from '../../../../common/errors';
+import { shellWord } from '../../../ssh/guarded_script';
+import { boundedCount } from '../../records/bounded_count';
+import { decodeUtf8Page } from '../../resources/utf8_page';
+import { schemaOf } from '../schema';
+import { convertedInteger, validateFilePath } from './arguments';
+import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
+import { fromBase64, openRegularFile, printed } from './server_file';
+import { answerOf, executeAgentCommand, serverTool } from './server_tool';
+
+const SSH_FILE_LINES_MAX = 500;
+const DEFAULT_LINES = 100;
+const SSH_FILE_SEARCH_MAX_MATCHES = 100;
+const MAX_QUERY_CHARS = 512;
+
+export const fileSearchTool = serverTool({
+  ...CONTENT_READER,
+  definition: {
+    name: 'file_search',
+    description: '在单个普通文本文件中执行固定字符串、有数量和输出上限的搜索。首次搜索路径时需审批。',
+    parameters: schemaOf(
+      {
+        path: { type: 'string' },
+        query: { type: 'string', minLength: 1, maxLength: MAX_QUERY_CHARS },
+        maxMatches: { type: 'integer', minimum: 1, maximum: SSH_FILE_SEARCH_MAX_MATCHES },
+      },
+      ['path', 'query'],
+    ),
+  },
+  capability: 'file.search',
+  async execute(context, { path, query, maxMatches }) {
+    const { command, ...asked } = buildFileSearchCommand(path, query, maxMatches);
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
+    return answerOf(execution, (stdout) => ({ ...asked, ...parseBase64Payload(stdout, 'matches_base64') }));
+  },
+});
+
+export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches?: unknown) {
+  const file = validateFilePath(path);
+  if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
+    throw new Refusal('搜索文本不合法');
+  const count = convertedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
+  // It ends with 1 when it has found nothing.
+  const search = `grep -a -n -F -m ${count} -- ${shellWord(query)}
+code=$?
+[ $code = 1 ] || exit $code`;
+  const command = `${openRegularFile(file)}
+${printed('matches_base64', search, keepFirst)}`;
+  return { path: file, query, maxMatches: count, command };
+}
+
+export const fileTailTool = serverTool({
+  ...CONTENT_READER,
+  definition: {
+    name: 'file_tail',
+    description:
+      '读取 Linux 主机指定普通日志文件的末尾内容。首次读取路径时需审批，同一运行内的非敏感路径授权可复用。',
+    parameters: schemaOf(
+      {
+        path: { type: 'string', description: '日志文件的绝对路径' },
+        lines: {
+          type: 'integer',
+          minimum: 1,
+          maximum: SSH_FILE_LINES_MAX,
+          description: '读取末尾行数，默认 100',
+        },
+      },
+      ['path'],
+    ),
+  },
+  capability: 'file.read',
+  async execute(context, args) {
+    const lines = boundedCount(args.lines, DEFAULT_LINES, SSH_FILE_LINES_MAX);
+    const path = validateFilePath(args.path);
+    const script = `${openRegularFile(path)}
+${printed('content_base64', `tail -n ${lines}`, keepLast)}`;
+    const execution = await executeAgentCommand(context, script, { timeoutMs: 15_000 });
+    return answerOf(execution, (stdout) => ({
+      path,
+      lines,
+      ...parseBase64Payload(stdout, 'content_base64', true),
+    }));
+  },
+});
+
+export function buildFileHeadCommand(path: unknown, lines?: unknown) {
+  const file = validateFilePath(path);
+  const count = convertedInteger(lines, DEFAULT_LINES, 1, SSH_FILE_LINES_MAX, 'lines');
+  const command = `${openRegularFile(file)}
+${printed('content_base64', `head -n ${count}`, keepFirst)}`;
+  return { path: file, lines: count, command };
+}
+
+/** The byte too many tells that something is missing. */
+const keepFirst = `head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
+const keepLast = `tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
+
+/** The text that `printed` gives, cut at its end or its beginning, but never within a character. */
+export function parseBase64Payload(stdout: string, label: string, isEnd = false) {
+  const [, name, text = ''] = /^(\w+)=([A-Za-z0-9+/=]*)\n?$/.exec(stdout) ?? [];
+  if (name !== label || text.length % 4 !== 0) throw new Refusal('无法解析远程文件内容');
+  const bytes = fromBase64(text);
+  if (!bytes || bytes.length > SSH_FILE_READ_MAX_BYTES + 1)
+    throw new Refusal('远程文件返回内容超过限制或编码不合法');
+  const truncated = bytes.length > SSH_FILE_READ_MAX_BYTES;
+  if (!isEnd)
+    return { content: decodeUtf8Page(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES)).content, truncated };
+  const start = truncated ? bytes.findIndex((byte, at) => at > 0 && (byte & 0xc0) !== 0x80) : 0;
+  return { content: decodeUtf8Page(bytes.subarray(start)).content, truncated };
+}

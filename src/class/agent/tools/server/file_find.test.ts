@@ -1,0 +1,44 @@
+import { symlinkSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { fileFindTool, type parseDirectorySearchOutput } from './file_find';
+
+let files: ServerFiles;
+shareServer((started) => {
+  files = started;
+});
+
+test('names are found by a part of them, as far as the server lets anybody look', async () => {
+  const path = files.makeFolder('a folder');
+  const inFolder = ['locked', 'two\nlines', 'a\\b', 'Ab$(id)', '名'].map((name) => `a folder/${name}`);
+  files.makeFolder('a folder/locked', 0);
+  for (const name of inFolder.slice(1)) files.make(name, 'text');
+  symlinkSync(path, files.path('link'));
+  const find = async (args: object) => {
+    const { ok, data } = await files.call(fileFindTool, { path, ...args });
+    const entries = data.entries as ReturnType<typeof parseDirectorySearchOutput>['entries'];
+    return { ok, data, names: entries?.map(({ relativePath }) => relativePath).sort() };
+  };
+  const all = ['Ab$(id)', 'a\\b', 'locked', 'two\nlines', '名'];
+  expect(await find({})).toMatchObject({ ok: true, names: all, data: { hasMore: false } });
+  expect((await find({ path: files.path('link') })).names).toEqual(all);
+  expect((await find({ query: 'a\\B' })).names).toEqual(['a\\b']);
+  expect((await find({ query: 'b$(' })).names).toEqual(['Ab$(id)']);
+  expect((await find({ query: '名', maxDepth: '1' })).data.entries).toMatchObject([
+    { type: 'f', sizeBytes: 4 },
+  ]);
+  expect(await find({ limit: 2 })).toMatchObject({ names: { length: 2 }, data: { hasMore: true } });
+  expect(await find({ path: files.path('a folder/locked') })).toMatchObject({
+    ok: false,
+    data: { exitCode: 1 },
+  });
+  expect(await find({ path: files.path('none') })).toMatchObject({ ok: false, data: { exitCode: 66 } });
+
+  const mend = files.replaceCommand('find', 'exec busybox find "$@"');
+  expect(await files.call(fileFindTool, { path })).toMatchObject({
+    error: '远程主机的 find 命令不支持 -printf\n',
+  });
+  mend();
+  await expect(find({ query: '*.key' })).rejects.toThrow('目录搜索文本不合法');
+  await expect(find({ maxDepth: 11 })).rejects.toThrow('maxDepth必须是 1 到 10 之间的整数');
+});

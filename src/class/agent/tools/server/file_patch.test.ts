@@ -1,0 +1,88 @@
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { AgentFileChangeStore } from '../../records/file_changes';
+import { fileDeleteTool } from './file_delete';
+import { applyTextPatch, filePatchAtomicTool, normalizePatchOperations } from './file_patch';
+import { fileRollbackTool } from './file_rollback';
+
+let files: ServerFiles;
+shareServer((started) => {
+  files = started;
+});
+
+test('a text is changed where it was asked for, with a way back', async () => {
+  // With a byte order mark, and what the model sees where a secret was.
+  const old = `\ufeff${'# 注释\r\n'.repeat(6000)}listen 80;\r\nkey [redacted]\r\n`;
+  const path = files.make("a site's.conf", old);
+  const operations = [
+    { find: 'listen 80;', replace: 'listen 8080;' },
+    { find: '0;\r\n', replace: '1;\r\n', expectedCount: 1 },
+  ];
+  const { ok, data } = await files.call(filePatchAtomicTool, { path, operations });
+  expect([ok, data.operations]).toMatchObject([true, [{ actualCount: 1 }, { actualCount: 1 }]]);
+  expect(readFileSync(path, 'utf8')).toBe(old.replace('80;', '8081;'));
+  const { changeId } = data.write as { changeId: string };
+  expect((await files.call(fileRollbackTool, { changeId })).ok).toBe(true);
+  expect(readFileSync(path, 'utf8')).toBe(old);
+});
+
+test('a file is left alone where the change is doubtful', async () => {
+  const path = files.make('secret.conf', 'x x\npassword=a\n');
+  const patch = (find: string, replace: string) =>
+    files.call(filePatchAtomicTool, { path, operations: [{ find, replace }] });
+  const before = new AgentFileChangeStore().list().length;
+  await expect(patch('x', 'y')).rejects.toThrow('patch match count mismatch: expected 1, got 2');
+  await expect(patch('x x', 'key=[redacted]')).rejects.toThrow('写入内容包含敏感信息');
+  await expect(patch('x x', 'y')).rejects.toThrow('写入内容包含敏感信息');
+  writeFileSync(path, Buffer.from('x\xff', 'latin1'));
+  await expect(patch('x', 'y')).rejects.toThrow('远程文件不是合法的 UTF-8 文本');
+  writeFileSync(path, `x${'a'.repeat(65_536)}`);
+  await expect(patch('x', 'y')).rejects.toThrow('file exceeds 65536 bytes');
+  expect(new AgentFileChangeStore().list()).toHaveLength(before);
+});
+
+test('operations are checked, and follow each other', () => {
+  for (const [operations, refusal] of [
+    [[], 'operations are invalid'],
+    [['a'], 'operations[0] is invalid'],
+    [[{ find: '', replace: '' }], 'operations[0].find is invalid or too large'],
+    [[{ find: 'a', replace: 'b'.repeat(32_769) }], 'operations[0].replace is invalid or too large'],
+    [[{ find: 'a', replace: '', expectedCount: '1' }], 'operations[0].expectedCount is invalid'],
+  ] as const)
+    expect(() => normalizePatchOperations(operations)).toThrow(refusal);
+  const patch = (text: string, ...pairs: [find: string, replace: string][]) =>
+    applyTextPatch(text, normalizePatchOperations(pairs.map(([find, replace]) => ({ find, replace }))))
+      .content;
+  expect(patch('a$&', ['a', '$&b'], ['b$&', 'c'])).toBe('$&c');
+  expect(() => patch('ab', ['a', 'b'], ['bb', 'ab'])).toThrow('patch produced no content change');
+  expect(() => patch('a', ['a', '界'.repeat(30_000)])).toThrow('patched file exceeds 65536 bytes');
+});
+
+test('one file or empty folder is deleted, never what a link leads to or a folder holds', async () => {
+  const full = files.makeFolder('full');
+  const path = files.make("full/-it's *", 'text', 0o444);
+  const empty = files.makeFolder('empty');
+  symlinkSync(full, files.path('link'));
+  const remove = (name: string) => files.call(fileDeleteTool, { path: name });
+  for (const [name, exitCode, error] of [
+    [files.path('link'), 65, 'refusing symbolic link'],
+    [`${files.path('link')}/-it's *`, 65, 'path leads through a symbolic link'],
+    [files.path('none'), 66, 'path does not exist'],
+    [full, 1, 'Directory not empty'],
+  ] as const)
+    expect(await remove(name)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining(error),
+      data: { execution: { exitCode } },
+    });
+  for (const name of [path, full, empty])
+    expect([await remove(name), existsSync(name)]).toMatchObject([
+      { ok: true, data: { canBeUndone: false } },
+      false,
+    ]);
+  for (const name of ['relative', `/${'a'.repeat(900)}`])
+    await expect(remove(name)).rejects.toThrow('path is invalid');
+  for (const name of ['/', '/tmp/../etc/passwd'])
+    await expect(remove(name)).rejects.toThrow('path must be a non-root canonical path');
+});

@@ -1,0 +1,96 @@
+import { Refusal } from '../../../../common/errors';
+import { isPlainRecord } from '../../../../rules/records';
+import { schemaOf } from '../schema';
+import { refuseRedacted, replaceFile } from './file_write';
+import { SSH_FILE_WRITE_MAX_BYTES, VALIDATORS } from './file_write_script';
+import { serverTool } from './server_tool';
+import { readRemoteFile } from './whole_file';
+
+const SSH_PATCH_MAX_OPERATIONS = 20;
+const SSH_PATCH_MAX_FILE_BYTES = SSH_FILE_WRITE_MAX_BYTES;
+const SSH_PATCH_MAX_TEXT_CHARS = 32_768;
+const MAX_COUNT = 1000;
+
+interface PatchOperation {
+  find: string;
+  replace: string;
+  expectedCount: number;
+}
+
+export const filePatchAtomicTool = serverTool({
+  definition: {
+    name: 'file_patch_atomic',
+    description: '按精确文本匹配和期望次数对 Linux UTF-8 文件做有界原子补丁，复用哈希前置条件和回滚审计',
+    parameters: schemaOf(
+      {
+        path: { type: 'string', minLength: 1, maxLength: 900 },
+        operations: {
+          type: 'array',
+          minItems: 1,
+          maxItems: SSH_PATCH_MAX_OPERATIONS,
+          items: schemaOf(
+            {
+              find: { type: 'string', minLength: 1, maxLength: SSH_PATCH_MAX_TEXT_CHARS },
+              replace: { type: 'string', maxLength: SSH_PATCH_MAX_TEXT_CHARS },
+              expectedCount: { type: 'integer', minimum: 1, maximum: MAX_COUNT },
+            },
+            ['find', 'replace'],
+          ),
+        },
+        validator: { type: 'string', enum: VALIDATORS },
+      },
+      ['path', 'operations'],
+    ),
+  },
+  version: '1.0.0',
+  risk: 'write',
+  timeoutMs: 90_000,
+  capability: 'file.write.atomic',
+  async execute(context, { path, operations, validator }) {
+    const checked = normalizePatchOperations(operations);
+    // The rest of the file is its own, whatever stands there.
+    for (const { replace } of checked) refuseRedacted(replace);
+    const { content, sha256 } = await readRemoteFile(context, path, SSH_PATCH_MAX_FILE_BYTES);
+    const patched = applyTextPatch(content, checked);
+    const change = { path, expectedSha256: sha256, content: patched.content, validator };
+    const { data: write, ...result } = await replaceFile(context, change);
+    return { ...result, data: { path, originalSha256: sha256, operations: patched.applied, write } };
+  },
+});
+
+export function normalizePatchOperations(value: unknown): PatchOperation[] {
+  if (!Array.isArray(value) || value.length < 1 || value.length > SSH_PATCH_MAX_OPERATIONS)
+    throw new Refusal('operations are invalid');
+  return value.map((operation, at) => {
+    const name = `operations[${at}]`;
+    if (!isPlainRecord(operation)) throw new Refusal(`${name} is invalid`);
+    const { find, replace, expectedCount = 1 } = operation;
+    if (!isText(find) || find === '') throw new Refusal(`${name}.find is invalid or too large`);
+    if (!isText(replace)) throw new Refusal(`${name}.replace is invalid or too large`);
+    if (!isCount(expectedCount)) throw new Refusal(`${name}.expectedCount is invalid`);
+    return { find, replace, expectedCount };
+  });
+}
+
+const isText = (value: unknown): value is string =>
+  typeof value === 'string' && value.length <= SSH_PATCH_MAX_TEXT_CHARS && !value.includes('\0');
+
+const isCount = (value: unknown): value is number =>
+  Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_COUNT;
+
+/** Each operation finds what those before it have made. */
+export function applyTextPatch(text: string, operations: readonly PatchOperation[]) {
+  let content = text;
+  const applied = operations.map(({ find, replace, expectedCount }) => {
+    const parts = content.split(find);
+    const actualCount = parts.length - 1;
+    if (actualCount !== expectedCount)
+      throw new Refusal(`patch match count mismatch: expected ${expectedCount}, got ${actualCount}`);
+    content = parts.join(replace);
+    return { find, expectedCount, actualCount };
+  });
+  if (content === text) throw new Refusal('patch produced no content change');
+  if (Buffer.byteLength(content) > SSH_PATCH_MAX_FILE_BYTES)
+    throw new Refusal(`patched file exceeds ${SSH_PATCH_MAX_FILE_BYTES} bytes`);
+  return { content, applied };
+}

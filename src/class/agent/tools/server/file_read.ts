@@ -1,0 +1,95 @@
+import { Refusal } from '../../../../common/errors';
+import { decodeUtf8Page } from '../../resources/utf8_page';
+import { schemaOf } from '../schema';
+import { boundedInteger, validateFilePath } from './arguments';
+import { aboutPath, fromBase64, OPEN_FILE, printed } from './server_file';
+import { giveUp } from './server_script';
+import { answerOf, executeAgentCommand, serverTool } from './server_tool';
+
+const SSH_FILE_READ_MAX_OFFSET_BYTES = 2 ** 40;
+/** Leaves room for the rest of a result that the model is shown whole. */
+export const SSH_FILE_READ_MAX_BYTES = 16_000;
+
+/** The tools that show what stands in a file. One approval serves all of them only while they agree in this. */
+export const CONTENT_READER = {
+  version: '1.2.0',
+  risk: 'controlled',
+  approvalScopes: ['once', 'call_signature'],
+  timeoutMs: 20_000,
+} as const;
+
+export const fileReadTool = serverTool({
+  ...CONTENT_READER,
+  definition: {
+    name: 'file_read',
+    description:
+      '按字节范围读取远程 Linux 的普通文本文件。拒绝符号链接和非普通文件，单次最多读取 16000 字节。',
+    parameters: schemaOf(
+      {
+        path: { type: 'string', description: '普通文件的绝对路径' },
+        offset: {
+          type: 'integer',
+          minimum: 0,
+          maximum: SSH_FILE_READ_MAX_OFFSET_BYTES,
+          description: '字节偏移量，默认 0',
+        },
+        limit: {
+          type: 'integer',
+          minimum: 1,
+          maximum: SSH_FILE_READ_MAX_BYTES,
+          description: '读取字节数，默认且最多 16000',
+        },
+      },
+      ['path'],
+    ),
+  },
+  capability: 'file.read',
+  async execute(context, args) {
+    const { command, path } = buildFileReadCommand(args.path, args.offset, args.limit);
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
+    return answerOf(execution, (stdout) => ({ path, ...parseReadOutput(stdout) }));
+  },
+});
+
+export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: unknown) {
+  const checked = {
+    path: validateFilePath(path),
+    offset: boundedInteger(offset, 0, 0, SSH_FILE_READ_MAX_OFFSET_BYTES, 'offset'),
+    limit: boundedInteger(limit, SSH_FILE_READ_MAX_BYTES, 1, SSH_FILE_READ_MAX_BYTES, 'limit'),
+  };
+  return { ...checked, command: readScript(checked.path, checked.offset, checked.limit) };
+}
+
+export const openText = (path: string) => `${aboutPath(path)}
+[ ! -L "$path" ] || ${giveUp(65, '拒绝读取符号链接')}
+[ -e "$path" ] || ${giveUp(66, '文件不存在')}
+[ -f "$path" ] || ${giveUp(65, '只能读取普通文件')}
+${OPEN_FILE}`;
+
+const readScript = (path: string, offset: number, limit: number) => `${openText(path)}
+size=$(stat -L -c %s /proc/self/fd/0) || exit
+printf 'size=%s\\noffset=${offset}\\nlimit=${limit}\\n' "$size"
+${printed('content_base64', `dd bs=1 skip=${offset} count=${limit} status=none`)}`;
+
+const READ_OUTPUT = /^size=(\d+)\noffset=(\d+)\nlimit=(\d+)\ncontent_base64=([A-Za-z0-9+/=]*)\n?$/;
+
+export function parseReadOutput(stdout: string) {
+  const [, ...fields] = READ_OUTPUT.exec(stdout) ?? [];
+  if (fields.length === 0) throw new Refusal('无法解析远程文件内容');
+  const [sizeBytes = 0, offset = 0, limit = 0] = fields.slice(0, 3).map(Number);
+  if (![sizeBytes, offset, limit].every(Number.isSafeInteger))
+    throw new Refusal('远程文件元数据超出支持范围');
+  const bytes = fromBase64(fields[3] ?? '');
+  if (!bytes) throw new Refusal('远程文件 Base64 内容不合法');
+  if (bytes.length > Math.min(limit, SSH_FILE_READ_MAX_BYTES)) throw new Refusal('远程文件返回内容超过限制');
+  refuseBinary(bytes);
+  const { content, bytesConsumed: bytesRead } = decodeUtf8Page(bytes);
+  const nextOffset = offset + bytesRead;
+  // The files of /proc say that they are empty, and a log grows while it is read.
+  const eof = nextOffset === sizeBytes || (nextOffset > sizeBytes && bytes.length < limit);
+  return { content, encoding: 'utf8', offset, limit, bytesRead, sizeBytes, nextOffset, eof };
+}
+
+export function refuseBinary(bytes: Buffer): void {
+  if (bytes.includes(0)) throw new Refusal('远程文件包含二进制内容，无法作为 UTF-8 文本读取');
+}

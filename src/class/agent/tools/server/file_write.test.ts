@@ -1,0 +1,165 @@
+import { createHash } from 'node:crypto';
+import { appendFileSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { addToAccessList, attributesOf } from '../../../../../test/peers/extended_attributes';
+import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import { until } from '../../../../../test/peers/until';
+import { shellWord } from '../../../ssh/guarded_script';
+import { AgentFileChangeStore } from '../../records/file_changes';
+import { fileRollbackTool } from './file_rollback';
+import { fileWriteAtomicTool } from './file_write';
+
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+
+let handles: Handles;
+let server: ServerFiles;
+let smallServer: ServerFiles;
+beforeAll(async () => {
+  handles = openHandles();
+  [server, smallServer] = await Promise.all([ServerFiles.start(), ServerFiles.startSmall()]);
+});
+afterAll(async () => {
+  await Promise.all([server.stop(), smallServer.stop()]);
+  handles.close();
+});
+
+const OLD = 'events {}\n';
+const NEW = "$(id) `id` 'quoted' \\n 新\n";
+const lastStatus = () => new AgentFileChangeStore().list({ limit: 1 })[0]?.status;
+
+describe.each([
+  ['an ordinary user', () => server],
+  ['root', () => server.asRoot],
+  ['a user of a small server', () => smallServer],
+])('as %s', (who, filesOf) => {
+  let files: ServerFiles;
+  let folder: string;
+  let path: string;
+  let tests = 0;
+  beforeEach(() => {
+    files = filesOf();
+    tests += 1;
+    folder = files.makeFolder(`${who} ${tests}`);
+    path = files.make(`${who} ${tests}/it's $(id).conf`, OLD, 0o640);
+    // Small servers know none.
+    if (files !== smallServer) addToAccessList(path);
+  });
+
+  const write = (fields: object = {}) =>
+    files.call(fileWriteAtomicTool, { path, expectedSha256: sha256(OLD), content: NEW, ...fields });
+  const rollBack = (changeId: unknown) => files.call(fileRollbackTool, { changeId });
+  const text = () => readFileSync(path, 'utf8');
+  const rights = (name = path) => {
+    const { mode, uid, gid } = statSync(name);
+    return { mode, uid, gid, attributes: attributesOf(name) };
+  };
+
+  test('a text is replaced, and taken back', async () => {
+    const old = { ...rights(), inode: statSync(path).ino };
+    const { ok, data } = await write();
+    expect({ ok, ...data }).toMatchObject({ ok: true, path, status: 'applied', originalSha256: sha256(OLD) });
+    expect([text(), lastStatus()]).toEqual([NEW, 'applied']);
+    expect(rights()).toEqual(rights(String(data.backupPath)));
+
+    expect(await rollBack(data.changeId)).toMatchObject({ ok: true, data: { restoredSha256: sha256(OLD) } });
+    expect([text(), lastStatus()]).toEqual([OLD, 'rolled_back']);
+    expect({ ...rights(), inode: statSync(path).ino }).toEqual(old);
+    expect(readdirSync(folder)).toHaveLength(1);
+    await expect(rollBack(data.changeId)).rejects.toThrow('Agent 文件变更当前不能回滚：rolled_back');
+  });
+
+  test('a text that its program refuses leaves no trace', async () => {
+    const old = { ...rights(), inode: statSync(path).ino };
+    // What was cut would have been killed, and its verdict lost.
+    const mend = files.replaceCommand('nginx', 'echo 行; yes | head -n 50000; exit 1');
+    const { ok, error, data } = await write({ validator: 'nginx' });
+    mend();
+    expect([ok, error?.slice(0, 20), data.validationCode]).toEqual([
+      false,
+      '配置验证失败，文件已自动回滚：行\ny\ny',
+      1,
+    ]);
+    expect(data.validationOutput).toMatch(/^行\n(y\n){5990,}y$/);
+    expect([text(), readdirSync(folder).length, lastStatus()]).toEqual([
+      OLD,
+      1,
+      'rolled_back_validation_failed',
+    ]);
+    expect({ ...rights(), inode: statSync(path).ino }).toEqual(old);
+  });
+
+  test('what somebody else has changed meanwhile stays', async () => {
+    const { data } = await write();
+    appendFileSync(path, 'more');
+    expect(await rollBack(data.changeId)).toMatchObject({
+      ok: false,
+      error: '当前文件已发生后续变化，拒绝回滚\n',
+    });
+    expect([text(), lastStatus()]).toEqual([`${NEW}more`, 'rollback_failed']);
+
+    expect(await write()).toMatchObject({
+      ok: false,
+      error: '原文件摘要与预期不一致\n',
+      data: { execution: { exitCode: 75 } },
+    });
+    expect([text(), lastStatus()]).toEqual([`${NEW}more`, 'unknown']);
+
+    const mend = files.replaceCommand('nginx', `echo late >>${shellWord(path)}; exit 1`);
+    const late = await write({ expectedSha256: sha256(`${NEW}more`), content: 'new\n', validator: 'nginx' });
+    mend();
+    expect(late).toMatchObject({ ok: false, error: '配置验证失败且自动回滚失败：1' });
+    expect([text(), lastStatus()]).toEqual(['new\nlate\n', 'rollback_failed']);
+  });
+});
+
+test('a new file gets the label of the old one, or does not take its place', async () => {
+  const path = server.make('labelled.conf', OLD);
+  const args = { path, expectedSha256: sha256(OLD), content: NEW };
+  const mends = [
+    server.replaceCommand('selinuxenabled', 'true'),
+    server.replaceCommand('chcon', 'echo "$1" >&2; exit 1'),
+  ];
+  const { data } = await server.call(fileWriteAtomicTool, args);
+  expect(data.execution).toMatchObject({
+    exitCode: 1,
+    stderr: `--reference=${path}.kvagent-backup-${data.changeId}\n`,
+  });
+  expect(readFileSync(path, 'utf8')).toBe(OLD);
+  for (const mend of mends) mend();
+});
+
+test('a write of which nobody hears any more comes to its end, and is unknown until somebody looks', async () => {
+  const path = server.make('cut.conf', OLD);
+  const endConnection = `pid=$$
+until ps -o comm= -p $pid | grep -q ^sshd; do pid=$(($(ps -o ppid= -p $pid))); done
+kill -KILL $pid; touch ${shellWord(server.path('checked'))}`;
+  const mend = server.replaceCommand('nginx', endConnection);
+  const args = { path, expectedSha256: sha256(OLD), content: NEW, validator: 'nginx' };
+  const { ok, error, data } = await server.call(fileWriteAtomicTool, args);
+  expect([ok, error, lastStatus()]).toEqual([false, '无法确认服务器上的命令是否已结束', 'unknown']);
+  await until(() => expect(existsSync(server.path('checked'))).toBe(true));
+  mend();
+  expect(readFileSync(path, 'utf8')).toBe(NEW);
+  expect(await server.call(fileRollbackTool, { changeId: data.changeId })).toMatchObject({ ok: true });
+  expect([readFileSync(path, 'utf8'), lastStatus()]).toEqual([OLD, 'rolled_back']);
+});
+
+test('what is given is checked before anything is written down', async () => {
+  const given = { path: '/a', expectedSha256: sha256(OLD), content: NEW };
+  for (const [fields, refusal] of [
+    [{ path: 'a' }, '文件路径必须是绝对路径'],
+    [{ path: `/${'a'.repeat(900)}` }, '文件路径不合法'],
+    [{ expectedSha256: 'bad' }, 'expectedSha256必须是 SHA-256'],
+    [{ content: undefined }, '写入内容必须是 UTF-8 文本'],
+    [{ content: 'half a \ud83d' }, '写入内容必须是 UTF-8 文本'],
+    [{ content: 'a\0' }, '写入内容不能包含二进制 NUL 字节'],
+    [{ content: 'password=a' }, '写入内容包含敏感信息'],
+    // What the model saw of a file with a secret in it.
+    [{ content: 'password=[redacted]' }, '写入内容包含敏感信息'],
+    [{ content: '界'.repeat(21_846) }, '写入内容不能超过 65536 字节'],
+    [{ validator: 'shell' }, '文件验证器不受支持'],
+  ] as const)
+    await expect(server.call(fileWriteAtomicTool, { ...given, ...fields })).rejects.toThrow(refusal);
+  await expect(server.call(fileRollbackTool, { changeId: 'bad id' })).rejects.toThrow('文件变更 ID 不合法');
+});

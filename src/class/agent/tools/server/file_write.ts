@@ -1,0 +1,105 @@
+import { newId } from '../../../../common/common';
+import { messageOf, Refusal } from '../../../../common/errors';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { holdsRedactionMark } from '../../policy/redaction';
+import { AgentFileChangeStore } from '../../records/file_changes';
+import type { AgentCommandResult } from '../../resources/operations';
+import { schemaOf } from '../schema';
+import type { AgentToolContext } from '../tool';
+import {
+  buildAtomicFileWriteCommand,
+  parseAtomicWriteOutput,
+  SECRET_REFUSAL,
+  SSH_FILE_WRITE_MAX_BYTES,
+  VALIDATORS,
+} from './file_write_script';
+import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
+
+export const fileWriteAtomicTool = serverTool({
+  definition: {
+    name: 'file_write_atomic',
+    description:
+      '在 SHA-256 前置条件成立时原子替换 Linux 普通文本文件，保留同目录备份；固定配置验证失败会自动回滚。',
+    parameters: schemaOf(
+      {
+        path: { type: 'string', description: '待替换普通文件的规范绝对路径' },
+        expectedSha256: { type: 'string', description: '读取阶段确认的原文件 SHA-256' },
+        content: {
+          type: 'string',
+          maxLength: SSH_FILE_WRITE_MAX_BYTES,
+          description: '完整的新 UTF-8 文件内容',
+        },
+        validator: {
+          type: 'string',
+          enum: VALIDATORS,
+          description: '写入后执行的固定验证器，默认 none',
+        },
+      },
+      ['path', 'expectedSha256', 'content'],
+    ),
+  },
+  version: '1.0.0',
+  risk: 'write',
+  timeoutMs: 35_000,
+  capability: 'file.write.atomic',
+  async execute(context, { path, expectedSha256, content, validator }) {
+    refuseRedacted(content);
+    return replaceFile(context, { path, expectedSha256, content, validator });
+  },
+});
+
+/** What the model saw without its secrets would lose them for good. */
+export function refuseRedacted(text: unknown): void {
+  if (typeof text === 'string' && holdsRedactionMark(text)) throw new Refusal(SECRET_REFUSAL);
+}
+
+/** The change is written down first. However it ends, the record says it, or that nobody knows. */
+export async function replaceFile(
+  context: AgentToolContext,
+  { path, expectedSha256, content, validator }: Record<string, unknown>,
+): Promise<AgentToolResult> {
+  const changeId = newId();
+  const { command, ...change } = buildAtomicFileWriteCommand(
+    path,
+    expectedSha256,
+    content,
+    validator,
+    changeId,
+  );
+  const store = new AgentFileChangeStore();
+  const record = await store.create(context, { id: changeId, ...change });
+  const unknown = (error: string, details = {}): AgentToolResult => {
+    store.markWriteOutcome(record, 'unknown', error);
+    return { ok: false, data: { changeId, ...details }, error };
+  };
+  try {
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 30_000, runsToEnd: true });
+    if (execution.truncated) return unknown('SSH 文件变更输出被截断，远程状态未知', { status: 'unknown' });
+    const result = readResult(execution);
+    if (!result) return unknown(complaintOf(execution), { execution });
+    const { originalSha256 } = result;
+    const data = { changeId, path: change.path, ...result };
+    if (result.status === 'applied') {
+      store.markApplied(record, originalSha256);
+      return { ok: true, data: { ...data, backupPath: change.backupPath } };
+    }
+    const isRolledBack = result.status === 'rolled_back';
+    const reason = isRolledBack ? '配置验证失败，文件已自动回滚' : '配置验证失败且自动回滚失败';
+    const error = `${reason}：${result.validationOutput || result.validationCode}`;
+    const status = isRolledBack ? 'rolled_back_validation_failed' : 'rollback_failed';
+    store.markWriteOutcome(record, status, error, originalSha256);
+    return { ok: false, data, error };
+  } catch (error) {
+    return unknown(messageOf(error), { status: 'unknown' });
+  }
+}
+
+/** Undefined when the script has ended before it had anything to tell. */
+function readResult({ stdout }: AgentCommandResult) {
+  try {
+    return parseAtomicWriteOutput(stdout);
+  } catch {
+    // What else the server has said tells more than the lines that are missing.
+    return undefined;
+  }
+}

@@ -1,0 +1,226 @@
+/**
+ * The scripts that put a new text in the place of a file, and take it back again. At every moment the file holds the
+ * whole old text or the whole new one.
+ */
+import { Refusal } from '../../../../common/errors';
+import { sha256 } from '../../../digest';
+import { shellWord } from '../../../ssh/guarded_script';
+import { redactAgentText } from '../../policy/redaction';
+import { validateFilePath } from './arguments';
+import { aboutPath, DIGEST, fromBase64 } from './server_file';
+import { fieldsOf, filtered, giveUp, requireCommands } from './server_script';
+
+export const SSH_FILE_WRITE_MAX_BYTES = 65_536;
+/** With the longest path there is still room for the names beside it. */
+const MAX_PATH_CHARS = 900;
+const MAX_BACKUP_PATH_CHARS = 1024;
+const MAX_VALIDATOR_OUTPUT_BYTES = 12_000;
+
+export const VALIDATORS = ['none', 'nginx', 'apache', 'sshd'] as const;
+
+export const SECRET_REFUSAL = '写入内容包含敏感信息，当前版本必须通过后续 Secret Reference 机制处理';
+
+export const validateCanonicalPath = (value: unknown, label?: string) =>
+  validateFilePath(value, label, MAX_PATH_CHARS);
+
+export function validatorScript(validator: (typeof VALIDATORS)[number]): string {
+  const checks = {
+    none: 'true',
+    nginx: 'nginx -t',
+    apache: `if command -v apachectl >/dev/null; then apachectl configtest
+elif command -v apache2ctl >/dev/null; then apache2ctl configtest
+else ${giveUp(127, 'apachectl 不存在')}; fi`,
+    // Under its mere name it refuses to run.
+    sshd: '"$(command -v sshd || echo sshd)" -t',
+  };
+  return checks[validator];
+}
+
+export function buildAtomicFileWriteCommand(
+  path: unknown,
+  expectedSha256: unknown,
+  content: unknown,
+  validator: unknown,
+  changeId: unknown,
+) {
+  const target = validateCanonicalPath(path);
+  const original = requireSha256(expectedSha256, 'expectedSha256');
+  const bytes = requireContent(content);
+  const check = VALIDATORS.find((known) => known === (validator ?? 'none'));
+  if (!check) throw new Refusal('文件验证器不受支持');
+  const backupPath = `${target}.kvagent-backup-${requireChangeId(changeId)}`;
+  if (backupPath.length > MAX_BACKUP_PATH_CHARS) throw new Refusal('文件路径过长，无法创建安全临时文件');
+  const applied = sha256(bytes);
+  return {
+    path: target,
+    backupPath,
+    expectedSha256: original,
+    appliedSha256: applied,
+    validator: check,
+    command: [
+      aboutChange(target, backupPath, original, applied),
+      `content=${bytes.toString('base64')}`,
+      WRITE_BESIDE,
+      TAKE_PLACE,
+      checked(validatorScript(check)),
+    ].join('\n'),
+  };
+}
+
+function requireContent(content: unknown): Buffer {
+  if (typeof content !== 'string' || !content.isWellFormed()) throw new Refusal('写入内容必须是 UTF-8 文本');
+  if (content.includes('\0')) throw new Refusal('写入内容不能包含二进制 NUL 字节');
+  if (redactAgentText(content) !== content) throw new Refusal(SECRET_REFUSAL);
+  const bytes = Buffer.from(content);
+  if (bytes.length > SSH_FILE_WRITE_MAX_BYTES)
+    throw new Refusal(`写入内容不能超过 ${SSH_FILE_WRITE_MAX_BYTES} 字节`);
+  return bytes;
+}
+
+function requireSha256(value: unknown, name: string): string {
+  if (typeof value !== 'string' || !/^[0-9a-f]{64}$/i.test(value)) throw new Refusal(`${name}必须是 SHA-256`);
+  return value.toLowerCase();
+}
+
+export function requireChangeId(id: unknown): string {
+  if (typeof id !== 'string' || !/^[\w-]{1,64}$/.test(id)) throw new Refusal('文件变更 ID 不合法');
+  return id;
+}
+
+/**
+ * What the scripts know of a change. Beside the file lie what it was, and for a moment what it will be. Accounts of
+ * people often lack the folders of programs for administrators.
+ */
+function aboutChange(path: string, backupPath: string, original: string, applied: string): string {
+  const mark = backupPath.slice(path.length);
+  return `${aboutPath(path)}
+PATH=$PATH:/usr/local/sbin:/usr/sbin:/sbin
+backup=${shellWord(backupPath)}
+temp=${shellWord(path + mark.replace('backup', 'temp'))}
+original=${original}
+applied=${applied}
+${DIGEST}`;
+}
+
+/**
+ * `leave` clears away what was made when the script ends too early. Whether the new text is visible already, it sees by
+ * what is there: nothing could be noted in the same moment.
+ */
+const WRITE_BESIDE = `[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(65, '目标必须是非符号链接的普通文件')}
+for name in "$backup" "$temp"; do
+[ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(73, '安全备份或临时路径已存在')}
+done
+${requireCommands('base64', 'tr')}
+command -v sha256sum >/dev/null || command -v shasum >/dev/null || ${giveUp(69, '远程主机缺少 SHA-256 工具')}
+found=$(digest <"$path") || exit
+[ "$found" = "$original" ] || ${giveUp(75, '原文件摘要与预期不一致')}
+place() { stat -c %d:%i "$1"; }
+put_back() {
+[ "$(place "$path")" = "$new" ] || return
+found=$(digest <"$path") && [ "$found" != "$applied" ] && return 1
+mv -f -- "$backup" "$path"
+}
+leave() {
+code=$?
+trap - EXIT
+trap '' INT TERM
+if [ -z "$new" ] || [ -e "$temp" ]; then rm -f -- "$temp" "$backup"; else put_back; fi
+exit $code
+}
+new=
+trap '' INT TERM
+ln -- "$path" "$backup" || ${giveUp(73, '无法在同目录创建原子备份')}
+trap leave EXIT
+trap 'exit 130' INT TERM
+[ -f "$backup" ] && [ ! -L "$backup" ] || ${giveUp(65, '备份文件类型不安全')}
+[ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
+[ "$(place "$path")" = "$(place "$backup")" ] || ${giveUp(75, '备份期间文件发生变化')}
+printf %s "$content" | base64 -d | (umask 077; dd of="$temp" conv=fsync status=none) || ${giveUp(74, '写入内容解码失败')}
+[ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}`;
+
+/**
+ * The new file `$temp` belongs to whom the old one does, who may do with it what they could. `cp` brings access lists
+ * along.
+ */
+export const takeRights = (
+  old: '$backup' | '$path',
+) => `cp --attributes-only --preserve=mode "${old}" "$temp" 2>/dev/null
+chown "$(stat -c %u:%g "${old}")" "$temp" && chmod "$(stat -c %a "${old}")" "$temp" || exit
+rights() { ls -ldn "$1" | { read -r mode links owner group rest; echo "$mode $owner $group"; }; }
+[ "$(rights "$temp")" = "$(rights "${old}")" ] || ${giveUp(74, '无法保留原文件的权限')}
+if selinuxenabled 2>/dev/null; then chcon --reference="${old}" "$temp" || exit; fi`;
+
+const TAKE_PLACE = `${takeRights('$backup')}
+new=$(place "$temp") || exit
+[ ! -L "$path" ] && [ "$(place "$path")" = "$(place "$backup")" ] || ${giveUp(75, '写入前原文件发生变化')}
+[ "$(digest <"$backup")" = "$original" ] || ${giveUp(75, '写入前原文件内容发生变化')}
+mv -f -- "$temp" "$path" || exit`;
+
+/** What says no is heard to its end: only then is its exit code its verdict. */
+const checked = (validator: string) => `output=写入后摘要校验失败
+code=74
+if [ "$(digest <"$path")" = "$applied" ]; then
+output=$(
+${filtered(`exec 2>&1\n${validator}`, `head -c ${MAX_VALIDATOR_OUTPUT_BYTES}; cat >/dev/null`)}
+)
+code=$?
+fi
+if [ $code = 0 ]; then status=applied; end=0
+elif put_back; then status=rolled_back; end=78
+else status=rollback_failed; end=79; fi
+trap - EXIT
+printf 'status=%s\\noriginal_sha256=%s\\napplied_sha256=%s\\n' $status "$original" "$applied"
+printf 'validation_code=%s\\nvalidation_output_base64=%s\\n' $code "$(printf %s "$output" | base64 | tr -d '\\n')"
+exit $end`;
+
+export function parseAtomicWriteOutput(stdout: string) {
+  const fields = fieldsOf(stdout);
+  const status = (['applied', 'rolled_back', 'rollback_failed'] as const).find(
+    (known) => known === fields.status,
+  );
+  if (!status) throw new Refusal('无法解析远程文件变更结果');
+  const originalSha256 = requireSha256(fields.original_sha256, 'originalSha256');
+  const appliedSha256 = requireSha256(fields.applied_sha256, 'appliedSha256');
+  const validationCode = Number(fields.validation_code || Number.NaN);
+  if (!Number.isInteger(validationCode) || validationCode < 0 || validationCode > 255)
+    throw new Refusal('远程验证状态不合法');
+  const output = fromBase64(fields.validation_output_base64 ?? '');
+  if (!output) throw new Refusal('远程验证输出不合法');
+  return { status, originalSha256, appliedSha256, validationCode, validationOutput: output.toString() };
+}
+
+/**
+ * Takes a change back while the file is what the change has made of it. One that holds the old text already is only
+ * tidied up: a write or an earlier attempt may have been cut off.
+ */
+export function buildAtomicFileRollbackCommand(
+  path: unknown,
+  backupPath: unknown,
+  appliedSha256: unknown,
+  originalSha256: unknown,
+): string {
+  const about = aboutChange(
+    validateCanonicalPath(path),
+    validateFilePath(backupPath, '备份路径', MAX_BACKUP_PATH_CHARS),
+    requireSha256(originalSha256, 'originalSha256'),
+    requireSha256(appliedSha256, 'appliedSha256'),
+  );
+  return `${about}
+isFile() { [ -f "$1" ] && [ ! -L "$1" ]; }
+isFile "$path" || ${giveUp(65, '目标或备份文件类型不安全')}
+found=$(digest <"$path") || exit
+if [ "$found" = "$original" ] && [ "$found" != "$applied" ]; then
+rm -f -- "$temp"
+# A write that still runs can't take the place any more, but may just have done so.
+[ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
+isFile "$backup" && [ "$(digest <"$backup")" = "$original" ] && rm -f -- "$backup"
+else
+isFile "$backup" || ${giveUp(65, '目标或备份文件类型不安全')}
+[ "$found" = "$applied" ] || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
+kept=$(digest <"$backup") || exit
+[ "$kept" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
+mv -f -- "$backup" "$path" || exit
+[ "$(digest <"$path")" = "$original" ] || ${giveUp(79, '回滚后摘要校验失败')}
+fi
+printf 'status=rolled_back\\nrestored_sha256=%s\\n' "$original"`;
+}

@@ -1,0 +1,148 @@
+/** The packages of a server, whichever manager it has. */
+import { Refusal } from '../../../../common/errors';
+import { shellWord } from '../../../ssh/guarded_script';
+import { trimmedText } from '../../../trimmed_text';
+import { schemaOf } from '../schema';
+import { giveUp } from './server_script';
+import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
+
+const SSH_PACKAGE_NAME_MAX_CHARS = 128;
+const NAME = {
+  type: 'string',
+  minLength: 1,
+  maxLength: SSH_PACKAGE_NAME_MAX_CHARS,
+  description: '软件包名称',
+};
+const PACKAGE_NAME = /^[A-Za-z\d][\w+.:@-]*$/;
+const NO_MANAGER = giveUp(69, 'supported package manager not found');
+
+export function validatePackageName(value: unknown): string {
+  const name = trimmedText(value);
+  if (name.length > SSH_PACKAGE_NAME_MAX_CHARS || !PACKAGE_NAME.test(name))
+    throw new Refusal('软件包名称不合法');
+  return name;
+}
+
+export const packageQueryTool = serverTool({
+  definition: {
+    name: 'ssh_package_query',
+    description:
+      '查询 Linux 主机上单个软件包的安装状态和版本，支持常见包管理器。不会安装、升级或删除软件包。',
+    parameters: schemaOf(
+      {
+        name: NAME,
+      },
+      ['name'],
+    ),
+  },
+  version: '1.0.0',
+  risk: 'read',
+  parallelSafe: true,
+  timeoutMs: 15_000,
+  capability: 'package.query',
+  async execute(context, args) {
+    const { name, command } = buildPackageQueryCommand(args.name);
+    const execution = await executeAgentCommand(context, command, {
+      timeoutMs: 10_000,
+      maxOutputChars: 65_536,
+    });
+    return outputResult(execution, { package: name, execution });
+  },
+});
+
+export function buildPackageQueryCommand(asked: unknown) {
+  const name = validatePackageName(asked);
+  const command = `export LC_ALL=C
+name=${shellWord(name)}
+if command -v dpkg-query >/dev/null; then printf 'manager=dpkg\\n'
+dpkg-query -W -f='name=\${binary:Package}\\nversion=\${Version}\\narchitecture=\${Architecture}\\nstatus=\${db:Status-Status}\\n' -- "$name"
+elif command -v rpm >/dev/null; then printf 'manager=rpm\\n'
+rpm -q --queryformat 'name=%{NAME}\\nversion=%{VERSION}-%{RELEASE}\\narchitecture=%{ARCH}\\nstatus=installed\\n' -- "$name"
+elif command -v apk >/dev/null; then printf 'manager=apk\\n'
+apk info -e -- "$name" && apk info -a -- "$name"
+elif command -v pacman >/dev/null; then printf 'manager=pacman\\n'
+pacman -Qi -- "$name"
+else ${NO_MANAGER}; fi`;
+  return { name, command };
+}
+
+const SSH_PACKAGE_ACTIONS = ['install', 'upgrade'];
+
+export const packageActionTool = serverTool({
+  definition: {
+    name: 'ssh_package_action',
+    description:
+      '在 Linux 主机上安装或升级单个软件包。仅使用固定包管理器模板，操作需要精确参数审批；不支持删除或任意命令。',
+    parameters: schemaOf(
+      {
+        name: NAME,
+        action: { type: 'string', enum: SSH_PACKAGE_ACTIONS, description: '固定的软件包动作' },
+      },
+      ['name', 'action'],
+    ),
+  },
+  version: '1.0.0',
+  risk: 'write',
+  timeoutMs: 120_000,
+  capability: 'package.install',
+  async execute(context, args) {
+    const { name, action, command } = buildPackageActionCommand(args.name, args.action);
+    const limits = { timeoutMs: 110_000, maxOutputChars: 65_536, runsToEnd: true };
+    const execution = await executeAgentCommand(context, command, limits);
+    return commandResult(
+      execution,
+      { package: name, action },
+      { cut: '软件包动作输出被截断，远程状态未知', ended: '软件包动作退出码' },
+    );
+  },
+});
+
+/**
+ * Nobody is there to be asked: settings that were changed stay as they are, and so do other packages, which apt would
+ * take away where they conflict with the new one. The last option keeps it from taking a name that it doesn't know for
+ * a pattern, and installing whatever fits it.
+ */
+const APT_OPTIONS = [
+  '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold',
+  '-o APT::Get::Remove=false -o APT::Get::AutomaticRemove=false -o APT::Cmd::Pattern-Only=true',
+].join(' ');
+
+export function buildPackageActionCommand(asked: unknown, change: unknown) {
+  const name = validatePackageName(asked);
+  // apt would take the package away.
+  if (name.endsWith('-')) throw new Refusal('软件包名称不合法');
+  const action = SSH_PACKAGE_ACTIONS.find((one) => one === change);
+  if (!action) throw new Refusal('软件包动作不受支持');
+  // Some managers call it done when what is to be upgraded isn't there, others install it.
+  const command = `export LC_ALL=C
+export DEBIAN_FRONTEND=noninteractive
+name=${shellWord(name)}
+action=${action}
+manager=
+for one in apt-get dnf yum apk pacman; do
+if command -v "$one" >/dev/null; then manager=$one; break; fi
+done
+[ "$manager" ] || ${NO_MANAGER}
+is_installed() {
+case $manager in
+apt-get) dpkg-query -W -f='\${db:Status-Status}\\n' -- "$name" | grep -qx installed ;;
+dnf | yum) rpm -q -- "$name" ;;
+apk) apk info -e -- "$name" ;;
+pacman) pacman -Q -- "$name" ;;
+esac >/dev/null 2>&1
+}
+[ "$action" = install ] || is_installed || ${giveUp(66, '软件包未安装，无法升级')}
+printf 'manager=%s\\naction=%s\\n' "$manager" "$action"
+case "$manager:$action" in
+apt-get:install) apt-get install ${APT_OPTIONS} -- "$name" ;;
+apt-get:upgrade) apt-get install --only-upgrade ${APT_OPTIONS} -- "$name" ;;
+dnf:install) dnf install -y -- "$name" ;;
+dnf:upgrade) dnf upgrade -y -- "$name" ;;
+yum:install) yum install -y -- "$name" ;;
+yum:upgrade) yum update -y -- "$name" ;;
+apk:install) apk add --no-cache -- "$name" ;;
+apk:upgrade) apk upgrade -- "$name" ;;
+pacman:*) pacman --noconfirm -S --needed -- "$name" ;;
+esac`;
+  return { name, action, command };
+}

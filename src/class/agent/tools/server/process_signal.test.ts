@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import { buildProcessSignalCommand, processSignalTool } from './process_signal';
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterAll(() => handles.close());
+
+test.each([
+  ['bash and dash', () => ServerFiles.start()],
+  ['BusyBox', () => ServerFiles.startSmall()],
+])('a signal reaches its process, and a missing process is a failure, with %s', async (_, start) => {
+  const server = await start();
+  const sleeper = spawn('sleep', ['600']);
+  const ended = once(sleeper, 'exit');
+  const signal = (pid: unknown) => server.asRoot.call(processSignalTool, { pid, signal: 'USR1' });
+  expect(await signal(String(sleeper.pid))).toMatchObject({
+    ok: true,
+    data: { pid: sleeper.pid, signal: 'USR1' },
+  });
+  expect(await ended).toEqual([null, 'SIGUSR1']);
+  expect(await signal(4_194_304)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('No such process'),
+    data: { execution: { exitCode: 1 } },
+  });
+  await server.stop();
+});
+
+test('only one process gets only a known signal', () => {
+  for (const pid of [0, 4_194_305, '12; id', -1, 1.5, undefined, ''])
+    expect(() => buildProcessSignalCommand(pid, 'TERM')).toThrow('进程 PID 不合法');
+  for (const signal of ['STOP; id', 'term', 'SIGTERM', undefined])
+    expect(() => buildProcessSignalCommand(1234, signal)).toThrow('进程信号不受支持');
+});

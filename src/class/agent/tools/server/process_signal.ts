@@ -1,0 +1,47 @@
+import { Refusal } from '../../../../common/errors';
+import { schemaOf } from '../schema';
+import { MAX_PID } from './processes';
+import { commandResult, executeAgentCommand, serverTool } from './server_tool';
+
+const AGENT_PROCESS_SIGNALS = ['HUP', 'INT', 'TERM', 'USR1', 'USR2', 'STOP', 'CONT', 'KILL'];
+
+export const processSignalTool = serverTool({
+  definition: {
+    name: 'ssh_process_signal',
+    description: '向指定 Linux 进程发送白名单信号。PID 和信号固定校验，操作需要精确参数审批。',
+    parameters: schemaOf(
+      {
+        pid: { type: 'integer', minimum: 1, maximum: MAX_PID, description: '目标进程 PID' },
+        signal: { type: 'string', enum: AGENT_PROCESS_SIGNALS, description: '要发送的 POSIX 信号' },
+      },
+      ['pid', 'signal'],
+    ),
+  },
+  version: '1.0.0',
+  risk: 'write',
+  timeoutMs: 15_000,
+  capability: 'process.signal',
+  async execute(context, args) {
+    const { command, ...asked } = buildProcessSignalCommand(args.pid, args.signal);
+    const limits = { timeoutMs: 10_000, maxOutputChars: 65_536, runsToEnd: true };
+    return commandResult(await executeAgentCommand(context, command, limits), asked, {
+      cut: '进程信号输出被截断，远程状态未知',
+      ended: '信号发送退出码',
+    });
+  },
+});
+
+export function buildProcessSignalCommand(process: unknown, name: unknown) {
+  const pid = typeof process === 'string' && /^\d+$/.test(process) ? Number(process) : process;
+  if (typeof pid !== 'number' || !Number.isInteger(pid) || pid < 1 || pid > MAX_PID)
+    throw new Refusal('进程 PID 不合法');
+  const signal = AGENT_PROCESS_SIGNALS.find((one) => one === name);
+  if (!signal) throw new Refusal('进程信号不受支持');
+  // BusyBox would take "--" for a process.
+  const command = `export LC_ALL=C
+kill -s ${signal} ${pid}
+action_code=$?
+printf 'pid=%s\\nsignal=%s\\naction_code=%s\\n' ${pid} ${signal} "$action_code"
+exit "$action_code"`;
+  return { pid, signal, command };
+}

@@ -1,0 +1,32 @@
+/** What the scripts that tools send to a server are made of. */
+import { shellWord } from '../../../ssh/guarded_script';
+
+/** Ends the script with a word on why. */
+export const giveUp = (exitCode: number, reason: string) =>
+  `{ printf '%s\\n' ${shellWord(reason)} >&2; exit ${exitCode}; }`;
+
+/** Ends the script where the server lacks one of them: within a pipe nobody would hear of it. */
+export function requireCommands(...names: string[]): string {
+  return `for name in ${names.join(' ')}; do
+command -v "$name" >/dev/null || { printf '远程主机缺少 %s 命令\\n' "$name" >&2; exit 69; }
+done`;
+}
+
+/**
+ * Prints what a filter such as `head -n 100` keeps of a command's output. Behind a plain pipe only the filter's end would
+ * count, and that one is content with nothing, too. Here the script ends with the code of the command when it failed,
+ * and goes on when it didn't; also when it was cut short (141), since it has said enough.
+ */
+export function filtered(command: string, filter: string): string {
+  return `{ ends=$({ { (${command}
+); echo $? >&4; } | { ${filter}
+} >&5 || echo $? >&4; } 4>&1); } 5>&1
+case $ends in 0 | 141) ;; *) exit "\${ends##*[!0-9]}" ;; esac`;
+}
+
+/** Lines such as `size=12` in the output of a script. */
+export function fieldsOf(stdout: string): Record<string, string | undefined> {
+  return Object.fromEntries(
+    [...stdout.matchAll(/^([^=\n]+)=(.*)$/gm)].map(([, name, value]) => [name, value]),
+  );
+}

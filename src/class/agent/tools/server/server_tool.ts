@@ -1,0 +1,122 @@
+/** What tools have in common that work on a Linux server by commands. */
+import { Refusal } from '../../../../common/errors';
+import type { AgentCapability } from '../../../../rules/agent_capabilities';
+import type { AgentResourceRef } from '../../../../types/agent_resource';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import type { AgentCommand, AgentCommandResult } from '../../resources/operations';
+import { schemaOf } from '../schema';
+import type { AgentTool, AgentToolContext } from '../tool';
+
+type Reach = 'targetKinds' | 'requiredCapabilities' | 'executionAdapterIds';
+
+interface ServerTool extends Omit<AgentTool, Reach> {
+  capability: AgentCapability;
+}
+
+export function serverTool({ capability, ...tool }: ServerTool): AgentTool {
+  return {
+    ...tool,
+    targetKinds: ['terminal'],
+    requiredCapabilities: [capability],
+    executionAdapterIds: ['remote-linux-ssh', 'remote-linux-sftp'],
+  };
+}
+
+export function requireTarget({ targetRef }: AgentToolContext): AgentResourceRef {
+  if (!targetRef) throw new Refusal('当前 Agent 运行未选择目标资源');
+  return targetRef;
+}
+
+/**
+ * Runs a script on the server of the call. `sh` reads it; what comes from the model becomes a part of it by
+ * `shellWord`, or as a number or word that was checked. Fixed scripts begin with `export LC_ALL=C`.
+ */
+export async function executeAgentCommand(
+  context: AgentToolContext,
+  command: string,
+  limits: Omit<AgentCommand, 'command'> = {},
+): Promise<AgentCommandResult> {
+  const [capability] = context.requiredCapabilities;
+  if (!capability) throw new Error('A tool without a capability runs no commands');
+  return context.executionRouter.command(context, requireTarget(context), capability, { command, ...limits });
+}
+
+/**
+ * Why a script has failed; undefined when it hasn't. `find` and `du` end with 1 when there were places that they
+ * couldn't enter: where a part will do, what they have printed counts.
+ */
+export function failureOf(
+  execution: AgentCommandResult,
+  { partWillDo = false, ended = ENDED } = {},
+): string | undefined {
+  const { exitCode, stdout } = execution;
+  const isDone = exitCode === 0 || (partWillDo && exitCode === 1 && stdout !== '');
+  return isDone ? undefined : complaintOf(execution, ended);
+}
+
+const ENDED = '命令退出码';
+
+export const complaintOf = ({ exitCode, signal, stderr }: AgentCommandResult, ended = ENDED): string =>
+  stderr || `${ended}：${exitCode ?? signal}`;
+
+/**
+ * What a tool gives of which the model reads the output itself: all of it, also when it's incomplete or the command has
+ * failed. `cut` and `ended` say so in the tool's own words.
+ */
+export function commandResult(
+  execution: AgentCommandResult,
+  fields: object,
+  { cut = '工具输出超过上限，结果不完整', ...judgement }: CommandJudgement = {},
+): AgentToolResult {
+  if (execution.truncated) return { ok: false, data: { ...fields, execution }, error: cut };
+  return outputResult(execution, { ...fields, execution }, judgement);
+}
+
+interface CommandJudgement {
+  cut?: string;
+  ended?: string;
+  partWillDo?: boolean;
+}
+
+/** The same where the beginning of a long output will do. */
+export function outputResult(
+  execution: AgentCommandResult,
+  data: object = execution,
+  judgement?: Parameters<typeof failureOf>[1],
+): AgentToolResult {
+  const error = failureOf(execution, judgement);
+  return { ok: !error, data, ...(error && { error }) };
+}
+
+/** What a tool gives that only reads: a failure with all that the server has said, or what `read` finds in the output. */
+export function answerOf(
+  execution: AgentCommandResult,
+  read: (stdout: string) => object,
+  judgement?: Parameters<typeof failureOf>[1],
+): AgentToolResult {
+  const error = failureOf(execution, judgement);
+  if (error) return { ok: false, data: execution, error };
+  if (execution.truncated) throw new Refusal('SSH 文件读取结果被意外截断');
+  const { durationMs } = execution;
+  return { ok: true, data: { ...read(execution.stdout), execution: { durationMs } } };
+}
+
+/** A tool that asks each server the same, and gives all that it prints. */
+export const fixedQuestion = (
+  name: string,
+  description: string,
+  capability: AgentCapability,
+  command: string,
+): AgentTool =>
+  serverTool({
+    definition: { name, description, parameters: schemaOf({}) },
+    version: '1.0.0',
+    risk: 'read',
+    parallelSafe: true,
+    timeoutMs: 15_000,
+    capability,
+    async execute(context) {
+      const limits = { timeoutMs: 10_000, maxOutputChars: 65_536 };
+      return outputResult(await executeAgentCommand(context, command, limits));
+    },
+  });

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { buildServiceActionCommand, parseServiceActionOutput, serviceActionTool } from './service_action';
+
+let server: ServerFiles;
+shareServer((started) => {
+  server = started;
+});
+
+const FAILED_JOB =
+  'Job for web.service failed because the control process exited with error code.\nSee "systemctl status web.service" for details.\n';
+
+test('a service counts as restarted only when it is active afterwards', async () => {
+  const restart = (after: string, action: string) => {
+    server.replaceCommand(
+      'systemctl',
+      `state='${server.path('state')}'
+case "$*" in
+'is-active -- web.service') cat "$state" 2>/dev/null || { echo inactive; exit 3; } ;;
+'restart -- web.service') echo ${after} >"$state"; ${action} ;;
+esac`,
+    );
+    return server.call(serviceActionTool, { service: 'web.service', action: 'restart' });
+  };
+  expect(await restart('active', 'true')).toMatchObject({
+    ok: true,
+    data: { service: 'web.service', statusBefore: 'inactive', statusAfter: 'active', actionCode: 0 },
+  });
+  expect(await restart('activating', 'echo "Warning: The unit file changed on disk." >&2')).toMatchObject({
+    ok: false,
+    error: 'systemd restart 后服务状态：activating',
+    data: { statusBefore: 'active', statusAfter: 'activating' },
+  });
+  expect(await restart('failed', `printf '${FAILED_JOB}' >&2; exit 1`)).toMatchObject({
+    ok: false,
+    error: FAILED_JOB,
+    data: { statusAfter: 'failed', actionCode: 1 },
+  });
+  expect(await restart('active', 'yes | head -n 50000')).toEqual({
+    ok: false,
+    error: 'systemd 动作输出被截断，服务状态未知',
+  });
+});
+
+test('a server without systemd says so', async () => {
+  const bare = await ServerFiles.start();
+  expect(await bare.call(serviceActionTool, { service: 'web', action: 'reload' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('System has not been booted with systemd'),
+  });
+  await bare.stop();
+});
+
+test('only what was meant to be done is done, and only what is known is told', () => {
+  expect(() => buildServiceActionCommand('nginx; id', 'reload')).toThrow('systemd 服务名称不合法');
+  expect(() => buildServiceActionCommand('nginx', 'stop')).toThrow('systemd 服务动作不受支持');
+  for (const unit of ['poweroff.target', 'systemd-reboot', 'systemd-suspend.service', 'user.slice'])
+    expect(() => buildServiceActionCommand(unit, 'restart')).toThrow('影响整台主机');
+  for (const unit of ['systemd-resolved.service', 'docker.socket', 'user@1000.service', 'target'])
+    expect(buildServiceActionCommand(unit, 'restart')).toMatchObject({ service: unit });
+  expect(parseServiceActionOutput('status_after=x\n\nstatus_after=failed\naction_code=1\n')).toEqual({
+    statusBefore: 'unknown',
+    statusAfter: 'failed',
+    actionCode: 1,
+  });
+  for (const output of ['', 'action_code=256', 'action_code=', 'action_code=1e1'])
+    expect(() => parseServiceActionOutput(output)).toThrow('无法解析 systemd 动作结果');
+});

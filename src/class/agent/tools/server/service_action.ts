@@ -1,0 +1,74 @@
+import { Refusal } from '../../../../common/errors';
+import { shellWord } from '../../../ssh/guarded_script';
+import { schemaOf } from '../schema';
+import { fieldsOf } from './server_script';
+import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { NO_SYSTEMD, requireSystemd, serviceName } from './services';
+
+const SERVICE_ACTIONS = ['reload', 'restart'];
+
+/**
+ * Units that stand for the machine's whole state, or for all that somebody runs. Whoever restarts one of them powers the
+ * server off, suspends it or ends what was never asked about.
+ */
+const WHOLE_STATE =
+  /\.(?:target|slice|scope)$|^systemd-(?:poweroff|reboot|soft-reboot|halt|kexec|suspend|hibernate|hybrid-sleep|suspend-then-hibernate)(?:\.service)?$/;
+
+export const serviceActionTool = serverTool({
+  definition: {
+    name: 'ssh_service_action',
+    description:
+      '对经过校验的 systemd unit 执行 reload 或 restart，并返回动作前后的 active 状态。操作需要精确参数审批。',
+    parameters: schemaOf(
+      {
+        service: { type: 'string', description: 'systemd unit 名称，例如 nginx.service' },
+        action: { type: 'string', enum: SERVICE_ACTIONS, description: '服务动作' },
+      },
+      ['service', 'action'],
+    ),
+  },
+  version: '1.0.0',
+  risk: 'write',
+  timeoutMs: 35_000,
+  capability: 'service.systemd.action',
+  async execute(context, args) {
+    const { command, ...asked } = buildServiceActionCommand(args.service, args.action);
+    // systemd goes on with what it has been told, whoever still listens.
+    const limits = { timeoutMs: 30_000, maxOutputChars: 65_536, runsToEnd: true };
+    const execution = await executeAgentCommand(context, command, limits);
+    if (execution.truncated) return { ok: false, error: 'systemd 动作输出被截断，服务状态未知' };
+    if (execution.exitCode === NO_SYSTEMD)
+      return { ok: false, data: { ...asked, execution }, error: complaintOf(execution) };
+
+    const result = parseServiceActionOutput(execution.stdout);
+    const data = { ...asked, ...result, execution };
+    const isDone = execution.exitCode === 0 && result.actionCode === 0;
+    if (isDone && result.statusAfter === 'active') return { ok: true, data };
+    const state = `systemd ${asked.action} 后服务状态：${result.statusAfter}`;
+    // After an action that was carried out there are only warnings, which don't tell why the service is down.
+    return { ok: false, data, error: (!isDone && execution.stderr) || state };
+  },
+});
+
+export function buildServiceActionCommand(unit: unknown, asked: unknown) {
+  const service = serviceName(unit);
+  const action = SERVICE_ACTIONS.find((one) => one === asked);
+  if (!action) throw new Refusal('systemd 服务动作不受支持');
+  if (WHOLE_STATE.test(service)) throw new Refusal('此 systemd 单元会影响整台主机，不能由服务工具操作');
+  const command = `${requireSystemd}
+unit=${shellWord(service)}
+before=$(systemctl is-active -- "$unit" 2>&1)
+systemctl ${action} -- "$unit"
+action_code=$?
+after=$(systemctl is-active -- "$unit" 2>&1)
+printf '\\nstatus_before=%s\\nstatus_after=%s\\naction_code=%s\\n' "$before" "$after" "$action_code"
+exit "$action_code"`;
+  return { service, action, command };
+}
+
+export function parseServiceActionOutput(stdout: string) {
+  const { status_before, status_after, action_code = '' } = fieldsOf(stdout);
+  const actionCode = Number(action_code);
+  if (!/^\d+$/.test(action_code) || actionCode > 255) throw new Refusal('无法解析 systemd 动作结果');
+  return { statusBefore: status_before ?? 'unknown', statusAfter: status_after ?? 'unknown', actionCode };
+}

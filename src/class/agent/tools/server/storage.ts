@@ -1,0 +1,67 @@
+/** What fills the disks of a server. */
+import { schemaOf } from '../schema';
+import { integerWithin, validateFilePath } from './arguments';
+import { aboutPath } from './server_file';
+import { filtered, giveUp } from './server_script';
+import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
+
+/** One mounted place that this login may not look at is no reason to keep quiet about the others. */
+const SSH_DISK_USAGE_COMMAND = `export LC_ALL=C
+bytes=$(df -PT -B1) || [ "$bytes" ] || exit
+inodes=$(df -Pi) || [ "$inodes" ] || exit
+printf '## bytes\\n%s\\n\\n## inodes\\n%s\\n' "$bytes" "$inodes"`;
+
+export const diskUsageTool = fixedQuestion(
+  'ssh_disk_usage',
+  '获取 Linux 主机已挂载文件系统的容量和 inode 使用情况。命令固定且只读。',
+  'storage.usage',
+  SSH_DISK_USAGE_COMMAND,
+);
+
+const MAX_DEPTH = 3;
+const MAX_FOLDERS = 100;
+
+export const directoryUsageTool = serverTool({
+  definition: {
+    name: 'ssh_directory_usage',
+    description: '统计规范绝对目录下的大目录占用，不跨越挂载点、不跟随符号链接，深度和结果数量有界。',
+    parameters: schemaOf(
+      {
+        path: { type: 'string', description: '要分析的规范绝对目录' },
+        maxDepth: { type: 'integer', minimum: 1, maximum: MAX_DEPTH, description: '统计深度，默认 1' },
+        limit: {
+          type: 'integer',
+          minimum: 1,
+          maximum: MAX_FOLDERS,
+          description: '最多返回条目数，默认 30',
+        },
+      },
+      ['path'],
+    ),
+  },
+  version: '1.0.0',
+  risk: 'read',
+  parallelSafe: true,
+  timeoutMs: 35_000,
+  capability: 'storage.usage',
+  async execute(context, args) {
+    const { command, ...asked } = buildDirectoryUsageCommand(args.path, args.maxDepth, args.limit);
+    const limits = { timeoutMs: 30_000, maxOutputChars: 32_768 };
+    return commandResult(await executeAgentCommand(context, command, limits), asked, { partWillDo: true });
+  },
+});
+
+export function buildDirectoryUsageCommand(folder: unknown, depth?: unknown, maxFolders?: unknown) {
+  const path = validateFilePath(folder);
+  const maxDepth = integerWithin(depth, 1, 1, MAX_DEPTH, 'maxDepth');
+  const limit = integerWithin(maxFolders, 30, 1, MAX_FOLDERS, 'limit');
+  // There may be thousands of complaints about places that this login can't enter.
+  const measure = `du -x -B1 --max-depth=${maxDepth} -- "$path" 2>/dev/null`;
+  const command = `${aboutPath(path)}
+[ -d "$path" ] && [ ! -L "$path" ] || ${giveUp(65, '只能分析非符号链接目录')}
+canonical=$(realpath "$path") || exit
+[ "$canonical" = "$path" ] || ${giveUp(65, '路径不是远端规范路径')}
+du -B1 --max-depth=0 /dev/null >/dev/null 2>&1 || ${giveUp(69, '远程主机的 du 命令不支持 -B1 --max-depth')}
+${filtered(measure, `sort -nr | head -n ${limit}`)}`;
+  return { path, maxDepth, limit, command };
+}

@@ -1,0 +1,99 @@
+import { totalmem } from 'node:os';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { callTool, saveServer } from '../../../../../test/peers/agent_tools';
+import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import { type SshServer, startSshServer } from '../../../../../test/peers/sshd';
+import type { AgentResourceRef } from '../../../../types/agent_resource';
+import { addHost } from '../../../hosts/hosts';
+import { systemSnapshotTool } from './system_snapshot';
+import { prepareTerminalExecInput, terminalContextTool, terminalExecTool } from './terminal';
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterAll(() => handles.close());
+
+const missingCapability = 'no tool does this';
+
+describe.each([
+  ['/bin/bash', 'bash'],
+  ['/usr/bin/zsh', 'zsh'],
+  ['/usr/bin/fish', 'bash'],
+  ['/bin/tcsh', 'bash'],
+])('on a server with %s', (shell, reader) => {
+  let server: SshServer;
+  let host: AgentResourceRef;
+  beforeAll(async () => {
+    server = await startSshServer({ shell });
+    host = saveServer(server);
+  });
+  afterAll(() => server.stop());
+
+  const exec = (command: string, fields: object = {}) =>
+    callTool(terminalExecTool, { command, missingCapability, ...fields }, [host]);
+
+  test(`a command runs to the letter, read by ${reader}`, async () => {
+    const text = `it's "$HOME" \\' ! 界`;
+    const command = `echo "$\{0##*/}"; pwd; cat <<'end' # a comment\n${text}\nend\n`;
+    expect(await exec(command, { cwd: '/usr/lib' })).toMatchObject({
+      ok: true,
+      data: { command, execution: { stdout: `${reader}\n/usr/lib\n${text}\n`, exitCode: 0 } },
+    });
+  });
+
+  test('a command that fails, or of which the output was cut, is never told as done', async () => {
+    expect(await exec('exit 3')).toMatchObject({ ok: false, error: '命令退出码：3' });
+    expect((await exec('if true; then')).ok).toBe(false);
+    expect(await exec('pwd', { cwd: '/nowhere' })).toMatchObject({
+      ok: false,
+      data: { execution: { stdout: '' } },
+    });
+    expect(await exec('yes | head -n 1000', { maxOutputChars: 1024 })).toMatchObject({
+      ok: false,
+      error: 'Terminal 命令输出超过上限，结果不完整',
+      data: { execution: { exitCode: 0, truncated: true } },
+    });
+  });
+
+  test('a snapshot has figures and every section', async () => {
+    const { ok, data } = await callTool(systemSnapshotTool, {}, [host]);
+    const { metrics, execution } = data as { metrics: object; execution: { stdout: string } };
+    expect(ok).toBe(true);
+    expect(metrics).toMatchObject({ hostname: expect.anything(), memtotal_bytes: totalmem() });
+    const sections = [...execution.stdout.matchAll(/^## (\w+)\n./gm)].map(([, name]) => name);
+    expect(sections).toEqual(['metrics', 'uname', 'uptime', 'disk', 'memory', 'listeners', 'top_processes']);
+  });
+});
+
+test('the model is told of a saved host, and of none of its secrets', async () => {
+  const fields = { name: 'web', host: 'web.example', port: 22, osType: 0, proxyType: 0 };
+  const { id } = addHost({ ...fields, auType: 0, user: 'me', pass: 'secret' });
+  const { data } = await callTool(terminalContextTool, {}, [{ kind: 'terminal', connectionId: id }]);
+  expect(data).toMatchObject({ id, name: 'web', host: 'web.example', user: 'me', usesCredential: false });
+  expect(JSON.stringify(data)).not.toContain('secret');
+});
+
+test('what is given for a command is checked before anything runs', () => {
+  const prepare = (fields: object) =>
+    prepareTerminalExecInput({ command: 'uname -a', missingCapability: ` ${missingCapability} `, ...fields });
+  expect(prepare({})).toEqual({
+    command: 'uname -a',
+    missingCapability,
+    timeoutMs: 30_000,
+    maxOutputChars: 65_536,
+  });
+  expect(prepare({ cwd: '/', command: ' ls ' })).toMatchObject({ cwd: '/', command: ' ls ' });
+  for (const [fields, refusal] of [
+    [{ command: 'a\0' }, 'Terminal 命令不合法'],
+    [{ command: 'a'.repeat(8193) }, 'Terminal 命令不合法'],
+    [{ missingCapability: ' ' }, '必须说明专用工具缺失的能力'],
+    [{ missingCapability: 'a\nb' }, '必须说明专用工具缺失的能力'],
+    [{ cwd: 'tmp' }, 'Terminal 工作目录必须是合法绝对路径'],
+    [{ cwd: '/srv/app/' }, 'Terminal 工作目录必须是规范绝对路径'],
+    [{ cwd: '/srv/./app' }, 'Terminal 工作目录必须是规范绝对路径'],
+    [{ timeoutMs: 120_001 }, 'Terminal 命令超时范围不合法'],
+    [{ maxOutputChars: 1.5 }, 'Terminal 命令输出上限不合法'],
+  ] as const)
+    expect(() => prepare(fields)).toThrow(refusal);
+});

@@ -1,0 +1,141 @@
+/** What is known of a saved host, and a command on it that no other tool covers. */
+import { Refusal } from '../../../../common/errors';
+import { shellWord } from '../../../ssh/guarded_script';
+import { schemaOf } from '../schema';
+import { executeAgentCommand, failureOf, requireTarget, serverTool } from './server_tool';
+
+export const terminalContextTool = serverTool({
+  definition: {
+    name: 'terminal_get_context',
+    description: '获取当前目标终端的脱敏连接信息。不会返回密码、密钥或代理凭证。',
+    parameters: schemaOf({}),
+  },
+  version: '1.1.0',
+  risk: 'read',
+  parallelSafe: true,
+  timeoutMs: 5000,
+  capability: 'resource.context',
+  async execute(context) {
+    const { executionRouter } = context;
+    return {
+      ok: true,
+      data: await executionRouter.context(context, requireTarget(context), 'resource.context'),
+    };
+  },
+});
+
+const TERMINAL_EXEC_MAX_COMMAND_CHARS = 8192;
+const TERMINAL_EXEC_MAX_REASON_CHARS = 500;
+const TERMINAL_EXEC_MAX_CWD_CHARS = 1024;
+const TERMINAL_EXEC_MIN_TIMEOUT_MS = 1000;
+const TERMINAL_EXEC_MAX_TIMEOUT_MS = 120_000;
+const TERMINAL_EXEC_MIN_OUTPUT_CHARS = 1024;
+const TERMINAL_EXEC_MAX_OUTPUT_CHARS = 262_144;
+
+export const terminalExecTool = serverTool({
+  definition: {
+    name: 'terminal_exec',
+    description:
+      '仅当所有专用工具都无法完成任务时，在绑定的 Linux Terminal 上执行一次经过审批的非交互命令；必须说明缺失能力。',
+    parameters: schemaOf(
+      {
+        command: {
+          type: 'string',
+          minLength: 1,
+          maxLength: TERMINAL_EXEC_MAX_COMMAND_CHARS,
+          description: '要执行的非交互命令',
+        },
+        missingCapability: {
+          type: 'string',
+          minLength: 1,
+          maxLength: TERMINAL_EXEC_MAX_REASON_CHARS,
+          description: '现有专用工具无法完成此操作的具体原因，展示在审批界面',
+        },
+        cwd: {
+          type: 'string',
+          maxLength: TERMINAL_EXEC_MAX_CWD_CHARS,
+          description: '可选的规范绝对工作目录',
+        },
+        timeoutMs: {
+          type: 'integer',
+          minimum: TERMINAL_EXEC_MIN_TIMEOUT_MS,
+          maximum: TERMINAL_EXEC_MAX_TIMEOUT_MS,
+          description: '执行超时，默认 30000',
+        },
+        maxOutputChars: {
+          type: 'integer',
+          minimum: TERMINAL_EXEC_MIN_OUTPUT_CHARS,
+          maximum: TERMINAL_EXEC_MAX_OUTPUT_CHARS,
+          description: 'stdout/stderr 字符上限，默认 65536',
+        },
+      },
+      ['command', 'missingCapability'],
+    ),
+  },
+  version: '1.1.0',
+  risk: 'destructive',
+  approvalScopes: ['once'],
+  // The command's own limit comes first.
+  timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 5000,
+  capability: 'command.exec',
+  async execute(context, args) {
+    const { maxOutputChars, ...input } = prepareTerminalExecInput(args);
+    const { command, cwd, timeoutMs } = input;
+    const execution = await executeAgentCommand(context, inOwnShell(command, cwd), {
+      timeoutMs,
+      maxOutputChars,
+    });
+    const error = execution.truncated ? 'Terminal 命令输出超过上限，结果不完整' : failureOf(execution);
+    return { ok: !error, data: { ...input, execution }, ...(error && { error }) };
+  },
+});
+
+export function prepareTerminalExecInput(args: Record<string, unknown>) {
+  const { command, cwd } = args;
+  if (!isText(command, TERMINAL_EXEC_MAX_COMMAND_CHARS, /\0/)) throw new Refusal('Terminal 命令不合法');
+  const reason = typeof args.missingCapability === 'string' && args.missingCapability.trim();
+  if (!isText(reason, TERMINAL_EXEC_MAX_REASON_CHARS, /[\0\r\n]/))
+    throw new Refusal('必须说明专用工具缺失的能力');
+  const timeoutMs = Number(args.timeoutMs ?? 30_000);
+  const maxOutputChars = Number(args.maxOutputChars ?? 65_536);
+  const checked = {
+    command,
+    missingCapability: reason,
+    ...(cwd !== undefined && { cwd: requireFolder(cwd) }),
+  };
+  if (!isWithin(timeoutMs, TERMINAL_EXEC_MIN_TIMEOUT_MS, TERMINAL_EXEC_MAX_TIMEOUT_MS))
+    throw new Refusal('Terminal 命令超时范围不合法');
+  if (!isWithin(maxOutputChars, TERMINAL_EXEC_MIN_OUTPUT_CHARS, TERMINAL_EXEC_MAX_OUTPUT_CHARS))
+    throw new Refusal('Terminal 命令输出上限不合法');
+  return { ...checked, timeoutMs, maxOutputChars };
+}
+
+function isText(value: unknown, maxChars: number, forbidden: RegExp): value is string {
+  return typeof value === 'string' && value !== '' && value.length <= maxChars && !forbidden.test(value);
+}
+
+const isWithin = (value: number, min: number, max: number) =>
+  Number.isInteger(value) && value >= min && value <= max;
+
+function requireFolder(cwd: unknown): string {
+  if (!isText(cwd, TERMINAL_EXEC_MAX_CWD_CHARS, /[\0\r\n]/) || !cwd.startsWith('/'))
+    throw new Refusal('Terminal 工作目录必须是合法绝对路径');
+  const [, ...names] = cwd.split('/');
+  if (cwd !== '/' && names.some((name) => name === '' || name === '.' || name === '..'))
+    throw new Refusal('Terminal 工作目录必须是规范绝对路径');
+  return cwd;
+}
+
+/**
+ * Has the login's own shell read the command, as a person's would. Where that one isn't of the family for which
+ * models write, another does: fish even reports a command that it can't read as done.
+ */
+function inOwnShell(command: string, cwd: string | undefined): string {
+  return `shell=$SHELL
+case \${shell##*/} in
+sh | ash | dash | *bash | *ksh* | zsh) ;;
+*) shell=$(command -v bash || command -v sh) ;;
+esac
+${cwd === undefined ? '' : `cd -- ${shellWord(cwd)} || exit`}
+exec "$shell" -c ${shellWord(command)}`;
+}

@@ -1,0 +1,65 @@
+import { createHash } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
+import { Refusal } from '../../../../common/errors';
+import { notUtf8 } from '../../resources/utf8_page';
+import type { AgentToolContext } from '../tool';
+import { validateFilePath } from './arguments';
+import { openText, refuseBinary } from './file_read';
+import { fromBase64, printed } from './server_file';
+import { executeAgentCommand, failureOf } from './server_tool';
+
+export interface RemoteText {
+  /** With its byte order mark, if it has one. */
+  content: string;
+  /** Of the file's bytes. */
+  sha256: string;
+}
+
+/** Reads a text of the call's server at once: in pages, a large one would take longer than a tool may. */
+export async function readRemoteFile(
+  context: AgentToolContext,
+  path: unknown,
+  maxBytes: number,
+  timeoutMs = 15_000,
+): Promise<RemoteText> {
+  const script = `${openText(validateFilePath(path))}
+${printed('content_base64', `head -c ${maxBytes + 1}`)}`;
+  // Base64 makes four characters of three bytes.
+  const limits = { timeoutMs, maxOutputChars: Math.ceil(maxBytes / 3) * 4 + 100 };
+  const execution = await executeAgentCommand(context, script, limits);
+  const failure = failureOf(execution);
+  if (failure) throw new Refusal(failure);
+  if (execution.truncated) throw new Refusal('remote file read output was truncated');
+  const [, text] = /^content_base64=(.*)\n$/.exec(execution.stdout) ?? [];
+  if (text === undefined) throw new Refusal('无法解析远程文件内容');
+  return decodeInTurns(text, maxBytes);
+}
+
+/** Takes a few milliseconds; in between, others get their turn. */
+const PIECE_CHARS = 256 * 1024;
+
+async function decodeInTurns(base64: string, maxBytes: number): Promise<RemoteText> {
+  const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+  const hash = createHash('sha256');
+  let content = '';
+  let size = 0;
+  for (let position = 0; position < base64.length; position += PIECE_CHARS) {
+    const bytes = fromBase64(base64.slice(position, position + PIECE_CHARS));
+    if (!bytes) throw new Refusal('无法解析远程文件内容');
+    size += bytes.length;
+    if (size > maxBytes) throw new Refusal(`file exceeds ${maxBytes} bytes`);
+    refuseBinary(bytes);
+    hash.update(bytes);
+    content += decode(decoder, bytes);
+    await setImmediate();
+  }
+  return { content: content + decode(decoder), sha256: hash.digest('hex') };
+}
+
+function decode(decoder: TextDecoder, bytes?: Uint8Array): string {
+  try {
+    return decoder.decode(bytes, { stream: bytes !== undefined });
+  } catch {
+    throw notUtf8();
+  }
+}
