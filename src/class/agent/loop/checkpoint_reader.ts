@@ -15,7 +15,7 @@ import type { AgentEventStore } from '../records/event_store';
 import { normalizeBoundAgentResourceSnapshots } from '../resources/bound_resources';
 import type { AgentRunRequest } from './run_request';
 
-export interface OpenedCheckpoint {
+interface OpenedCheckpoint {
   checkpoint: AgentCheckpoint;
   /** What was stored lacks secrets, and all that was read and written on this machine. */
   source: 'new' | 'memory' | 'stored';

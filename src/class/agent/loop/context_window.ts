@@ -29,7 +29,7 @@ export interface ContextLimits {
   maxOutputTokens?: number;
 }
 
-export interface PreparedContext {
+interface PreparedContext {
   messages: AgentMessage[];
   estimatedInputTokens: number;
   inputBudgetTokens: number;

@@ -5,7 +5,7 @@ import { parseJson } from '../../parse_json';
 import { trimmedText } from '../../trimmed_text';
 
 /** In tokens. Reasoning counts, too, so that a short answer still needs room. */
-export interface OutputBudget {
+interface OutputBudget {
   least: number;
   usual: number;
   most: number;

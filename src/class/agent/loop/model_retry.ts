@@ -11,7 +11,7 @@ const RATE_LIMIT_CODES = ['rate_limited', 'rate_limit_exceeded', 'too_many_reque
 const TRANSIENT_STATUSES = [408, 500, 502, 503, 504, 529];
 const TRANSIENT_CODES = ['econnaborted', 'econnreset', 'etimedout', 'epipe', 'incomplete_stream'];
 
-export interface ModelRetry {
+interface ModelRetry {
   delayMs: number;
   maxRetries: number;
   reason: 'rate_limit' | 'transient';

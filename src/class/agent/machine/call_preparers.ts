@@ -13,7 +13,7 @@ import { prepareWslDirectory } from './wsl/directory';
 import { prepareWslFileOperation } from './wsl/files/operation';
 import { prepareWslSystemOperation } from './wsl/queries';
 
-export type PrepareCall = (
+type PrepareCall = (
   context: LocalNativeCallContext,
   request: Record<string, unknown>,
   /** Where changes of files are written down. */

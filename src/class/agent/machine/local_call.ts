@@ -27,7 +27,7 @@ import type { LocalNativeCallContext } from './calls/call_context';
 import { failedResult } from './calls/failed_result';
 import type { PreparedNativeOperation } from './calls/prepared_operation';
 
-export interface LocalCallDependencies {
+interface LocalCallDependencies {
   /** The tool as it is registered at that moment. */
   resolveTool(name: string): AgentTool | undefined;
   files: AgentFileChangeStore;

@@ -86,7 +86,7 @@ const BINDING_FIELDS = [
 ] as const;
 
 /** All that an approval stands for. */
-export interface LocalAgentPermissionBinding {
+interface LocalAgentPermissionBinding {
   schemaVersion: 1;
   runId: string;
   sessionId: string;
@@ -106,7 +106,7 @@ const MAX_NAME_LENGTH = 256;
 const MAX_VERSION_LENGTH = 128;
 
 /** What is stored of a call that waits for the person. */
-export interface PendingLocalApproval {
+interface PendingLocalApproval {
   runId: string;
   callId: string;
   status: string;
@@ -116,7 +116,7 @@ export interface PendingLocalApproval {
   scope?: AgentGrantScope | undefined;
 }
 
-export interface LocalAgentPermissionGrant {
+interface LocalAgentPermissionGrant {
   status: string;
   scope: string;
   /** ISO 8601; empty for one that doesn't end. */

@@ -13,7 +13,7 @@ import { flushAgentDatabase } from './flush';
 
 export type AgentFileChangeRow = typeof AgentFileChange.$inferSelect;
 
-export interface NewFileChange
+interface NewFileChange
   extends Pick<
     AgentFileChangeRow,
     'id' | 'path' | 'backupPath' | 'expectedSha256' | 'appliedSha256' | 'validator'
@@ -22,7 +22,7 @@ export interface NewFileChange
 }
 
 /** The call of a tool that changes a file, or takes a change back. */
-export interface FileChangeCall {
+interface FileChangeCall {
   runId: string;
   toolCallId?: string | undefined;
   terminalId?: string | undefined;

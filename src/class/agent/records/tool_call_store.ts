@@ -31,7 +31,7 @@ export interface NewAgentToolCall {
   argumentHash?: string | undefined;
 }
 
-export interface AgentToolCallEnd {
+interface AgentToolCallEnd {
   status: AgentToolCallStatus;
   output?: unknown;
   error?: string;

@@ -2,7 +2,7 @@ import { Refusal } from '../../../common/errors';
 
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf];
 
-export interface Utf8Page {
+interface Utf8Page {
   content: string;
   /** Where the next page begins. A byte order mark counts, though it is no part of the text. */
   bytesConsumed: number;

@@ -19,7 +19,7 @@ import { localExecutionPort } from './local_port';
 import { agentRuns } from './runs';
 
 /** What only the first launch of a run brings along. */
-export interface RunOpening {
+interface RunOpening {
   messages: AgentMessage[];
   boundResources: BoundAgentResourceSnapshot[];
   enableReview: boolean;

@@ -18,7 +18,7 @@ import type { TaskRequest } from './task_request';
 
 const MAX_TITLE_CHARS = 60;
 
-export interface NewRun {
+interface NewRun {
   run: AgentRunRow;
   conversation: AgentConversationRow;
   /** What was said in the conversation before. */

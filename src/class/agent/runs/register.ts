@@ -15,7 +15,7 @@ interface Loop {
 }
 
 /** What runs have on this machine. */
-export interface RunsOnThisMachine {
+interface RunsOnThisMachine {
   /** Aborted when the run may no longer work there; throws when it has no session there. */
   sessionSignal(owner: LocalIpcContext, runId: string, target: AgentLocalResourceRef): AbortSignal;
   /** Lets go of whatever an ended run has there. */

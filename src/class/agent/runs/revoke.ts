@@ -1,7 +1,7 @@
 import { openThisMachine } from '../machine/this_machine';
 import { agentRuns } from './runs';
 
-export interface LocalRevocation {
+interface LocalRevocation {
   authorizationEpoch: number;
   /** Those that had work under way on this machine. */
   affectedRunIds: string[];

@@ -26,7 +26,7 @@ type ResolveAll = (
 ) => void;
 
 /** Looks a name up for one connection, which goes to an address that was judged here and to no other. */
-export function guardedLookup(resolve: ResolveAll): LookupFunction {
+function guardedLookup(resolve: ResolveAll): LookupFunction {
   return (host, options, callback) => {
     const fail = (message: string, code: string) => callback(new CodedError(message, code), '', 0);
     resolve(host, { all: true, order: 'verbatim' }, (error, addresses) => {

@@ -43,7 +43,7 @@ export type PrepareDirectory = (
 ) => Promise<NativeDirectory>;
 
 /** What a folder is looked for in: a call, or a session that is about to begin. */
-export interface FolderPlace extends Pick<LocalNativeCallContext, 'signal' | 'assertCurrent'> {
+interface FolderPlace extends Pick<LocalNativeCallContext, 'signal' | 'assertCurrent'> {
   snapshot: Pick<LocalNativeCallContext['snapshot'], 'environmentKind' | 'pathStyle' | 'initialCwd'>;
   environment: Pick<LocalNativeCallContext['environment'], 'environmentKind'>;
 }

@@ -27,7 +27,7 @@ const MAX_ACTIVE_COMMANDS = 2;
 
 const sharedPlaces = new ProcessPlaces(MAX_ACTIVE_COMMANDS);
 
-export interface NativeCommandHost {
+interface NativeCommandHost {
   run: NativeRunner;
   places: ProcessPlaces;
 }
@@ -56,7 +56,7 @@ export function prepareNativeCommand(
 }
 
 /** With its folder, and all defaults. */
-export interface ShellCommand {
+interface ShellCommand {
   command: string;
   cwd: string;
   cwdIdentity: string;
@@ -65,7 +65,7 @@ export interface ShellCommand {
 }
 
 /** What runs commands, here or in a distribution. */
-export interface CommandShell {
+interface CommandShell {
   places: ProcessPlaces;
   prepareDirectory: PrepareDirectory;
   /** Starts nothing yet. The run itself settles as a `NativeRunner` does. */

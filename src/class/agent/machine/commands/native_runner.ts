@@ -20,7 +20,7 @@ const MAX_OUTPUT_BYTES = 4_194_304;
 /** For one look at the folder, which can be on a dead network drive. */
 const LOOK_MS = 5000;
 
-export interface RunnerHost {
+interface RunnerHost {
   helper: Pick<NativeHelper, 'take' | 'giveBack'>;
   supervision: CommandRequest['supervision'];
 }

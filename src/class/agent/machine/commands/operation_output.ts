@@ -19,7 +19,7 @@ const CHARACTERS_PER_CHUNK = 1024;
 /** The least lets every chunk through, so that a reader always gets on. */
 const CHARACTERS_PER_PAGE = { least: CHARACTERS_PER_CHUNK, usual: 16_384, most: 65_536 };
 
-export interface LocalOperationOwner {
+interface LocalOperationOwner {
   runId: string;
   operationId: string;
   /** The page document that started the run. */
@@ -52,12 +52,12 @@ interface Entry {
 }
 
 /** Does nothing once the operation has been finished or dropped: a program's last words may come late. */
-export interface LocalOutputWriter {
+interface LocalOutputWriter {
   append(stream: OutputStream, text: string): void;
   finish(truncated?: boolean): void;
 }
 
-export interface LocalOutputPage {
+interface LocalOutputPage {
   schemaVersion: 1;
   runId: string;
   operationId: string;
@@ -71,7 +71,7 @@ export interface LocalOutputPage {
 }
 
 /** There never was such an operation, or its output has gone. */
-export class LocalOutputExpired extends CodedError<'LOCAL_AGENT_OUTPUT_EXPIRED'> {
+class LocalOutputExpired extends CodedError<'LOCAL_AGENT_OUTPUT_EXPIRED'> {
   override readonly name = 'LocalOutputExpired';
 
   constructor() {

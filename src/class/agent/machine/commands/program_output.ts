@@ -1,4 +1,4 @@
-export interface OutputLimits {
+interface OutputLimits {
   /** Characters as people count them, of both outputs together. */
   maxChars: number;
   maxBytes: number;

@@ -10,7 +10,7 @@ import {
 } from './environment_records';
 
 /** What was tried with success in an environment as it was then. */
-export interface ShellProof {
+interface ShellProof {
   fingerprint: string;
   capabilities: readonly AgentCapability[];
 }

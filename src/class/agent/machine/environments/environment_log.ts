@@ -3,7 +3,7 @@ import { LOCAL_AGENT_ENVIRONMENT_ERROR_CODES } from '../../../../rules/local_age
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
 import { localTerminalErrorLog } from '../../../local/error_log';
 
-export interface LocalAgentEnvironmentStage {
+interface LocalAgentEnvironmentStage {
   stage:
     | 'agent-environment-state-read'
     | 'agent-environment-discovery'

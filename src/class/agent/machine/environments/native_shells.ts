@@ -19,7 +19,7 @@ import { type LocalAgentEnvironmentObservation, nativeShellIdentity } from './en
 
 type ShellFamily = LocalExecutionSnapshot['shellFamily'];
 
-export interface NativeShellCandidate {
+interface NativeShellCandidate {
   label: string;
   family: ShellFamily;
   executable: string;

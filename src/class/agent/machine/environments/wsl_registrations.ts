@@ -20,7 +20,7 @@ export interface WslRegistration {
   basePath: string;
 }
 
-export interface RegistrationQuery {
+interface RegistrationQuery {
   /** The system's own PowerShell. */
   executable: string;
   systemRoot: string;

@@ -6,7 +6,7 @@ import type { NativeFileToolName } from './operation';
 import { FilePlaces } from './places';
 
 /** Resolves one call of a file tool, here or in a distribution. */
-export type PrepareFileCall = (
+type PrepareFileCall = (
   context: LocalNativeCallContext,
   toolName: NativeFileToolName,
   request: unknown,

@@ -8,14 +8,14 @@ import { type ChangeFacts, changeIdOf, factsOf, intentOf, readFacts } from './ch
 import { nativeFileErrorCode } from './error_codes';
 import { type FailureStatus, failure } from './file_work';
 
-export interface ChangingCall {
+interface ChangingCall {
   context: Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snapshot' | 'assertCurrent'>;
   /** Where changes are written down. */
   store: AgentFileChangeStore;
   path: string;
 }
 
-export interface NewChange {
+interface NewChange {
   operation: ChangeFacts['operation'];
   /** The arguments, as they were approved. */
   approved: Readonly<Record<string, unknown>>;

@@ -5,7 +5,7 @@ import { redactAgentText } from '../../policy/redaction';
 import { redactCutKeys } from '../../policy/stored_redaction';
 import { decodeUtf8Page } from '../../resources/utf8_page';
 
-export interface TextPart {
+interface TextPart {
   bytes: Buffer;
   offset: number;
   limit: number;

@@ -65,7 +65,7 @@ export async function prepareNativeSystemOperation(
 type QueryCaller = Pick<QuerySurroundings, 'signal' | 'assertSession' | 'check' | 'follow'>;
 
 /** A system that answers queries. */
-export interface QueriedSystem {
+interface QueriedSystem {
   budget: NativeSystemQueryBudget;
   prepareDirectory: PrepareDirectory;
   /** In a folder that has just been looked at. */

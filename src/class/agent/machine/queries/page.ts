@@ -5,7 +5,7 @@ const MAX_OFFSET = 10_000;
 const MAX_LIMIT = 100;
 const USUAL_LIMIT = 50;
 
-export interface PageRequest {
+interface PageRequest {
   offset: number;
   limit: number;
 }

@@ -26,7 +26,7 @@ type Routed<Input, Result> = (
   input: Input,
 ) => Promise<Result>;
 
-export interface WorkspaceRouter {
+interface WorkspaceRouter {
   localWrite: Routed<WorkspaceWrite, WriteResult>;
   localRollback: Routed<string, RollbackResult>;
   localDelete: Routed<WorkspaceDeletion, TrashResult>;

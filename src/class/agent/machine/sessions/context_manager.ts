@@ -19,7 +19,7 @@ import {
 import { type LocalStartRequest, parseContextRequest, parseStartRequest, requireRequestId } from './requests';
 import { LocalRunSessions, type RunSessionsDependencies } from './run_sessions';
 
-export interface ContextManagerDependencies extends PreparationDependencies, RunSessionsDependencies {
+interface ContextManagerDependencies extends PreparationDependencies, RunSessionsDependencies {
   registry: PreparationDependencies['registry'] &
     Pick<LocalAgentEnvironmentRegistry, 'revalidateEnvironment'>;
 }

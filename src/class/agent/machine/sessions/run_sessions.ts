@@ -142,7 +142,7 @@ export function assertSameEnvironment(
 }
 
 /** Waits for each of them before it fails with the first failure. */
-export async function allOf(ends: readonly Promise<unknown>[]): Promise<void> {
+async function allOf(ends: readonly Promise<unknown>[]): Promise<void> {
   await Promise.allSettled(ends);
   await Promise.all(ends);
 }

@@ -11,7 +11,7 @@ import type { LocalExecutionIdentity } from '../environments/environments';
 import { findWslDirectory } from '../wsl/directory';
 
 /** Of a running terminal that belongs to the same document; throws for any other. */
-export type TerminalReader = (terminalSessionId: string) => LocalTerminalAgentContext;
+type TerminalReader = (terminalSessionId: string) => LocalTerminalAgentContext;
 
 export interface StartingPlace {
   environment: LocalAgentEnvironmentDto;

@@ -17,14 +17,14 @@ const MAX_PATH_LENGTH = 32_768;
 /** Paths of Windows. */
 const REFUSED = /\\|^[a-z]:/i;
 
-export interface WslDirectory {
+interface WslDirectory {
   /** The real path. */
   cwd: string;
   /** Another one when another folder takes its place. */
   cwdIdentity: string;
 }
 
-export interface WslDirectoryOptions
+interface WslDirectoryOptions
   extends WslGuest,
     Pick<WslPythonOptions, 'signal' | 'assertCurrent' | 'timeoutMs'> {
   /** Null for the home folder. */
@@ -66,12 +66,11 @@ export async function prepareWslDirectory(
   );
 }
 
-export interface WslFolderPlace
-  extends Pick<LocalNativeCallContext, 'executable' | 'signal' | 'assertCurrent'> {
+interface WslFolderPlace extends Pick<LocalNativeCallContext, 'executable' | 'signal' | 'assertCurrent'> {
   wsl: WslCallTarget;
 }
 
-export interface WslFolderRequest extends Pick<WslDirectoryOptions, 'path' | 'basePath'> {
+interface WslFolderRequest extends Pick<WslDirectoryOptions, 'path' | 'basePath'> {
   cwdIdentity?: unknown;
 }
 

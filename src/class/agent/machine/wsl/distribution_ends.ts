@@ -4,7 +4,7 @@ interface Wait {
 }
 
 /** Tells who has left something behind in a distribution when that is gone: with the distribution itself. */
-export class DistributionEnds {
+class DistributionEnds {
   private readonly waiting = new Set<Wait>();
 
   /** Resolves once it has been seen not to run. */

@@ -3,7 +3,7 @@ import { isSha256 } from '../../../digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { runWslPython } from './run_python';
 
-export interface WslSupport {
+interface WslSupport {
   /** Another one after a restart of the guest, for another account, and with other system programs. */
   guestIdentity: string;
 }
