@@ -14,6 +14,8 @@ export class LocalAgentContextError extends CodedError<LocalAgentContextCode> {
   }
 }
 
+export const contextError = (code: LocalAgentContextCode) => new LocalAgentContextError(code);
+
 /** A call on this machine that may not be carried out. */
 export class LocalAgentPermissionError extends CodedError<LocalAgentPermissionCode> {
   override readonly name = 'LocalAgentPermissionError';

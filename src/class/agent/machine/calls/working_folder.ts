@@ -4,7 +4,7 @@ import { CONTROL, LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
-import { LocalAgentContextError } from '../../policy/local_errors';
+import { contextError } from '../../policy/local_errors';
 import { isLocalAgentPath } from '../../policy/local_target';
 import type { LocalNativeCallContext } from './call_context';
 
@@ -53,11 +53,11 @@ export async function prepareNativeDirectory(
   request: NativeDirectoryRequest,
 ): Promise<NativeDirectory> {
   const { snapshot, environment, signal } = context;
-  if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+  if (signal.aborted) throw contextError('LOCAL_AGENT_CANCELLED');
   if (snapshot.environmentKind !== 'native' || environment.environmentKind !== 'native')
-    throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+    throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   if ((snapshot.pathStyle === 'windows') !== (hostPlatform() === 'windows'))
-    throw failure('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
+    throw contextError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
 
   const asked = request.cwd ?? snapshot.initialCwd;
   const refused = snapshot.pathStyle === 'windows' ? WINDOWS_REFUSED : POSIX_REFUSED;
@@ -83,8 +83,8 @@ async function look<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {
   try {
     return await withDeadline(signal, LOOK_MS, ask);
   } catch (error) {
-    if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
-    throw error instanceof LocalProfileError ? failure('LOCAL_AGENT_TIMED_OUT') : invalidFolder();
+    if (signal.aborted) throw contextError('LOCAL_AGENT_CANCELLED');
+    throw error instanceof LocalProfileError ? contextError('LOCAL_AGENT_TIMED_OUT') : invalidFolder();
   }
 }
 
@@ -94,6 +94,4 @@ function identityOf(cwd: string): string {
   const identity = JSON.stringify([cwd, String(entry.dev), String(entry.ino)]);
   return sha256(identity);
 }
-
-const failure = (code: LocalAgentContextError['code']) => new LocalAgentContextError(code);
-const invalidFolder = () => failure('LOCAL_AGENT_DIRECTORY_INVALID');
+export const invalidFolder = () => contextError('LOCAL_AGENT_DIRECTORY_INVALID');

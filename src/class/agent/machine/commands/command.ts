@@ -1,7 +1,7 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
-import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
@@ -163,9 +163,9 @@ function executeOnce(
     try {
       await directory.reach(signal);
       directory.assertCurrent();
-      if (isUsed) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+      if (isUsed) throw contextError('LOCAL_AGENT_REQUEST_CONFLICT');
       release = shell.places.claim();
-      if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+      if (signal.aborted) throw contextError('LOCAL_AGENT_CANCELLED');
       isUsed = true;
       const run = shell.prepareRun(command);
       isEntered = true;
@@ -179,7 +179,7 @@ function executeOnce(
       }
       // With a code of ours it fails only when nothing of it is at work.
       if (isEntered && !(error instanceof LocalAgentContextError))
-        throw failure('LOCAL_AGENT_RESULT_UNKNOWN');
+        throw contextError('LOCAL_AGENT_RESULT_UNKNOWN');
       release();
       const code = localAgentContextErrorCode(error);
       return { ok: false, error: code, data: shell.describeFailure(code) };
@@ -198,5 +198,3 @@ function codeOfRun({ status, truncated }: NativeProcessResult): LocalAgentContex
   if (truncated) return 'LOCAL_AGENT_LIMIT_EXCEEDED';
   return status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : undefined;
 }
-
-const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -23,6 +23,9 @@ export class LocalAgentEnvironmentError extends CodedError<LocalAgentEnvironment
   }
 }
 
+export const unavailable = (cause?: unknown) =>
+  new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });
+
 /** What the page may be told of any failure to list environments. */
 export function localAgentEnvironmentErrorCode(error: unknown): LocalAgentEnvironmentCode {
   if (error instanceof LocalAgentEnvironmentError) return error.code;

@@ -13,7 +13,7 @@ import { withDeadline } from '../../../local/deadline';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { platformCandidates } from '../../../local_terminal/profiles/shell_candidates';
-import { LocalAgentEnvironmentError } from './environment_errors';
+import { LocalAgentEnvironmentError, unavailable } from './environment_errors';
 import { setLocalAgentEnvironmentStage } from './environment_log';
 import { type LocalAgentEnvironmentObservation, nativeShellIdentity } from './environment_records';
 
@@ -216,6 +216,4 @@ function shellFailure(error: unknown): LocalAgentEnvironmentError {
     : unavailable(error);
 }
 
-const unavailable = (cause?: unknown) =>
-  new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });
 const changed = () => new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_CHANGED');

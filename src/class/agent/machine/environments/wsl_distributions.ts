@@ -6,7 +6,7 @@ import { sha256 } from '../../../digest';
 import { StartedProcesses } from '../../../process/started_processes';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { discoverLocalWsl, getLocalWslFailure } from '../../../wsl/wsl';
-import { LocalAgentEnvironmentError } from './environment_errors';
+import { unavailable } from './environment_errors';
 import { setLocalAgentEnvironmentStage } from './environment_log';
 import type { LocalAgentEnvironmentObservation } from './environment_records';
 import { inspectShell, PATH_TIMEOUT_MS, type ShellMachine } from './native_shells';
@@ -94,6 +94,3 @@ function observe(
 }
 
 const hash = (parts: unknown[]) => sha256(JSON.stringify(parts));
-
-const unavailable = (cause?: unknown) =>
-  new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });

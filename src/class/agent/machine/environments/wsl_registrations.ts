@@ -9,7 +9,7 @@ import { StartedProcesses } from '../../../process/started_processes';
 import { systemProgramEnvironment } from '../../../windows_powershell';
 import { QUERY_CODES } from '../../../wsl/query';
 import { powerShellArguments } from '../commands/powershell';
-import { LocalAgentEnvironmentError } from './environment_errors';
+import { LocalAgentEnvironmentError, unavailable } from './environment_errors';
 import { setLocalAgentEnvironmentStage } from './environment_log';
 import { isDistinct, isText } from './environment_records';
 
@@ -122,6 +122,3 @@ function parseRegistration(value: unknown): WslRegistration {
   if (!isText(basePath, MAX_PATH_LENGTH) || !win32.isAbsolute(basePath)) throw unavailable();
   return { registrationId: registrationId.toLowerCase(), distribution, basePath };
 }
-
-const unavailable = (cause?: unknown) =>
-  new LocalAgentEnvironmentError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE', { cause });

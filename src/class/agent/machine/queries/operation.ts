@@ -1,6 +1,5 @@
-import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import { type HostPlatform, hostPlatform } from '../../../local/host';
-import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import { failedResult } from '../calls/failed_result';
@@ -86,7 +85,7 @@ export async function prepareSystemQuery(
   const { snapshot, signal } = context;
   const assertPreparing = () => {
     context.assertCurrent();
-    if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+    if (signal.aborted) throw contextError('LOCAL_AGENT_CANCELLED');
   };
   assertPreparing();
   if (!Object.hasOwn(NATIVE_QUERIES, toolName)) throw invalidInput();
@@ -121,7 +120,7 @@ function executeOnce(
   return async (signal) => {
     const assertSession = () => {
       withCode(context.assertCurrent);
-      if (signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+      if (signal.aborted) throw contextError('LOCAL_AGENT_CANCELLED');
     };
     const check = async () => {
       assertSession();
@@ -138,7 +137,7 @@ function executeOnce(
     let release = () => {};
     try {
       await check();
-      if (isUsed) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+      if (isUsed) throw contextError('LOCAL_AGENT_REQUEST_CONFLICT');
       release = system.budget.claim();
       isUsed = true;
       const data = await system.read(query, directory, { signal, assertSession, check, follow });
@@ -160,8 +159,6 @@ function requireOwnPlatform(
 ): HostPlatform {
   const { environmentKind, distribution, platform, hostPlatform: machine } = environment;
   const isOwn = environmentKind === 'native' && !distribution && platform === host && machine === host;
-  if (!host || !isOwn) throw failure('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  if (!host || !isOwn) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   return host;
 }
-
-const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -6,7 +6,7 @@ import type {
   PreparedLocalContext,
 } from '../../../../types/local_agent_session';
 import { withDeadline } from '../../../local/deadline';
-import { LocalAgentContextError } from '../../policy/local_errors';
+import { contextError } from '../../policy/local_errors';
 import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import type { LocalAgentOwner } from './owner';
@@ -67,10 +67,10 @@ export class LocalAgentContextManager extends LocalRunSessions {
     const request = parseContextRequest(value);
     const { preparations } = this.requestsOf(owner);
     const present = preparations.get(request.requestId);
-    if (present && !present.isSame(request)) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+    if (present && !present.isSame(request)) throw contextError('LOCAL_AGENT_REQUEST_CONFLICT');
     if (present) {
       const context = await present.result;
-      if (present.isOver) throw failure('LOCAL_AGENT_CONTEXT_EXPIRED');
+      if (present.isOver) throw contextError('LOCAL_AGENT_CONTEXT_EXPIRED');
       return context;
     }
     makeRoom(preparations, MAX_PREPARATIONS, ({ isOver }) => isOver);
@@ -99,7 +99,7 @@ export class LocalAgentContextManager extends LocalRunSessions {
     const { starts } = this.requestsOf(owner);
     const present = starts.get(requestId);
     if (present && present.requestFingerprint !== requestFingerprint)
-      throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
+      throw contextError('LOCAL_AGENT_REQUEST_CONFLICT');
     if (present) return present.result;
     makeRoom(starts, MAX_STARTS, ({ runId }) => runId !== undefined && !this.isAtWork(runId));
     assertFewInFlight([...starts.values()].filter(({ runId }) => runId === undefined));
@@ -169,13 +169,13 @@ export class LocalAgentContextManager extends LocalRunSessions {
         };
         await create({ snapshots, environments, assertCurrent, open });
       });
-      if (created === undefined) throw failure('LOCAL_AGENT_INTERNAL_ERROR');
+      if (created === undefined) throw contextError('LOCAL_AGENT_INTERNAL_ERROR');
       return created;
     } catch (error) {
       if (created === undefined) for (const preparation of taken) preparation.giveBack();
       // Its failure is in the log, and nothing had begun there.
       else await this.stopRun(created, 'failed', null).catch(() => {});
-      throw isLate(error) ? failure('LOCAL_AGENT_TIMED_OUT') : error;
+      throw isLate(error) ? contextError('LOCAL_AGENT_TIMED_OUT') : error;
     }
   }
 
@@ -185,8 +185,8 @@ export class LocalAgentContextManager extends LocalRunSessions {
   ): LocalContextPreparation {
     const preparations = [...this.requestsOf(owner).preparations.values()];
     const preparation = preparations.find((one) => one.isFor(contextId));
-    if (!preparation) throw failure('LOCAL_AGENT_CONTEXT_EXPIRED');
-    if (!preparation.isIn(target)) throw failure('LOCAL_AGENT_CONTEXT_MISMATCH');
+    if (!preparation) throw contextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+    if (!preparation.isIn(target)) throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
     return preparation;
   }
 
@@ -221,11 +221,9 @@ export class LocalAgentContextManager extends LocalRunSessions {
 function makeRoom<T>(entries: Map<string, T>, most: number, isOver: (entry: T) => boolean): void {
   if (entries.size < most) return;
   for (const [id, entry] of entries) if (isOver(entry)) entries.delete(id);
-  if (entries.size >= most) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
+  if (entries.size >= most) throw contextError('LOCAL_AGENT_LIMIT_EXCEEDED');
 }
 
 function assertFewInFlight(inFlight: readonly unknown[]): void {
-  if (inFlight.length >= MAX_IN_FLIGHT) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
+  if (inFlight.length >= MAX_IN_FLIGHT) throw contextError('LOCAL_AGENT_LIMIT_EXCEEDED');
 }
-
-const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

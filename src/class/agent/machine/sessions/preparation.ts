@@ -10,7 +10,7 @@ import type {
 import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import type { LocalTerminalSessions } from '../../../local_terminal/sessions';
-import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { contextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { NativeDirectory } from '../calls/working_folder';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
@@ -93,7 +93,7 @@ export class LocalContextPreparation {
 
   /** For one start alone. */
   take(): ReadyContext {
-    if (!this.ready || this.isOver) throw failure('LOCAL_AGENT_CONTEXT_EXPIRED');
+    if (!this.ready || this.isOver) throw contextError('LOCAL_AGENT_CONTEXT_EXPIRED');
     this.isTaken = true;
     return this.ready;
   }
@@ -109,7 +109,7 @@ export class LocalContextPreparation {
   }
 
   end(code: LocalAgentContextCode): void {
-    this.ending.abort(failure(code));
+    this.ending.abort(contextError(code));
   }
 
   private async prepare(): Promise<PreparedLocalContext> {
@@ -118,7 +118,7 @@ export class LocalContextPreparation {
       this.ready = await withDeadline(caller, PREPARATION_MS, (signal) => this.tryEnvironment(signal));
       return this.ready.context;
     } catch (error) {
-      throw failure(isLate(error) ? 'LOCAL_AGENT_TIMED_OUT' : localAgentContextErrorCode(error));
+      throw contextError(isLate(error) ? 'LOCAL_AGENT_TIMED_OUT' : localAgentContextErrorCode(error));
     }
   }
 
@@ -135,7 +135,7 @@ export class LocalContextPreparation {
       owner.assertCurrent();
       this.signal.throwIfAborted();
       if (registry.getAuthorizationEpoch(owner.signal) !== authorizationEpoch)
-        throw failure('LOCAL_AGENT_AUTHORIZATION_REVOKED');
+        throw contextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
       const present = registry.getEnvironment(target, owner.signal);
       assertSameEnvironment(present, { environmentRevision, shellId, environmentKind });
     };
@@ -172,5 +172,3 @@ export class LocalContextPreparation {
 
 export const isLate = (error: unknown): boolean =>
   error instanceof LocalProfileError && error.code === 'LOCAL_OPERATION_TIMEOUT';
-
-const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

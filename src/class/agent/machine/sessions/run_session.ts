@@ -1,6 +1,6 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../types/local_agent_session';
-import { LocalAgentContextError } from '../../policy/local_errors';
+import { contextError } from '../../policy/local_errors';
 import type { LocalAgentOperation, LocalAgentOutcome } from '../../tools/local_execution';
 import { UnfinishedNativeRun } from '../commands/native_run';
 
@@ -43,8 +43,8 @@ export class LocalRunSession {
 
   register(operation: SessionOperation): void {
     const { operationId, cancel } = operation;
-    if (this.known.has(operationId)) throw failure('LOCAL_AGENT_REQUEST_CONFLICT');
-    if (this.known.size >= MAX_OPERATIONS) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
+    if (this.known.has(operationId)) throw contextError('LOCAL_AGENT_REQUEST_CONFLICT');
+    if (this.known.size >= MAX_OPERATIONS) throw contextError('LOCAL_AGENT_LIMIT_EXCEEDED');
     this.known.add(operationId);
     this.open.set(operationId, { cancel, noted: this.note(operation) });
   }
@@ -62,17 +62,17 @@ export class LocalRunSession {
 
   private async end(outcome: LocalAgentOutcome, reason: LocalAgentContextCode | null): Promise<void> {
     this.state = 'stopping';
-    this.ending.abort(failure(reason ?? 'LOCAL_AGENT_CONTEXT_EXPIRED'));
+    this.ending.abort(contextError(reason ?? 'LOCAL_AGENT_CONTEXT_EXPIRED'));
     for (const { cancel } of this.open.values()) cancel();
     this.publishOrNote(reason);
     await Promise.all([...this.open.values()].map(({ noted }) => noted));
     if (this.open.size > 0) {
       this.isOverdue = true;
       this.publishOrNote('LOCAL_AGENT_RESULT_UNKNOWN');
-      throw failure('LOCAL_AGENT_RESULT_UNKNOWN');
+      throw contextError('LOCAL_AGENT_RESULT_UNKNOWN');
     }
     this.close(outcome, reason);
-    if (!this.isTold) throw failure('LOCAL_AGENT_INTERNAL_ERROR');
+    if (!this.isTold) throw contextError('LOCAL_AGENT_INTERNAL_ERROR');
   }
 
   private async note({ operationId, settled }: SessionOperation): Promise<void> {
@@ -105,5 +105,3 @@ export class LocalRunSession {
     }
   }
 }
-
-const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -1,7 +1,7 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalExecutionSnapshot, LocalSessionState } from '../../../../types/local_agent_session';
-import { LocalAgentContextError } from '../../policy/local_errors';
+import { contextError } from '../../policy/local_errors';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
 import type { LocalAgentEnvironmentDto } from '../calls/call_context';
@@ -34,7 +34,7 @@ export class LocalRunSessions {
   /** Fails when there are too many. */
   assertRoom(): void {
     for (const runId of [...this.runs.keys()]) if (!this.isAtWork(runId)) this.runs.delete(runId);
-    if (this.runs.size >= MAX_RUNS) throw failure('LOCAL_AGENT_LIMIT_EXCEEDED');
+    if (this.runs.size >= MAX_RUNS) throw contextError('LOCAL_AGENT_LIMIT_EXCEEDED');
   }
 
   open({ ownerKey }: LocalAgentOwner, runId: string, snapshots: readonly LocalExecutionSnapshot[]): void {
@@ -60,7 +60,7 @@ export class LocalRunSessions {
     const key = agentResourceRefKey(target);
     const { sessions } = this.requireRun(owner, runId);
     const session = sessions.find(({ snapshot }) => agentResourceRefKey(snapshot.target) === key);
-    if (!session) throw failure('LOCAL_AGENT_RESUME_UNAVAILABLE');
+    if (!session) throw contextError('LOCAL_AGENT_RESUME_UNAVAILABLE');
     this.assertUsable(owner, session);
     return session;
   }
@@ -85,7 +85,7 @@ export class LocalRunSessions {
   ): void {
     const { sessions } = this.requireRun(owner, runId);
     const session = sessions.find(({ snapshot }) => snapshot.sessionId === sessionId);
-    if (!session) throw failure('LOCAL_AGENT_CONTEXT_MISMATCH');
+    if (!session) throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
     this.assertUsable(owner, session);
     session.register(operation);
   }
@@ -116,17 +116,17 @@ export class LocalRunSessions {
   private requireRun(owner: LocalAgentOwner, runId: string): RunOnThisMachine {
     owner.assertCurrent();
     const run = this.runs.get(runId);
-    if (!run) throw failure('LOCAL_AGENT_RESUME_UNAVAILABLE');
-    if (run.ownerKey !== owner.ownerKey) throw failure('LOCAL_AGENT_CALLER_INVALID');
+    if (!run) throw contextError('LOCAL_AGENT_RESUME_UNAVAILABLE');
+    if (run.ownerKey !== owner.ownerKey) throw contextError('LOCAL_AGENT_CALLER_INVALID');
     return run;
   }
 
   private assertUsable({ signal }: LocalAgentOwner, { isReady, isUnknown, snapshot }: LocalRunSession): void {
     const { registry } = this.dependencies;
-    if (!isReady) throw failure('LOCAL_AGENT_RESUME_UNAVAILABLE');
-    if (isUnknown) throw failure('LOCAL_AGENT_RESULT_UNKNOWN');
+    if (!isReady) throw contextError('LOCAL_AGENT_RESUME_UNAVAILABLE');
+    if (isUnknown) throw contextError('LOCAL_AGENT_RESULT_UNKNOWN');
     if (registry.getAuthorizationEpoch(signal) !== snapshot.authorizationEpoch)
-      throw failure('LOCAL_AGENT_AUTHORIZATION_REVOKED');
+      throw contextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
     assertSameEnvironment(registry.getEnvironment(snapshot.target, signal), snapshot);
   }
 }
@@ -136,9 +136,10 @@ export function assertSameEnvironment(
   { unavailableCode, revision, shellId, environmentKind }: LocalAgentEnvironmentDto,
   before: Pick<LocalExecutionSnapshot, 'environmentRevision' | 'shellId' | 'environmentKind'>,
 ): void {
-  if (unavailableCode) throw failure(unavailableCode);
+  if (unavailableCode) throw contextError(unavailableCode);
   const isSame = revision === before.environmentRevision && shellId === before.shellId;
-  if (!isSame || environmentKind !== before.environmentKind) throw failure('LOCAL_AGENT_ENVIRONMENT_CHANGED');
+  if (!isSame || environmentKind !== before.environmentKind)
+    throw contextError('LOCAL_AGENT_ENVIRONMENT_CHANGED');
 }
 
 /** Waits for each of them before it fails with the first failure. */
@@ -146,5 +147,3 @@ async function allOf(ends: readonly Promise<unknown>[]): Promise<void> {
   await Promise.allSettled(ends);
   await Promise.all(ends);
 }
-
-const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);

@@ -4,9 +4,8 @@ import { LocalProfileError } from '../../../local/checks';
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import type { LocalTerminalAgentContext } from '../../../local_terminal/session';
-import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalAgentEnvironmentDto, WslCallTarget } from '../calls/call_context';
-import { type NativeDirectory, prepareNativeDirectory } from '../calls/working_folder';
+import { invalidFolder, type NativeDirectory, prepareNativeDirectory } from '../calls/working_folder';
 import type { LocalExecutionIdentity } from '../environments/environments';
 import { findWslDirectory } from '../wsl/directory';
 
@@ -72,5 +71,3 @@ async function realPath(path: string): Promise<string> {
     throw invalidFolder();
   }
 }
-
-const invalidFolder = () => new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');

@@ -3,7 +3,7 @@ import { isSha256 } from '../../../digest';
 import { CONTROL } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalNativeCallContext, WslCallTarget } from '../calls/call_context';
-import type { NativeDirectory, NativeDirectoryRequest } from '../calls/working_folder';
+import { invalidFolder, type NativeDirectory, type NativeDirectoryRequest } from '../calls/working_folder';
 import directoryFunctions from './guest/directory.py?raw';
 import directoryQuery from './guest/directory_query.py?raw';
 import type { WslGuest, WslPythonOptions } from './python_request';
@@ -98,5 +98,3 @@ export async function findWslDirectory(
 
 const isGuestPath = (path: string) =>
   path !== '' && path.length <= MAX_PATH_LENGTH && !REFUSED.test(path) && !CONTROL.test(path);
-
-const invalidFolder = () => new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');

@@ -4,7 +4,7 @@ import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes'
 import { isPlainRecord } from '../../../../rules/records';
 import { parseJson } from '../../../parse_json';
 import { retireProcess } from '../../../process/retire_process';
-import { LocalAgentContextError } from '../../policy/local_errors';
+import { contextError, LocalAgentContextError } from '../../policy/local_errors';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import { ProcessPlaces } from '../commands/process_places';
 import { distributionEnds } from './distribution_ends';
@@ -48,7 +48,7 @@ const places = new ProcessPlaces(MAX_ACTIVE_RUNS);
  */
 export async function runWslPython(options: WslPythonOptions): Promise<unknown> {
   options.assertCurrent();
-  if (options.signal.aborted) throw failure('LOCAL_AGENT_CANCELLED');
+  if (options.signal.aborted) throw contextError('LOCAL_AGENT_CANCELLED');
   const request = writePythonRequest(options);
   const release = places.claim();
   try {
@@ -126,7 +126,7 @@ class PythonRun {
     launcher.stdin.on('error', () => undefined);
     launcher.on('error', () => {
       const hasStarted = launcher.pid !== undefined;
-      this.fail(hasStarted ? this.unfinished() : failure('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE'));
+      this.fail(hasStarted ? this.unfinished() : contextError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE'));
     });
     launcher.on('close', () => this.finish());
   }
@@ -198,7 +198,7 @@ class PythonRun {
     const result = this.isOutputLost ? undefined : readResult(this.text);
     // Launchers also print why they could start nothing. Without the go-ahead, nothing of ours has run.
     if (!this.isReleased && result?.cleaned === undefined)
-      throw failure(this.cancelCode ?? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+      throw contextError(this.cancelCode ?? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     if (result?.cleaned !== true) throw this.unfinished();
     const code = this.cancelCode ?? (result.ok === true ? undefined : guestCode(result.code));
     if (code) throw new FailedPythonRun(code, result.data);
@@ -231,7 +231,7 @@ function launch({ executable, distribution }: WslPythonOptions): ChildProcessWit
       windowsHide: true,
     });
   } catch {
-    throw failure('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
+    throw contextError('LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE');
   }
 }
 
@@ -247,5 +247,3 @@ function readResult(text: string): Record<string, unknown> | undefined {
 
 const guestCode = (code: unknown): LocalAgentContextCode =>
   GUEST_CODES.has(code) ? (code as LocalAgentContextCode) : 'LOCAL_AGENT_INTERNAL_ERROR';
-
-const failure = (code: LocalAgentContextCode) => new LocalAgentContextError(code);
