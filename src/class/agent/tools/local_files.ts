@@ -30,7 +30,6 @@ const fileTool = ({ properties, ...tool }: FileTool): AgentTool => {
     parallelSafe: executionClass === 'read',
     timeoutMs: 35_000,
     refusal: { ok: false, error: 'LOCAL_AGENT_CONTEXT_MISMATCH' },
-    isPrepared: () => true,
   });
 };
 

@@ -3,7 +3,6 @@ import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../resources/adapters';
-import type { LocalAgentPreparedCall } from './local_execution';
 import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 
@@ -16,7 +15,6 @@ interface LocalTool extends Pick<AgentTool, 'version' | 'timeoutMs' | 'parallelS
   capability: AgentCapability;
   /** Of a call that wasn't prepared for the tool. */
   refusal: AgentToolResult;
-  isPrepared?: (prepared: LocalAgentPreparedCall) => boolean;
 }
 
 /** What a tool can do at worst. */
@@ -37,7 +35,6 @@ export function localTool({
   executionClass,
   capability,
   refusal,
-  isPrepared = ({ call }) => call.tool.name === name,
   ...tool
 }: LocalTool): AgentTool {
   return {
@@ -49,7 +46,7 @@ export function localTool({
     requiredCapabilities: [capability],
     executionAdapterIds: [LOCAL_NATIVE_ADAPTER.id, LOCAL_WSL_ADAPTER.id],
     async execute({ targetRef, localPermission, signal }) {
-      const isMeant = targetRef?.kind === 'local' && localPermission && isPrepared(localPermission);
+      const isMeant = targetRef?.kind === 'local' && localPermission?.call.tool.name === name;
       return isMeant ? localPermission.execute(signal) : refusal;
     },
   };

@@ -4,12 +4,12 @@
  */
 import { type BigIntStats, realpathSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { posix, win32 } from 'node:path';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalPlatform } from '../../../../types/local_profile';
 import { sha256 } from '../../../digest';
 import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
+import { isLocalFilePathWithin } from '../../../local/path';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { platformCandidates } from '../../../local_terminal/profiles/shell_candidates';
@@ -194,19 +194,13 @@ export async function inspectShell(
     const realRoot = await check(trustedRoot, 'directory');
     // Other systems may keep the folder elsewhere, and lead there by a link.
     const isMoved = platform === 'win32' && realRoot.toLowerCase() !== trustedRoot.toLowerCase();
-    if (isMoved || !isWithin(real, realRoot, platform)) throw unavailable();
+    if (isMoved || !isLocalFilePathWithin(realRoot, real, platform)) throw unavailable();
     const status = await withDeadline(signal, pathTimeoutMs, () => kept(fileSystem.status(real)));
     if (!status.isFile()) throw unavailable();
     return localAgentShellFingerprint(real, status, family);
   } finally {
     await Promise.allSettled(calls);
   }
-}
-
-function isWithin(path: string, folder: string, platform: LocalPlatform): boolean {
-  const { relative, isAbsolute, sep } = platform === 'win32' ? win32 : posix;
-  const way = relative(folder, path);
-  return !isAbsolute(way) && way !== '..' && !way.startsWith(`..${sep}`);
 }
 
 function shellFailure(error: unknown): LocalAgentEnvironmentError {
