@@ -193,7 +193,7 @@ test('an approval shows all that will happen, and where', async () => {
     operations: [{ find: 1 }],
   };
   expect(await asked(asks('resource_copy', copy))).toEqual(
-    expect.arrayContaining(['/srv/copy', '"sourceRef": "mail-02",', '"command": "rm"', '"find": 1']),
+    expect.arrayContaining(['/srv/copy', '复制自', 'mail-02', '"command": "rm"', '"find": 1']),
   );
   await show(asks('file_rollback', { changeId: '7' }));
   await messages().getByText('/etc/nginx/nginx.conf', { exact: true }).waitFor();
@@ -210,14 +210,14 @@ test('an approval shows all that will happen, and where', async () => {
     /^listen 80;\s+server_name example.com;\s*$/,
     /"\/etc\/site.conf",\s+"targetRef": "mail-02"/,
   ])
-    await uploaded.locator('pre', { hasText: text }).waitFor();
+    await uploaded.locator('pre, dd', { hasText: text }).waitFor();
   const rollback = {
     targetRef: here,
     arguments: { path: '/etc/other', changeId: '7' },
     localPreview: { path: '/srv/a', originalSha256: 'e3b0' },
   };
   const shown = await asked(asks('local_file_rollback', {}, rollback));
-  expect(shown).toEqual(expect.arrayContaining(['/srv/a', '"changeId": "7",', '"originalSha256": "e3b0"']));
+  expect(shown).toEqual(expect.arrayContaining(['/srv/a', '变更编号', '7', 'e3b0']));
   expect(shown).not.toContain('/etc/other');
 });
 

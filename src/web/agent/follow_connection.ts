@@ -8,7 +8,7 @@ import { useActiveConnection } from './active_connection';
  * Until the person chooses for themselves, the next task acts on the connection on screen. Who has chosen nothing
  * at all is left alone as long as they stay on that connection and don't open it anew.
  */
-export function useConnectionFollowing(): void {
+export function useConnectionFollowing() {
   const session = useAgentSession();
   const { state } = session;
   const terminal = useTerminalStore();
@@ -39,11 +39,23 @@ export function useConnectionFollowing(): void {
     [() => state.resourceSelectionSource, () => session.isActive, isLocalWorkspace, activeConnection],
     ([source, isActive]) => {
       if (source !== 'auto' || isActive) return;
-      const { resource } = activeConnection.value ?? {};
-      if (isLocalWorkspace.value)
-        session.selectResources(state.requestedRefs.filter(({ kind }) => kind === 'local'));
-      else if (activeConnection.value) session.selectResources(resource ? [resource] : []);
+      if (isLocalWorkspace.value || activeConnection.value) selectConnected();
     },
     { immediate: true },
   );
+
+  function selectConnected(): void {
+    const { resource } = activeConnection.value ?? {};
+    if (isLocalWorkspace.value)
+      session.selectResources(state.requestedRefs.filter(({ kind }) => kind === 'local'));
+    else session.selectResources(resource ? [resource] : []);
+  }
+
+  /** A new conversation acts on no machine that was chosen for an earlier one. */
+  function beginAnew(): void {
+    state.resourceSelectionSource = 'auto';
+    selectConnected();
+  }
+
+  return { beginAnew };
 }

@@ -1,5 +1,6 @@
 import { common } from '../../../common/common';
-import { messageOf } from '../../../common/errors';
+import { messageOf, Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentModelResponse } from '../../../types/agent_model';
 import type { AgentPlan } from '../../../types/agent_plan';
@@ -54,7 +55,7 @@ export class LLMAgentPlanner implements AgentPlanner {
       }
       messages.push({ role: 'user', content: AGAIN });
     }
-    throw failure;
+    throw failure instanceof Refusal ? new Refusal(say('AGENT_NO_PLAN'), { cause: failure }) : failure;
   }
 }
 

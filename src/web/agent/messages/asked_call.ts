@@ -1,5 +1,5 @@
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
-import { t } from '../../locales';
+import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import { isLocalTarget } from '../../stores/agent_session/run_phase';
 import { resourceLabel } from '../resource_label';
@@ -11,6 +11,12 @@ export interface Replacement {
   parts: ComparedPart[];
   /** At how many places. */
   count: number;
+}
+
+interface Parameter {
+  /** In the person's words; one that this program doesn't know stands as it is. */
+  name: string;
+  value: string;
 }
 
 /** A call that waits for the person, with all that it will do. */
@@ -27,8 +33,8 @@ export interface AskedCall {
   /** The whole new text of a file. */
   content: string | undefined;
   replacements: Replacement[];
-  /** What else was given to the tool, as JSON; empty for nothing. */
-  parameters: string;
+  /** What else was given to the tool. */
+  parameters: Parameter[];
   /** All of it is known. What was lost with the program's last end can't be agreed to. */
   isWhole: boolean;
 }
@@ -75,7 +81,7 @@ function readRemote({ arguments: args }: AgentApprovalDTO): CallDetails {
     ...texts,
     impact: '',
     replacements: replacements ?? [],
-    parameters: asJson(replacements ? rest : { ...rest, operations }),
+    parameters: listParameters(replacements ? rest : { ...rest, operations }),
     isWhole: true,
   };
 }
@@ -83,15 +89,18 @@ function readRemote({ arguments: args }: AgentApprovalDTO): CallDetails {
 function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO): CallDetails {
   const { impact, needs } = LOCAL_TOOLS[toolName] ?? {};
   const { texts, others } = takeTexts(recordOf(localPreview));
+  const isRollback = toolName === 'local_file_rollback';
   // What is restored stands in the record of the change, whatever the model says.
-  const path = toolName === 'local_file_rollback' ? texts.path : textOf(args.path ?? args.cwd);
-  const kept = Object.entries(args).filter(([name, value]) => value !== path && SUMMARY.includes(name));
+  const path = isRollback ? texts.path : textOf(args.path ?? args.cwd);
+  const kept = Object.entries(args).filter(
+    ([name, value]) => value !== path && SUMMARY.includes(name) && !(isRollback && name === 'path'),
+  );
   return {
     ...texts,
     path,
     impact: impact ? t(impact) : '',
     replacements: [],
-    parameters: asJson({ ...Object.fromEntries(kept), ...others }),
+    parameters: listParameters({ ...Object.fromEntries(kept), ...others }),
     isWhole: needs
       ? Boolean(needs === 'path' ? path : texts[needs] !== undefined)
       : !impact || !!localPreview,
@@ -117,10 +126,20 @@ function takeTexts(args: Record<string, unknown>) {
   return { texts, others };
 }
 
-/** Other machines in it stand there by their names. */
-function asJson(args: Record<string, unknown>): string {
-  const json = JSON.stringify(args, (_, value) => (isRef(value) ? resourceLabel(value) : value), 2);
-  return json === '{}' ? '' : json;
+function listParameters(args: Record<string, unknown>): Parameter[] {
+  return Object.entries(args)
+    .filter(([, value]) => value !== undefined)
+    .map(([key, value]) => {
+      const path = `agentParameters.${key}`;
+      return { name: hasText(path) ? t(path) : key, value: valueText(value) };
+    });
+}
+
+/** Other machines stand there by their names. */
+function valueText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (isRef(value)) return resourceLabel(value);
+  return JSON.stringify(value, (_, part) => (isRef(part) ? resourceLabel(part) : part), 2);
 }
 
 /** Undefined for what isn't a list of them. */

@@ -85,11 +85,13 @@ function detailsOf({
   const target = [data.path, data.cwd, args.path, args.cwd, args.changeId].map(textOf).find(Boolean);
   const recoveryPath = textOf(data.recoveryPath);
   const time = dayjs(updatedAt || createdAt);
+  // A command that ended without success has no other fault than that.
+  const isToldByExit = code === 'LOCAL_AGENT_INTERNAL_ERROR' && Number.isInteger(exitCode);
   return [
     target,
     recoveryPath && t('aiAgentPanel.audit.recoveryPath', { path: recoveryPath }),
     stateText('aiAgentPanel.audit.decisions', approval),
-    typeof code === 'string' && CODE.test(code) && codeDetail(code),
+    typeof code === 'string' && CODE.test(code) && !isToldByExit && codeDetail(code),
     Number.isInteger(exitCode) && t('aiAgentPanel.audit.exitCode', { code: Number(exitCode) }),
     durationMs > 0 && t('aiAgentPanel.audit.duration', { duration: durationMs }),
     time.isValid() && time.toDate().toLocaleString(locale.value, { dateStyle: 'short', timeStyle: 'medium' }),
@@ -98,7 +100,9 @@ function detailsOf({
 
 function codeDetail(code: string): string {
   const text =
-    findCodeText('aiAgentPanel.audit.errors', code) ?? findCodeText('localWorkspace.files.errors', code);
+    findCodeText('aiAgentPanel.audit.errors', code) ??
+    findCodeText('localWorkspace.files.errors', code) ??
+    findCodeText('aiAgentPanel.localPermission.errors', code);
   return text ? `${text} · ${code}` : code;
 }
 

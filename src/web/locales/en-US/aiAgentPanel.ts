@@ -44,6 +44,8 @@ export default {
   copy: 'Copy',
   copied: 'Copied',
   copyCode: 'Copy code',
+  serviceAnswer: "The provider's full answer",
+  checkProvider: 'Check AI settings',
   requestFailed: 'Request failed. Please try again later.',
   code: 'Code',
   stop: 'Stop generating',
@@ -284,13 +286,13 @@ export default {
       confirm: {
         short: 'Confirm',
         title: 'Ask before actions',
-        description: 'Safe reads run automatically; controlled reads, writes and high-risk actions ask first',
+        description:
+          'Looks at states without asking; asks before it reads files, logs or web pages and before any change',
       },
       auto: {
         short: 'Auto',
         title: 'Automatic execution',
-        description:
-          'Controlled reads and writes run automatically; deletes and arbitrary commands still ask once',
+        description: 'Reads and writes without asking; still asks before each deletion and each command',
       },
       full_access: {
         short: 'Full',
@@ -301,7 +303,7 @@ export default {
   },
   risk: {
     read: 'Read-only operation',
-    controlled: 'Controlled read',
+    controlled: 'Reads only, changes nothing',
     write: 'Write operation',
     destructive: 'High-risk operation',
   },
@@ -353,6 +355,7 @@ export default {
   },
   approval: {
     targetPath: 'Target path',
+    commandFolder: 'Runs in',
     commandReason: 'Why a command is needed',
     impact: 'Impact',
     parameterSummary: 'Parameter summary',

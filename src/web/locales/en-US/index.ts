@@ -1,3 +1,4 @@
+import agentParameters from './agentParameters';
 import agentTools from './agentTools';
 import aiAgentPanel from './aiAgentPanel';
 import btnList from './btnList';
@@ -39,6 +40,7 @@ export { default as dates } from 'dayjs/locale/en';
 export { default as kit } from 'element-plus/es/locale/lang/en';
 
 export default {
+  agentParameters,
   agentTools,
   terminalTheme,
   sftpFiles,

@@ -43,6 +43,8 @@ export default {
   copy: '复制',
   copied: '已复制',
   copyCode: '复制代码',
+  serviceAnswer: '服务商的完整答复',
+  checkProvider: '检查 AI 设置',
   requestFailed: '请求失败，请稍后重试',
   code: '代码',
   stop: '停止生成',
@@ -258,12 +260,12 @@ export default {
       confirm: {
         short: '确认',
         title: '需要确认',
-        description: '安全读取自动；受控读取、写入和高风险操作前询问',
+        description: '查看状态时不询问；读取文件、日志或网页，以及更改任何内容前询问',
       },
       auto: {
         short: '自动',
         title: '自动执行',
-        description: '受控读取和写入自动；删除与任意命令仍需单次确认',
+        description: '读取和写入时不询问；删除文件和执行命令前仍逐次询问',
       },
       full_access: {
         short: '完全',
@@ -274,7 +276,7 @@ export default {
   },
   risk: {
     read: '只读操作',
-    controlled: '受控读取',
+    controlled: '仅读取，不改动',
     write: '写入操作',
     destructive: '高风险操作',
   },
@@ -326,6 +328,7 @@ export default {
   },
   approval: {
     targetPath: '目标路径',
+    commandFolder: '执行目录',
     commandReason: '使用命令的原因',
     impact: '操作影响',
     parameterSummary: '参数摘要',

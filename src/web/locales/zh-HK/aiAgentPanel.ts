@@ -43,6 +43,8 @@ export default {
   copy: '複製',
   copied: '已複製',
   copyCode: '複製程式碼',
+  serviceAnswer: '服務商的完整答覆',
+  checkProvider: '檢查 AI 設定',
   requestFailed: '請求失敗，請稍後重試',
   code: '程式碼',
   stop: '停止生成',
@@ -259,12 +261,12 @@ export default {
       confirm: {
         short: '確認',
         title: '需要確認',
-        description: '安全讀取自動；受控讀取、寫入和高風險操作前詢問',
+        description: '查看狀態時不詢問；讀取檔案、日誌或網頁，以及更改任何內容前詢問',
       },
       auto: {
         short: '自動',
         title: '自動執行',
-        description: '受控讀取和寫入自動；刪除與任意命令仍需單次確認',
+        description: '讀取和寫入時不詢問；刪除檔案和執行命令前仍逐次詢問',
       },
       full_access: {
         short: '完全',
@@ -275,7 +277,7 @@ export default {
   },
   risk: {
     read: '唯讀操作',
-    controlled: '受控讀取',
+    controlled: '僅讀取，不改動',
     write: '寫入操作',
     destructive: '高風險操作',
   },
@@ -327,6 +329,7 @@ export default {
   },
   approval: {
     targetPath: '目標路徑',
+    commandFolder: '執行目錄',
     commandReason: '使用命令的原因',
     impact: '操作影響',
     parameterSummary: '參數摘要',

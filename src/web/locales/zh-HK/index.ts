@@ -1,3 +1,4 @@
+import agentParameters from './agentParameters';
 import agentTools from './agentTools';
 import aiAgentPanel from './aiAgentPanel';
 import btnList from './btnList';
@@ -39,6 +40,7 @@ export { default as dates } from 'dayjs/locale/zh-hk';
 export { default as kit } from 'element-plus/es/locale/lang/zh-hk';
 
 export default {
+  agentParameters,
   agentTools,
   terminalTheme,
   sftpFiles,
