@@ -86,7 +86,13 @@ export type FtpTransferEvent = TransferNews &
         bytesOverall: number;
         total: number;
       }
-    | { status: typeof FtpTransferStatus.success; total: number; progress: 100 }
+    | {
+        status: typeof FtpTransferStatus.success;
+        total: number;
+        progress: 100;
+        /** What of a folder could not be transferred, and why. */
+        error?: string | undefined;
+      }
     /** It is of a kind that can't be transferred; the others go on. */
     | { status: typeof FtpTransferStatus.failed; error: string }
   );

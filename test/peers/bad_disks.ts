@@ -1,6 +1,16 @@
-/** File systems that fail: one that has stopped answering, and one that is full. */
+/** File systems that fail: one that has stopped answering, one that is full, and one that refuses names. */
 import { execFileSync, spawn } from 'node:child_process';
-import { accessSync, constants, mkdirSync, mkdtempSync, rmdirSync, rmSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmdirSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -70,6 +80,31 @@ export function smallDisk(size = '32k'): { path: string; end(): void } {
     end() {
       execFileSync('umount', [path]);
       rmdirSync(path);
+    },
+  };
+}
+
+const MOUNT_MEMORY_STICK = '/usr/sbin/mount.exfat-fuse';
+
+export const canHaveMemoryStick = (): boolean =>
+  canMount() && existsSync(MOUNT_MEMORY_STICK) && existsSync('/dev/loop-control');
+
+/** It ignores the case of names, and allows none with ":" or "?". */
+export function memoryStick(): { path: string; end(): void } {
+  const parent = mkdtempSync(join(tmpdir(), 'kv-stick-'));
+  const [path, image] = [join(parent, 'folder'), join(parent, 'image')];
+  mkdirSync(path);
+  writeFileSync(image, '');
+  truncateSync(image, 8 * 1024 * 1024);
+  execFileSync('mkfs.exfat', [image], { stdio: 'ignore' });
+  const device = execFileSync('losetup', ['--find', '--show', image], { encoding: 'utf8' }).trim();
+  execFileSync(MOUNT_MEMORY_STICK, [device, path], { stdio: 'ignore' });
+  return {
+    path,
+    end() {
+      execFileSync('umount', [path]);
+      execFileSync('losetup', ['--detach', device]);
+      rmSync(parent, { recursive: true });
     },
   };
 }

@@ -3,6 +3,7 @@ import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
 import { type TransferOptions, TransferProgress } from './data_transfer';
+import { LeftOut } from './left_out';
 import type { Direction, FtpSession } from './sessions';
 
 /** Folders of small files would fill the line to the page. */
@@ -17,7 +18,7 @@ export interface PreparedItem {
 export interface BatchItem {
   name: string;
   /** Gives why the item can't be transferred, where it is of such a kind; the others go on. */
-  prepare(signal: AbortSignal): Promise<PreparedItem | string>;
+  prepare(signal: AbortSignal, leftOut: LeftOut): Promise<PreparedItem | string>;
 }
 
 /** Of several files with one name each would take the place of the one before. */
@@ -33,7 +34,8 @@ export function runBatch(session: FtpSession, direction: Direction, items: Batch
       const about = { ftpId: session.id, name, fileName: name };
       const send = (event: FtpTransferEvent) => sendToPage(`ftp_${direction}`, event);
       send({ ...about, status: FtpTransferStatus.pending });
-      const item = await prepare(signal);
+      const leftOut = new LeftOut();
+      const item = await prepare(signal, leftOut);
       if (typeof item === 'string') {
         send({ ...about, status: FtpTransferStatus.failed, error: item });
         continue;
@@ -43,7 +45,8 @@ export function runBatch(session: FtpSession, direction: Direction, items: Batch
         send({ ...about, ...news, type: direction, total, status: FtpTransferStatus.running }),
       );
       await item.move({ signal, progress });
-      send({ ...about, status: FtpTransferStatus.success, total, progress: 100 });
+      const error = leftOut.told || undefined;
+      send({ ...about, status: FtpTransferStatus.success, total, progress: 100, error });
     }
   });
 }

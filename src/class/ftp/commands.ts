@@ -266,8 +266,12 @@ export class FtpCommands {
   /** Terminals get their turn in between; each character of the listing is a byte. The last line of a piece tells its form, and may be an odd one. */
   private async parse(listing: string): Promise<FileInfo[]> {
     const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/);
-    const textOf = (line: string) => withoutBreaks(textOfPath(Buffer.from(line, 'latin1')));
-    const read = (some: string[]) => this.client.parseList(some.map(textOf).join('\n'));
+    const textOf = (line: string) => exchange(textOfPath(Buffer.from(line, 'latin1')), BREAKS, STAND_INS);
+    const read = (some: string[]) =>
+      this.client.parseList(some.map(textOf).join('\n')).map((entry) => {
+        entry.name = exchange(entry.name, STAND_INS, BREAKS);
+        return entry;
+      });
     const entries: FileInfo[] = [];
     try {
       for (let start = 0; start < lines.length; start += LINES_AT_ONCE) {
@@ -316,9 +320,13 @@ export async function isAccepted(step: Promise<unknown>): Promise<boolean> {
 
 /**
  * A name that holds the end of a line would be read only up to there, and be taken for that of another file. So
- * it gets a character in its place that no command can find it by.
+ * it gets a character in its place meanwhile that belongs to no text.
  */
-const withoutBreaks = (line: string) => line.replace(/[\r\n\u2028\u2029]/g, '\ufffd');
+const BREAKS = '\r\n\u2028\u2029';
+const STAND_INS = '\ufdd0\ufdd1\ufdd2\ufdd3';
+
+const exchange = (text: string, these: string, those: string) =>
+  text.replace(/[\r\n\u2028\u2029\ufdd0-\ufdd3]/g, (found) => those[these.indexOf(found)] ?? found);
 
 /** The path of an entry, whose name comes from the server and must not lead elsewhere. */
 export function childPath(directory: string, name: string): string {

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { constants, createWriteStream } from 'node:fs';
-import { access, lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { access, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
@@ -18,16 +18,22 @@ import { childPath } from './commands';
 import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
+import type { LeftOut } from './left_out';
 import { type FtpSession, ftpSessions } from './sessions';
 
 /** What is written at once: a disk takes few large pieces faster than many small ones. */
 const PIECE_BYTES = 1024 * 1024;
 /** Nobody rewrites a smaller file just while it comes. */
 const SMALL_BYTES = 256 * 1024;
+/** Some disks find nothing under a name that they refuse. */
+const REFUSED_NAME = ['EINVAL', 'EILSEQ', 'ENAMETOOLONG', 'ENOENT'];
+
+/** What the whole download has made here so far, by paths without their case. */
+type Made = Map<string, string>;
 
 interface FetchOptions extends TransferOptions {
-  /** What the whole download has made here so far, by names without their case. */
-  made: Map<string, string>;
+  made: Made;
+  leftOut: LeftOut;
 }
 
 /** Asks for the folder to download to, and says which names are taken there. */
@@ -44,7 +50,7 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
     conflicts.push({
       path,
       type,
-      conflict: (await findItself(localPath(localDir, posix.basename(path)))) !== undefined,
+      conflict: (await findItself(join(localDir, posix.basename(path)))) !== undefined,
     });
   }
   return { localDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
@@ -62,31 +68,26 @@ export async function download(ftpId: string, localDir: string, remotes: FtpRemo
   );
 }
 
-function toItem(
-  session: FtpSession,
-  localDir: string,
-  path: string,
-  type: number,
-  made: FetchOptions['made'],
-): BatchItem {
-  const name = posix.basename(path);
+function toItem(session: FtpSession, localDir: string, path: string, type: number, made: Made): BatchItem {
   return {
-    name,
-    async prepare(signal) {
-      const target = localPath(localDir, name);
+    name: posix.basename(path),
+    async prepare(signal, leftOut) {
+      const own = { made, leftOut };
+      const target = await localPathOf(path, localDir, own);
+      if (target === undefined) return leftOut.told;
       if (type === FtpFileType.file) {
         const totalBytes = await session.inTurn((commands) => commands.size(path));
         return {
           totalBytes,
           move: (options) =>
-            fetchFile(session, { path, size: totalBytes }, followLink(target), { ...options, made }),
+            fetchFile(session, { path, size: totalBytes }, followLink(target), { ...options, ...own }),
         };
       }
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
-      const folder = await readTree(path, signal, (directory) => listRemote(session, directory));
+      const folder = await readTree(path, signal, leftOut, (directory) => listRemote(session, directory));
       return {
         totalBytes: folder.bytes,
-        move: (options) => fetchFolder(session, folder, target, { ...options, made }),
+        move: (options) => fetchFolder(session, folder, target, { ...options, ...own }),
       };
     },
   };
@@ -104,17 +105,19 @@ async function listRemote(session: FtpSession, path: string): Promise<FolderEntr
 
 async function fetchFolder(
   session: FtpSession,
-  { files, folders }: FolderTree,
+  { path, files, folders }: FolderTree,
   target: string,
   options: FetchOptions,
 ): Promise<void> {
-  await requireOwnPlace(target, options.made);
-  await mkdir(systemPath(target), { recursive: true });
+  const make = () => mkdir(systemPath(target)).catch((error) => requireFolder(target, error));
+  if (!(await takesName(make, dirname(target)))) return options.leftOut.add('LOCAL_NAMES_INVALID', path);
   for (const file of files) {
-    await fetchFile(session, file, localPath(target, posix.basename(file.path)), options);
+    const inner = await localPathOf(file.path, target, options);
+    if (inner !== undefined) await fetchFile(session, file, inner, options);
   }
   for (const folder of folders) {
-    const inner = localPath(target, posix.basename(folder.path));
+    const inner = await localPathOf(folder.path, target, options);
+    if (inner === undefined) continue;
     // What it leads to is no part of the folder that the person has agreed to change.
     if ((await findItself(inner))?.isSymbolicLink())
       throw new Refusal(say('LOCAL_FOLDER_IS_LINK', { path: inner }));
@@ -130,7 +133,6 @@ async function fetchFile(
   options: FetchOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
-  await requireOwnPlace(file, options.made);
   if (options.progress) options.progress.fileName = path;
   const replaced = await findItself(file);
   if (replaced?.isDirectory()) throw new Refusal(say('LOCAL_FOLDER_IN_THE_WAY', { path: file }));
@@ -156,37 +158,64 @@ async function fetchFile(
       } finally {
         stream.destroy();
       }
-      await putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
+      const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
+      if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);
     },
   );
+}
+
+/** False where `name` fails because the disk refuses the name: a memory stick takes no ":". `near` has to be there. */
+async function takesName(name: () => Promise<unknown>, near: string): Promise<boolean> {
+  try {
+    await name();
+    return true;
+  } catch (error) {
+    const isRefused = REFUSED_NAME.includes((error as NodeJS.ErrnoException).code ?? '');
+    if (isRefused && (await findItself(near))) return false;
+    throw error;
+  }
+}
+
+/** A link to one will do. */
+async function requireFolder(path: string, error: unknown): Promise<void> {
+  const found = await stat(systemPath(path)).catch(() => undefined);
+  if (!found?.isDirectory()) throw error;
+}
+
+/** Where a file or folder of the server goes. Undefined where its name can't be had in the folder here. */
+async function localPathOf(
+  remote: string,
+  folder: string,
+  { made, leftOut }: Pick<FetchOptions, 'made' | 'leftOut'>,
+): Promise<string | undefined> {
+  const name = posix.basename(remote);
+  const path = join(folder, name);
+  // It comes from the server, and must not lead out of the folder that the person has chosen.
+  if (!isSafePathName(name)) leftOut.add('LOCAL_NAMES_INVALID', remote);
+  else if (await replacesOwn(path, made)) leftOut.add('LOCAL_NAMES_ALIKE', remote);
+  else return path;
+  return undefined;
 }
 
 /**
  * Many folders take "README" for "readme", which a server can hold both: the second would replace the first. The folder
  * itself tells, since on any system there are some of either kind.
  */
-async function requireOwnPlace(path: string, made: FetchOptions['made']): Promise<void> {
+async function replacesOwn(path: string, made: Made): Promise<boolean> {
   const alike = path.normalize().toLowerCase();
   const earlier = made.get(alike);
   made.set(alike, path);
-  if (earlier === undefined) return;
+  if (earlier === undefined) return false;
   const look = (one: string) => lstat(systemPath(one), { bigint: true }).catch(() => undefined);
   const [first, second] = await Promise.all([look(earlier), look(path)]);
-  if (!first || !second) return;
+  if (!first || !second) return false;
   const isSame = first.ino === second.ino && first.dev === second.dev;
   // A memory stick may give one file two numbers, but has it once in its list.
-  if (!isSame && (await namesIn(dirname(path))).includes(basename(path))) return;
-  throw new Refusal(say('LOCAL_NAMES_ALIKE', { path, earlier: basename(earlier) }));
+  return isSame || !(await namesIn(dirname(path))).includes(basename(path));
 }
 
 const namesIn = async (folder: string) =>
   (await readdir(systemPath(folder), { encoding: 'buffer' })).map(textOfPath);
-
-/** The name comes from the server, and must not lead out of the folder that the person has chosen. */
-function localPath(folder: string, name: string): string {
-  if (!isSafePathName(name)) throw new Refusal(say('LOCAL_NAME_INVALID', { name }));
-  return join(folder, name);
-}
 
 /** Whatever can't be looked at is told by the download itself. */
 const findItself = (path: string) => lstat(systemPath(path)).catch(() => undefined);

@@ -1,3 +1,6 @@
+import { basename } from 'node:path';
+import type { LeftOut } from './left_out';
+
 export interface FolderTree {
   path: string;
   files: { path: string; size: number }[];
@@ -20,16 +23,19 @@ export interface FolderEntry {
 export async function readTree(
   path: string,
   signal: AbortSignal,
+  leftOut: LeftOut,
   list: (path: string) => Promise<FolderEntry[]>,
 ): Promise<FolderTree> {
   signal.throwIfAborted();
   const tree: FolderTree = { path, files: [], folders: [], bytes: 0 };
   for (const entry of await list(path)) {
-    if (entry.isFile) {
+    // Nobody can ask a server for such a name.
+    if (/[\r\n]/.test(basename(entry.path))) leftOut.add('FTP_NAMES_WITH_BREAKS', entry.path);
+    else if (entry.isFile) {
       tree.files.push({ path: entry.path, size: entry.size });
       tree.bytes += entry.size;
     } else if (entry.isDirectory) {
-      const inner = await readTree(entry.path, signal, list);
+      const inner = await readTree(entry.path, signal, leftOut, list);
       tree.folders.push(inner);
       tree.bytes += inner.bytes;
     }

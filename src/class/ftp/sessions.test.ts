@@ -15,7 +15,7 @@ import {
 import { join } from 'node:path';
 import tls from 'node:tls';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { canMount, smallDisk } from '../../../test/peers/bad_disks';
+import { canHaveMemoryStick, canMount, memoryStick, smallDisk } from '../../../test/peers/bad_disks';
 import { useFtp } from '../../../test/peers/ftp_calls';
 import type { Handles } from '../../../test/peers/handles';
 import { ownUser } from '../../../test/peers/own_users';
@@ -244,19 +244,44 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(data.userData)).not.toContain('new');
   });
 
-  test('of two names that are one name here, the second replaces nothing', async () => {
+  test('what has no name on the other side is left out and told; all else of a folder moves', async () => {
     const server = await start(['local_max_rate=4000000']);
     server.write('alike/README', 'first');
     server.write('alike/between', Buffer.alloc(3_000_000));
-    server.write('alike/readme', 'second');
+    for (const name of ['line\nbreak', 'line\n/file', 'readme', 'rest']) server.write(`alike/${name}`, name);
     const id = await open(accessToFtp(server));
-    const remotes = [{ path: join(server.home, 'alike'), type: 2 }];
-    const download = told(FtpOperator.download(id, data.userData, remotes));
-    const [first = '', second = ''] = ['README', 'readme'].map((name) => join(data.userData, 'alike', name));
+    const remote = join(server.home, 'alike');
+    const download = told(FtpOperator.download(id, data.userData, [{ path: remote, type: 2 }]));
+    const local = join(data.userData, 'alike');
     // As a folder has it that ignores case: each name leads to the same file.
-    await until(() => linkSync(first, second));
-    expect(await download).toContain(`${second} 会覆盖刚下载的 README`);
-    expect(readFileSync(first, 'utf8')).toBe('first');
+    await until(() => linkSync(join(local, 'README'), join(local, 'readme')));
+    expect(await download).toBe(null);
+    expect(readFileSync(join(local, 'README'), 'utf8')).toBe('first');
+    expect(readdirSync(local).toSorted()).toEqual(['README', 'between', 'readme', 'rest']);
+    const { error } = data.events('ftp_download').at(-1) as { error?: string };
+    expect(error).toBe(
+      `未传输 ${remote}/line 、${remote}/line break：名称中有换行符，请先改名\n` +
+        `未下载 ${remote}/readme：本机文件夹不区分大小写，会覆盖刚下载的文件，请先在服务器上改名`,
+    );
+
+    writeFileSync(join(local, 'line\nbreak'), '');
+    expect(await told(FtpOperator.upload(id, join(server.home, 'sent'), [local], 1))).toBe(null);
+    expect(readdirSync(join(server.home, 'sent/alike'))).toHaveLength(4);
+    expect(data.events('ftp_upload').at(-1)).toMatchObject({ error: expect.stringContaining('换行符') });
+  });
+
+  test.runIf(canHaveMemoryStick())('a memory stick gets all whose names it allows', async () => {
+    const stick = memoryStick();
+    ends.push(() => stick.end());
+    const server = await start();
+    for (const name of ['12:30', 'Same', 'ask?/file', 'same', 'zoo']) server.write(`all/${name}`, name);
+    const id = await open(accessToFtp(server));
+    const remotes = [{ path: join(server.home, 'all'), type: 2 }];
+    expect(await told(FtpOperator.download(id, stick.path, remotes))).toBe(null);
+    expect(readdirSync(join(stick.path, 'all')).toSorted()).toEqual(['Same', 'zoo']);
+    expect(readFileSync(join(stick.path, 'all/same'), 'utf8')).toBe('Same');
+    const { error } = data.events('ftp_download').at(-1) as { error?: string };
+    expect(error).toMatch(/all\/12:30、.*all\/ask\?：本机不允许这样的名称/);
   });
 
   test('what no listing shows is not free: nothing empties, replaces or deletes it unasked', async () => {
@@ -557,7 +582,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(statSync(at('x/y/c.txt')).mode & 0o777).toBe(0o640);
     expect(await told(FtpOperator.delete(id, at('x'), true))).toBe(null);
     for (const name of ['a', 'a\rb', 'a\nb', 'a\u2028b']) server.write(`breaks/${name}`, '');
-    expect(await names(id, at('breaks'))).toEqual(['a', 'a\ufffdb', 'a\ufffdb', 'a\ufffdb']);
+    expect(await names(id, at('breaks'))).toEqual(['a', 'a\nb', 'a\rb', 'a\u2028b']);
     server.write('binary', Buffer.from([0xff, 0x41]));
     expect(await told(FtpOperator.readFileText(id, at('binary')))).toEqual({
       content: '\ufffdA',

@@ -109,7 +109,7 @@ function toItem(
   const name = basename(path);
   return {
     name,
-    async prepare(signal) {
+    async prepare(signal, leftOut) {
       const found = await stat(systemPath(path)).catch(() => undefined);
       if (!found) return say('LOCAL_PATH_GONE');
       const target = posix.join(directory, name);
@@ -121,7 +121,7 @@ function toItem(
         return { totalBytes: found.size, move };
       }
       if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');
-      const folder = await readTree(path, signal, listLocal);
+      const folder = await readTree(path, signal, leftOut, listLocal);
       return { totalBytes: folder.bytes, move: (options) => storeFolder(session, folder, target, options) };
     },
   };

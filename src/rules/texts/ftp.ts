@@ -59,9 +59,14 @@ export const FTP_TEXTS = {
     '本機資料夾 {path} 是連結，未寫入',
   ],
   LOCAL_NAMES_ALIKE: [
-    '本机文件夹不区分大小写，{path} 会覆盖刚下载的 {earlier}，请先在服务器上改名',
-    'This folder ignores case: {path} would replace {earlier}, which was just downloaded. Rename one on the server',
-    '本機資料夾不區分大小寫，{path} 會覆蓋剛下載的 {earlier}，請先在伺服器上改名',
+    '未下载 {paths}：本机文件夹不区分大小写，会覆盖刚下载的文件，请先在服务器上改名',
+    'Not downloaded: {paths}. This folder ignores case, and they would replace what was just downloaded. Rename them on the server',
+    '未下載 {paths}：本機資料夾不區分大小寫，會覆蓋剛下載的檔案，請先在伺服器上改名',
+  ],
+  FTP_NAMES_WITH_BREAKS: [
+    '未传输 {paths}：名称中有换行符，请先改名',
+    'Not transferred: {paths}. The name holds a line break, which FTP does not allow. Rename it first',
+    '未傳輸 {paths}：名稱中有換行符，請先改名',
   ],
   LOCAL_FOLDER_IN_THE_WAY: [
     '本机已有同名文件夹: {path}',
@@ -73,10 +78,10 @@ export const FTP_TEXTS = {
     '{path} was changed on the server while it was downloaded. Download it again',
     '遠端檔案 {path} 在下載期間被改寫',
   ],
-  LOCAL_NAME_INVALID: [
-    '文件名在本机无效: {name}',
-    "This computer doesn't allow the file name {name}",
-    '檔名在本機無效: {name}',
+  LOCAL_NAMES_INVALID: [
+    '未下载 {paths}：本机不允许这样的名称，请先在服务器上改名',
+    "Not downloaded: {paths}. This computer doesn't allow such a name. Rename it on the server",
+    '未下載 {paths}：本機不允許這樣的名稱，請先在伺服器上改名',
   ],
   REMOTE_PATH_MISSING: ['远程路径不能为空', 'The path on the server is missing', '遠端路徑不能為空'],
   OPEN_PATH_MISSING: [

@@ -61,6 +61,11 @@ export function useFtpTransfers(
     return joinLocalPath(way.to, inner);
   }
 
+  /** The whole list stays until the person has read it. */
+  const addError = (error: string) => {
+    transfer.error += transfer.error ? `\n${error}` : error;
+  };
+
   function receive(event: FtpTransferEvent): void {
     if (event.ftpId !== sessionId.value || event.status === FtpTransferStatus.pending) return;
     Object.assign(transfer, { name: event.name, target: targetOf(event.fileName) });
@@ -68,9 +73,13 @@ export function useFtpTransfers(
       const { bytes, bytesOverall, total, progress } = event;
       Object.assign(transfer, { bytes, bytesOverall, total, progress: Math.round(progress * 100) / 100 });
     } else if (event.status === FtpTransferStatus.success) {
-      const { total } = event;
+      const { total, error } = event;
       Object.assign(transfer, { bytes: 0, bytesOverall: total, total, progress: 100 });
-    } else Object.assign(transfer, { bytes: 0, bytesOverall: 0, progress: 0, error: event.error });
+      if (error) addError(error);
+    } else {
+      Object.assign(transfer, { bytes: 0, bytesOverall: 0, progress: 0 });
+      addError(`${event.name}: ${event.error}`);
+    }
   }
   const stopListening = [window.ftp_download_callbacks.on(receive), window.ftp_upload_callbacks.on(receive)];
   onUnmounted(() => {
@@ -82,12 +91,11 @@ export function useFtpTransfers(
     isShown.value = true;
     const answer = await work();
     transfer.isRunning = false;
-    if (answer.ok)
-      showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
-    else {
+    if (!answer.ok) {
       isShown.value = false;
       showErrorToast(answer.error === FTP_CANCELED ? t('transferTaskPanel.groups.canceled') : answer.error);
-    }
+    } else if (!transfer.error)
+      showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
     // Some may have arrived although others could not.
     if (direction === 'upload') void uploaded();
   }
