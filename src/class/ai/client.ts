@@ -4,6 +4,7 @@ import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { type Dispatcher, request } from 'undici';
 import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
+import { untilAborted } from '../../common/until_aborted';
 import { parseJson } from '../parse_json';
 import { type AiRoute, createAiNetworkConfig } from './network';
 import { type AiFailure, type AiHeaders, withoutSecret } from './provider_error';
@@ -82,7 +83,7 @@ export class AiClient {
     const body = unpack(answer).on('error', () => {});
     try {
       if (answer.statusCode < 200 || answer.statusCode >= 300) {
-        throw await orStopped(refused(asked, answer, body), asked.signal);
+        throw await untilAborted(asked.signal, refused(asked, answer, body));
       }
       const pieces = body.iterator({ destroyOnReturn: false });
       const result = await take({ headers: answer.headers, body: pieces });
@@ -115,7 +116,7 @@ export class AiClient {
           headersTimeout: silenceMs,
           bodyTimeout: silenceMs,
         });
-        const answer = await orStopped(sent, signal);
+        const answer = await untilAborted(signal, sent);
         const next =
           body === undefined && redirects < MOST_REDIRECTS ? redirectOf(answer, address) : undefined;
         if (next?.origin !== address.origin) return answer;
@@ -126,17 +127,6 @@ export class AiClient {
       throw lost(asked, error);
     }
   }
-}
-
-/** For work that doesn't hear a stop by itself, such as the library's before it has reached a service. */
-export function orStopped<Result>(work: Promise<Result>, signal: AbortSignal | undefined): Promise<Result> {
-  if (!signal) return work;
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason);
-    if (signal.aborted) stop();
-    signal.addEventListener('abort', stop);
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
 }
 
 /** Names count whatever their case, and a later header takes the place of an earlier one. */

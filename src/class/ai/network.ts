@@ -3,6 +3,7 @@ import { Agent, buildConnector, type Dispatcher } from 'undici';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { portOf } from '../../common/url_target';
 import type { AiProviderRow } from '../../types/ai_provider';
 import type { Transaction } from '../database/open';
 import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
@@ -66,13 +67,8 @@ function proxyConnector(
   tls: buildConnector.BuildOptions = {},
 ): buildConnector.connector {
   const secure = buildConnector(tls);
-  const open = async ({ hostname, port, protocol }: buildConnector.Options) =>
-    createProxySocket(
-      proxy,
-      await addressFor(hostname),
-      Number(port || (protocol === 'https:' ? 443 : 80)),
-      PROXY_MANNERS,
-    );
+  const open = async (target: buildConnector.Options) =>
+    createProxySocket(proxy, await addressFor(target.hostname), portOf(target), PROXY_MANNERS);
   return (options, callback) => {
     open(options).then(
       (httpSocket) => {

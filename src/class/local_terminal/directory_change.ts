@@ -1,6 +1,6 @@
+import { untilAborted } from '../../common/until_aborted';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import { LocalProfileError } from '../local/checks';
-import { untilAborted } from '../local/deadline';
 import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 5000;

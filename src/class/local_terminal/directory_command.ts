@@ -1,10 +1,10 @@
 /** Writes the one line that takes a running shell to a folder, as if the person had typed it. */
 import { constants } from 'node:fs';
 import { posix, win32 } from 'node:path';
+import { untilAborted } from '../../common/until_aborted';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
 import { LocalProfileError } from '../local/checks';
-import { untilAborted } from '../local/deadline';
 import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import { sharedPathCalls } from '../local/shared_path_calls';
 

@@ -1,5 +1,6 @@
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { untilAborted } from '../../common/until_aborted';
 import type { CertificateMemory } from './certificate';
 import { PanelRequestError } from './errors';
 import { askPanel, type Endpoint, type PanelCredentials } from './request';
@@ -75,7 +76,8 @@ export class PanelClient {
 
   private async recover(signal?: AbortSignal): Promise<void> {
     try {
-      await unlessCanceled(this.rebind(), signal);
+      // One who gives up waiting takes nothing from the others.
+      await untilAborted(signal, this.rebind());
     } catch (error) {
       this.throwIfCanceled(signal);
       const reason = error instanceof PanelRequestError ? error.message : say('REQUEST_FAILED');
@@ -96,17 +98,3 @@ export class PanelClient {
 
 const isUnbound = (error: unknown) =>
   error instanceof PanelRequestError && error.code === 'PANEL_IP_NOT_BOUND';
-
-/** One who gives up waiting takes nothing from the others. */
-async function unlessCanceled(work: Promise<void>, signal?: AbortSignal): Promise<void> {
-  if (!signal) return work;
-  const given = new AbortController();
-  const canceled = new Promise<never>((_, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason), { signal: given.signal });
-  });
-  try {
-    await Promise.race([work, canceled]);
-  } finally {
-    given.abort();
-  }
-}

@@ -1,5 +1,6 @@
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { hostOf, portOf } from '../../common/url_target';
 import type { Dial } from '../../shell/types';
 import type { ProxyRecord } from '../../types/saved_proxy';
 import { toServer } from '../proxy/saved_proxies';
@@ -19,7 +20,7 @@ export function consoleRoad(
 ): Dial {
   const server = proxy && toServer(proxy);
   const panelHost = hostOf(panel);
-  const panelPort = Number(panel.port || (panel.protocol === 'https:' ? 443 : 80));
+  const panelPort = portOf(panel);
   /** As its first connection shows: later, its name may mean this machine. */
   let isPanelHere: boolean | undefined;
 
@@ -42,5 +43,3 @@ export function consoleRoad(
 }
 
 const refused = (host: string, port: number) => new Refusal(say('PANEL_ADDRESS_CLOSED', { host, port }));
-
-const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');

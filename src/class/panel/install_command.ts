@@ -1,6 +1,7 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { shellWord } from '../ssh/guarded_script';
 
 /**
  * Runs under any login shell, with the script's address and digest as its arguments. Nobody can type a password
@@ -19,7 +20,5 @@ const SCRIPT = [
 export function installCommand(): string {
   const { panelInstallScriptUrl: url, panelInstallScriptDigest: digest } = buildSettings;
   if (!isConfigured(url)) throw new Refusal(say('PANEL_SCRIPT_UNKNOWN'));
-  return `sh -c ${quote(SCRIPT)} install ${quote(url)} ${quote(digest)}; exit\n`;
+  return `sh -c ${shellWord(SCRIPT)} install ${shellWord(url)} ${shellWord(digest)}; exit\n`;
 }
-
-const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;

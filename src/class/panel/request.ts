@@ -5,8 +5,9 @@ import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
+import { untilAborted } from '../../common/until_aborted';
+import { hostOf, portOf } from '../../common/url_target';
 import { isPlainRecord } from '../../rules/records';
-import { untilAborted } from '../local/deadline';
 import { parseJson } from '../parse_json';
 import type { ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
@@ -131,11 +132,10 @@ async function exchange(way: Way, body: string, canceled: AbortSignal): Promise<
 }
 
 async function open({ address, proxy, known }: Way, signal: AbortSignal) {
-  const { protocol, hostname } = address;
-  const host = hostname.replace(/^\[|\]$/g, '');
-  const port = Number(address.port || (protocol === 'https:' ? 443 : 80));
+  const host = hostOf(address);
+  const port = portOf(address);
   const socket = await untilAborted(signal, connectTo(host, port, proxy, signal));
-  if (protocol === 'https:') return openSecurely({ host, port, socket }, known, signal);
+  if (address.protocol === 'https:') return openSecurely({ host, port, socket }, known, signal);
   return { socket, certificate: undefined };
 }
 

@@ -13,6 +13,7 @@ import { type Duplex, pipeline } from 'node:stream';
 import tls, { type SecureContext } from 'node:tls';
 import { messageOf } from '../../common/errors';
 import { startThread } from '../../common/thread';
+import { hostOf, portOf } from '../../common/url_target';
 import type { Dial } from '../types';
 import type { OwnCertificate } from './certificate_thread';
 
@@ -108,7 +109,7 @@ export class ViewProxy {
       return;
     }
     const address = new URL(`http://${request.url}`);
-    const target = { host: hostOf(address), port: Number(address.port || 80) };
+    const target = { host: hostOf(address), port: portOf(address) };
     const secrets = await this.secrets;
     browser.write('HTTP/1.1 200 Connection established\r\n\r\n');
     if (head.length > 0) browser.unshift(head);
@@ -141,8 +142,6 @@ async function makeSecrets(): Promise<SecureContext> {
   const [secrets] = await once(thread, 'message');
   return tls.createSecureContext(secrets as OwnCertificate);
 }
-
-const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
 
 /** Puts them back; nothing for a stream that has ended. */
 async function firstBytes(stream: Duplex): Promise<Buffer | null> {

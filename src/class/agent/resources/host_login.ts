@@ -1,7 +1,7 @@
 import { messageOf, Refusal } from '../../../common/errors';
+import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { UntrustedHostKeyError } from '../../host_key/verify';
-import { untilAborted } from '../../local/deadline';
 import type { OnServer } from '../../sftp/open_server';
 import { ServerLogin } from '../../sftp/server_login';
 import { type CommandLimits, type CommandResult, outputOf } from '../../ssh/command';

@@ -1,9 +1,10 @@
 import { common } from '../../../common/common';
 import { messageOf } from '../../../common/errors';
 import { say } from '../../../common/say';
+import { untilAborted } from '../../../common/until_aborted';
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
-import { type AiAnswer, type AiRequest, AiRequestError, orStopped, readText } from '../client';
+import { type AiAnswer, type AiRequest, AiRequestError, readText } from '../client';
 import { normalizeAiError, safeProviderUrl, withoutSecret } from '../provider_error';
 import type {
   AgentProviderConfig,
@@ -157,7 +158,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     const { extraHeaders, extraBody } = this.config;
     const added = Object.entries(parseExtra(extraHeaders)).map(([name, value]) => [name, String(value)]);
     const body = JSON.stringify(this.bodyFor(request, isStream, parseExtra(extraBody)));
-    const secret = await orStopped(this.credential(isRefused), signal);
+    const secret = await untilAborted(signal, this.credential(isRefused));
     call.secret = secret;
     const headers = { 'content-type': 'application/json', ...this.headersFor(request, secret) };
     // The client lets the later of two names hold, whatever their case.

@@ -1,7 +1,8 @@
 /** Runs programs for the agent, each until nothing that came from it is left. */
 import { stat } from 'node:fs/promises';
+import { untilAborted } from '../../../../common/until_aborted';
 import type { CommandRequest } from '../../../../native/command/messages';
-import { untilAborted, withDeadline } from '../../../local/deadline';
+import { withDeadline } from '../../../local/deadline';
 import { type NativeHelper, nativeHelper } from '../../../process/native_helper';
 import type { NativeProcess } from '../../../process/native_process';
 import { runSupervisedCommand, UnfinishedCommand } from '../../../process/supervised_command';

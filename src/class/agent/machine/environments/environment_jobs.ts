@@ -1,4 +1,4 @@
-import { untilAborted } from '../../../local/deadline';
+import { untilAborted } from '../../../../common/until_aborted';
 import { LocalAgentEnvironmentError } from './environment_errors';
 
 interface Job<Result> {

@@ -1,4 +1,4 @@
-import { untilAborted } from '../../../local/deadline';
+import { untilAborted } from '../../../../common/until_aborted';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { UnfinishedNativeRun } from '../commands/native_run';
 
