@@ -123,6 +123,7 @@ test('a list has pages, and is searched by title and address', async () => {
   expect(await found('', 2, 2)).toEqual(['3', 3]);
   expect(await found('', 1, 10, 'PANEL 2')).toEqual(['2', 1]);
   expect(await found('', 1, 10, 'host3')).toEqual(['3', 1]);
+  expect(await found('', 1, 10, 'panel_2')).toEqual(['', 0]);
   expect(await found('none')).toEqual(['', 0]);
 });
 

@@ -1,4 +1,5 @@
-import { and, count, eq, getTableColumns, inArray, like, max, or } from 'drizzle-orm';
+import { and, count, eq, getTableColumns, inArray, max, or, sql } from 'drizzle-orm';
+import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -84,10 +85,9 @@ export function getPanel(id: string): SavedPanel {
 /** In the order in which they were saved; pages count from 1. */
 export function listPanels(groupId = '', page = 1, pageSize = 10, search = ''): PanelList {
   const database = requireHandle('dataSource');
-  const text = `%${search}%`;
   const wanted = and(
     groupId ? eq(Panel.groupId, groupId) : undefined,
-    search ? or(like(Panel.title, text), like(Panel.url, text)) : undefined,
+    search ? or(holds(Panel.title, search), holds(Panel.url, search)) : undefined,
   );
   const panels = database.select(visible).from(Panel).where(wanted);
   return {
@@ -98,6 +98,9 @@ export function listPanels(groupId = '', page = 1, pageSize = 10, search = ''): 
     total: database.select({ total: count() }).from(Panel).where(wanted).get()?.total ?? 0,
   };
 }
+
+/** Whatever its case. A pattern would take "_" for any character. */
+const holds = (column: SQLiteColumn, text: string) => sql`instr(lower(${column}), lower(${text})) > 0`;
 
 /** Those of the ids that are saved. */
 export function findPanels(ids: string[]): SavedPanel[] {
