@@ -1,6 +1,7 @@
 import dayjs from 'dayjs';
 import { formatByteSize } from '../widgets/format_byte_size';
 import type { FileRow } from './file_rows';
+import { remoteParent } from './remote_path';
 
 /** What tells a file from the one that it would replace. */
 export interface FileFacts {
@@ -37,7 +38,7 @@ export const readLocalFacts: FactsReader = async (paths) => {
 export function factsFrom(list: (directory: string) => Promise<FileRow[]>): FactsReader {
   return async (paths) => {
     const wanted = new Set(paths);
-    const folders = new Set(paths.map((path) => path.slice(0, path.lastIndexOf('/')) || '/'));
+    const folders = new Set(paths.map(remoteParent));
     const rows = (await Promise.all([...folders].map(list))).flat();
     return new Map(rows.filter(({ key }) => wanted.has(key)).map((row) => [row.key, factsOf(row)]));
   };

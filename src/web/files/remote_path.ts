@@ -2,6 +2,15 @@ export function joinRemotePath(directory: string, name: string): string {
   return directory === '/' ? `/${name}` : `${directory}/${name}`;
 }
 
+/** Of the directory that a file is in. */
+export function remoteParent(path: string): string {
+  return path.slice(0, path.lastIndexOf('/')) || '/';
+}
+
+export function remoteName(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1);
+}
+
 /** Also "//", "/./" and "/srv/..". */
 export function isRemoteRoot(path: string): boolean {
   let depth = 0;

@@ -1,10 +1,9 @@
-import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue';
+import { computed, onScopeDispose, shallowReactive, shallowRef } from 'vue';
 import type { LocalFileEntry, LocalFileListBatch, LocalFileWarning } from '../../types/local_file';
 import type { ServiceResult } from '../../types/service_result';
 import { codeOf } from '../failure';
+import { useFolderHistory } from '../files/use_folder_history';
 
-/** So many folders can be gone back to. */
-const MAX_HISTORY = 100;
 /** Warnings about single files; each file of a folder may have one. */
 const MAX_FILE_WARNINGS = 1000;
 /** Milliseconds between two looks at a long folder that is still being read: each sorts all that is there. */
@@ -49,8 +48,7 @@ export function useLocalDirectory() {
     /** The code of why the folder could not be read, or not to its end. */
     error: undefined as string | undefined,
   });
-  const history = ref<string[]>([]);
-  const place = ref(-1);
+  const history = useFolderHistory();
   let current: Listing | undefined;
 
   function end(): void {
@@ -98,11 +96,7 @@ export function useLocalDirectory() {
   function show(found: ListedDirectory, listing: Listing): void {
     listed.value = found;
     state.path = found.path;
-    if (listing.place !== undefined) place.value = listing.place;
-    else if (history.value[place.value] !== found.path) {
-      history.value = [...history.value.slice(0, place.value + 1), found.path].slice(-MAX_HISTORY);
-      place.value = history.value.length - 1;
-    }
+    history.visit(found.path, listing.place);
   }
 
   return {
@@ -115,11 +109,12 @@ export function useLocalDirectory() {
       end();
       state.isStopped = true;
     },
-    canGoBack: computed(() => place.value > 0),
-    canGoForward: computed(() => place.value < history.value.length - 1),
+    canGoBack: computed(() => history.pathAt(history.place.value - 1) !== undefined),
+    canGoForward: computed(() => history.pathAt(history.place.value + 1) !== undefined),
     async goBy(step: -1 | 1, filter: string): Promise<void> {
-      const path = history.value[place.value + step];
-      if (path !== undefined) await list(path, filter, place.value + step);
+      const place = history.place.value + step;
+      const path = history.pathAt(place);
+      if (path !== undefined) await list(path, filter, place);
     },
   };
 }

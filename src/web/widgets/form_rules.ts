@@ -1,7 +1,6 @@
 import type { FormItemRule } from 'element-plus';
 import { t } from '../locales';
-
-type TextPath = Parameters<typeof t>[0];
+import type { TextPath } from '../locales/paths';
 
 export function requiredRule(message: TextPath): FormItemRule {
   return { required: true, message: t(message), trigger: 'blur' };

@@ -1,4 +1,4 @@
-import type { t } from '../locales';
+import type { TextPath } from '../locales/paths';
 
 /** One line of a menu. */
 export interface MenuItem {
@@ -6,7 +6,7 @@ export interface MenuItem {
   value?: string;
   type?: 'divider';
   /** Wins over `label`, which is for names that no language changes. */
-  labelKey?: Parameters<typeof t>[0];
+  labelKey?: TextPath;
   label?: string;
   /** The file name of a picture; wins over `icon`, the class of a glyph. */
   image?: string;

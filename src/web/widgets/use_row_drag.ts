@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue';
+import { isLeftByDrag } from './left_by_drag';
 
 /** Where something is dropped: beside a row, or into the group that the row is. */
 export type DropPlace = 'before' | 'inside' | 'after';
@@ -40,9 +41,8 @@ export function useRowDrag<Row extends object>({ placeAt, move }: RowDrag<Row>) 
     if (place) event.preventDefault();
   }
 
-  function leave({ currentTarget, relatedTarget }: DragEvent): void {
-    const row = currentTarget instanceof Node ? currentTarget : null;
-    if (!row?.contains(relatedTarget instanceof Node ? relatedTarget : null)) target.value = undefined;
+  function leave(event: DragEvent): void {
+    if (isLeftByDrag(event)) target.value = undefined;
   }
 
   function drop(event: DragEvent): void {

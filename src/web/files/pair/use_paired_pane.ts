@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core';
 import { computed, onScopeDispose, ref } from 'vue';
 import { t } from '../../locales';
+import { isLeftByDrag } from '../../widgets/left_by_drag';
 import type { FileRow } from '../file_rows';
 import type { FilePair, PairedFile, PairedPane, RemotePane, Side } from './file_pair';
 
@@ -65,9 +66,8 @@ export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt
     }),
     handlers: {
       onDragover,
-      onDragleave({ currentTarget, relatedTarget }: DragEvent): void {
-        const isInside = relatedTarget instanceof Node && (currentTarget as Element).contains(relatedTarget);
-        if (!isInside) place.value = undefined;
+      onDragleave(event: DragEvent): void {
+        if (isLeftByDrag(event)) place.value = undefined;
       },
       onDrop(event: DragEvent): void {
         if (!pair?.isDrag(event)) return;

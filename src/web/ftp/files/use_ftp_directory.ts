@@ -1,7 +1,7 @@
 import { type Ref, ref, shallowRef } from 'vue';
 import { type FtpEntry, FtpFileType } from '../../../types/ftp_session';
 import type { FileRow } from '../../files/file_rows';
-import { joinRemotePath } from '../../files/remote_path';
+import { joinRemotePath, remoteName, remoteParent } from '../../files/remote_path';
 import { useNewestAnswer } from '../../use_newest_answer';
 import { showErrorToast } from '../../widgets/toasts';
 
@@ -54,9 +54,8 @@ export function useFtpDirectory(sessionId: Readonly<Ref<string>>) {
 
   /** Asks the server: what is shown may be older than the file, and a typed name may lead elsewhere. */
   async function isTaken(file: string): Promise<boolean> {
-    const end = file.lastIndexOf('/');
-    const answer = await window.ftpOperator.list(sessionId.value, file.slice(0, end) || '/');
-    return answer.ok && answer.data.some(({ name }) => name === file.slice(end + 1));
+    const answer = await window.ftpOperator.list(sessionId.value, remoteParent(file));
+    return answer.ok && answer.data.some(({ name }) => name === remoteName(file));
   }
 
   return {

@@ -10,7 +10,7 @@ import {
 import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
-import { joinRemotePath } from '../../files/remote_path';
+import { joinRemotePath, remoteName } from '../../files/remote_path';
 import { useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -113,7 +113,7 @@ export function useFtpTransfers(
       const from = directory();
       const check = await answerOf(window.ftpOperator.checkDownloadConflict(sessionId.value, items));
       const conflicts = check?.conflicts.map(({ path, conflict }) => {
-        const taken = joinLocalPath(check.localDir, path.slice(path.lastIndexOf('/') + 1));
+        const taken = joinLocalPath(check.localDir, remoteName(path));
         return { path, taken, conflict };
       });
       const readers = { arriving: remoteFacts, standing: readLocalFacts };

@@ -3,6 +3,7 @@ import { mayInherit } from '../../../rules/shell_environment';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { LocalTerminalProfileList } from '../../../types/local_terminal';
 import { t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
 import { argumentsOf, executableOf, type ProfileForm } from './profile_form';
 
 const MAX_NAME_LENGTH = 32;
@@ -29,7 +30,7 @@ interface Options {
 /** What can be said of a profile before the main process looks at its files. */
 export function profileRules(form: ProfileForm, { list, savedDistribution, reveal }: Options): FormRules {
   const { platform, wsl } = list;
-  type Message = Parameters<typeof t>[0] & `localWorkspace.validation.${string}`;
+  type Message = TextPath & `localWorkspace.validation.${string}`;
   const rule = (isValid: (form: ProfileForm) => boolean, message: () => Message, isHidden = false) =>
     ({
       trigger: 'blur',

@@ -1,5 +1,6 @@
 import { onScopeDispose } from 'vue';
 import type { TransferEvent } from '../../../class/transfer/types';
+import { remoteParent } from '../../files/remote_path';
 
 /** Says when an upload through a session's server has ended in the directory that is shown. */
 export function useRemoteArrivals(sessionId: () => string, directory: () => string, note: () => void): void {
@@ -11,8 +12,7 @@ export function useRemoteArrivals(sessionId: () => string, directory: () => stri
     const { termId, direction, state, targetPath, ...task } = event.task;
     if (termId && termId === sessionId()) sourceId = task.sourceId;
     const hasArrived = direction === 'upload' && state === 'completed' && task.sourceId === sourceId;
-    const parent = targetPath.slice(0, targetPath.lastIndexOf('/')) || '/';
-    if (hasArrived && parent === directory()) note();
+    if (hasArrived && remoteParent(targetPath) === directory()) note();
   }
   onScopeDispose(window.sftp_transfer_callbacks.on(hear));
 }

@@ -3,12 +3,11 @@ import type { RemoteEntry } from '../../../types/remote_file';
 import { NO_ANSWER } from '../../../types/service_result';
 import type { FileRow } from '../../files/file_rows';
 import { joinRemotePath } from '../../files/remote_path';
+import { useFolderHistory } from '../../files/use_folder_history';
 import { t } from '../../locales';
 import { useSettingsStore } from '../../stores/settings';
 import { showErrorToast } from '../../widgets/toasts';
 import { forgetLastSftpDirectory, readLastSftpDirectory, rememberLastSftpDirectory } from './last_directory';
-
-const MAX_HISTORY = 100;
 
 /**
  * Why a directory is listed: the connection begins there, the person went there, it is shown already, or it
@@ -49,8 +48,7 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
   const path = ref('/');
   const listed = shallowRef({ path: '/', rows: [] as FileRow[] });
   const pending = shallowRef<Visit>();
-  const history = shallowRef<string[]>([]);
-  const place = ref(-1);
+  const history = useFolderHistory();
 
   const settings = useSettingsStore();
   const remembers = () => settings.stored?.terminal.sftp.rememberLastDir === 1;
@@ -65,14 +63,6 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     remembered = remembers() ? await readLastSftpDirectory(hostId) : undefined;
     path.value = remembered || home || '/';
     return path.value;
-  }
-
-  function record(visited: string, at: number | undefined): void {
-    if (at !== undefined && history.value[at] === visited) place.value = at;
-    else if (history.value[place.value] !== visited) {
-      history.value = [...history.value.slice(0, place.value + 1), visited].slice(-MAX_HISTORY);
-      place.value = history.value.length - 1;
-    }
   }
 
   async function remember(visited: string): Promise<void> {
@@ -92,7 +82,7 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     pending.value = undefined;
     if (answer.ok) {
       listed.value = { path: next.path, rows: answer.data.map((entry) => rowOf(next.path, entry)) };
-      record(next.path, next.place);
+      history.visit(next.path, next.place);
       if (next.reason === 'choice') void remember(next.path);
       return;
     }
@@ -113,7 +103,7 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
   }
 
   /** Back by -1, forward by 1. Pressed again while the directory is still being read, it goes one further. */
-  const step = (by: number) => (pending.value?.place ?? place.value) + by;
+  const step = (by: number) => (pending.value?.place ?? history.place.value) + by;
 
   /** Reads the directory again, or goes on to the one that the person is on the way to. */
   function refresh(): Promise<void> {
@@ -125,8 +115,8 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     /** The files that are shown, and the directory that they are in. */
     listed,
     isLoading: computed(() => pending.value !== undefined),
-    canGoBack: computed(() => step(-1) >= 0),
-    canGoForward: computed(() => step(1) < history.value.length),
+    canGoBack: computed(() => history.pathAt(step(-1)) !== undefined),
+    canGoForward: computed(() => history.pathAt(step(1)) !== undefined),
 
     /** Looks up where the next connection begins, while that is being made. */
     prepare(): void {
@@ -142,7 +132,7 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     refresh,
     async goBy(by: -1 | 1): Promise<void> {
       const at = step(by);
-      const { [at]: target } = history.value;
+      const target = history.pathAt(at);
       if (target !== undefined) await visit({ path: target, reason: 'choice', place: at });
     },
     /** Shows a file's new name in its old place. */

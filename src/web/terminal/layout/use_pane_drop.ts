@@ -1,6 +1,7 @@
 import { onDeactivated, onUnmounted, shallowRef } from 'vue';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { type DropPosition, dropPosition } from '../../stores/panes/drop_position';
+import { isLeftByDrag } from '../../widgets/left_by_drag';
 import { endLayoutDrag, getDragSource } from './layout_drag';
 import { getPaneHost } from './pane_hosts';
 import { settleTab } from './settle';
@@ -45,11 +46,7 @@ export function usePaneDrop(page: { serverKey: string; disabled?: boolean; singl
   }
 
   function dragLeave(event: DragEvent): void {
-    const isInside =
-      event.currentTarget instanceof Element &&
-      event.relatedTarget instanceof Node &&
-      event.currentTarget.contains(event.relatedTarget);
-    if (!isInside) clear();
+    if (isLeftByDrag(event)) clear();
   }
 
   function dropOn(event: DragEvent, tabId: string, paneId: string): void {

@@ -1,4 +1,5 @@
 import type { MenuItem } from '../../widgets/menu_items';
+import { splitItems } from '../layout/split_items';
 
 interface LocalPaneChoices {
   /** The shell takes input. */
@@ -44,18 +45,7 @@ export function localPaneMenu(choices: LocalPaneChoices): MenuItem[] {
       disabled: blocked,
     },
     { type: 'divider' },
-    {
-      value: 'split-row',
-      labelKey: 'rightClick.splitRight',
-      icon: 'icon-split-right',
-      disabled: blocked || !choices.canSplitRight,
-    },
-    {
-      value: 'split-column',
-      labelKey: 'rightClick.splitDown',
-      icon: 'icon-split-down',
-      disabled: blocked || !choices.canSplitDown,
-    },
+    ...splitItems(!blocked && choices.canSplitRight, !blocked && choices.canSplitDown),
     canDetach && { value: 'detach', labelKey: 'terminal.tabs.detachPane', disabled: blocked },
     {
       value: 'close-pane',

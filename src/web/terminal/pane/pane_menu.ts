@@ -1,5 +1,6 @@
 import type { MenuItem } from '../../widgets/menu_items';
 import { findSite, SITE_MENU } from '../../widgets/site_menu';
+import { splitItems } from '../layout/split_items';
 import type { SshTerminalSession } from '../session/session';
 
 interface SplitChoices {
@@ -25,18 +26,7 @@ export function paneMenu({ canSplitRight, canSplitDown, canClose }: SplitChoices
     ...REFUSED_MENU,
     { value: 'break', labelKey: 'rightClick.break', image: 'icon-break.png' },
     { type: 'divider' },
-    {
-      value: 'split-row',
-      labelKey: 'rightClick.splitRight',
-      icon: 'icon-split-right',
-      disabled: !canSplitRight,
-    },
-    {
-      value: 'split-column',
-      labelKey: 'rightClick.splitDown',
-      icon: 'icon-split-down',
-      disabled: !canSplitDown,
-    },
+    ...splitItems(canSplitRight, canSplitDown),
     { value: 'close-pane', labelKey: 'rightClick.closePane', image: 'icon-close.png', disabled: !canClose },
   ];
 }

@@ -1,6 +1,7 @@
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { MenuItem } from '../../widgets/menu_items';
 import { closingMenu } from '../../widgets/tab_closing';
+import { splitItems } from '../layout/split_items';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';
 
@@ -32,18 +33,7 @@ export function tabMenu(
 
   const isFull = (items: { disabled: boolean }[]) => items.every(({ disabled }) => disabled);
   const layoutItems: MenuItem[] = [
-    {
-      value: 'split-row',
-      labelKey: 'rightClick.splitRight',
-      icon: 'icon-split-right',
-      disabled: !moves.maySplit(tab.id, 'row'),
-    },
-    {
-      value: 'split-column',
-      labelKey: 'rightClick.splitDown',
-      icon: 'icon-split-down',
-      disabled: !moves.maySplit(tab.id, 'column'),
-    },
+    ...splitItems(moves.maySplit(tab.id, 'row'), moves.maySplit(tab.id, 'column')),
     {
       value: 'detach',
       labelKey: 'terminal.tabs.detachPane',

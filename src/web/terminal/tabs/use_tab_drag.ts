@@ -1,6 +1,7 @@
 import { computed, onUnmounted, ref, watch } from 'vue';
 import { t } from '../../locales';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
+import { isLeftByDrag } from '../../widgets/left_by_drag';
 import { beginLayoutDrag, endLayoutDrag, getDragSource, getDropTab, setDropTab } from '../layout/layout_drag';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';
@@ -77,11 +78,7 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
   }
 
   function leave(event: DragEvent): void {
-    const isInside =
-      event.currentTarget instanceof Element &&
-      event.relatedTarget instanceof Node &&
-      event.currentTarget.contains(event.relatedTarget);
-    if (source.value && !isInside) mark({});
+    if (source.value && isLeftByDrag(event)) mark({});
   }
 
   function dropOnTab(event: DragEvent, tab: TabView): void {

@@ -1,0 +1,19 @@
+import type { MenuItem } from '../../widgets/menu_items';
+
+/** The part of a menu that splits a pane. */
+export function splitItems(toTheRight: boolean, downwards: boolean): MenuItem[] {
+  return [
+    {
+      value: 'split-row',
+      labelKey: 'rightClick.splitRight',
+      icon: 'icon-split-right',
+      disabled: !toTheRight,
+    },
+    {
+      value: 'split-column',
+      labelKey: 'rightClick.splitDown',
+      icon: 'icon-split-down',
+      disabled: !downwards,
+    },
+  ];
+}
