@@ -83,3 +83,11 @@ test('the way back holds a hundred folders, and a new way drops what lay ahead',
   await visit('/other');
   expect([directory.canGoBack.value, directory.canGoForward.value]).toEqual([true, false]);
 });
+
+test('back, pressed twice while folders are slow to read, leads two folders back', async () => {
+  for (const path of ['/a', '/b', '/c']) await visit(path);
+  void directory.goBy(-1, '');
+  void directory.goBy(-1, '');
+  await calls.at(-1)?.answer(batch('/a', []));
+  expect([directory.listed.value.path, directory.canGoBack.value]).toEqual(['/a', false]);
+});

@@ -112,7 +112,8 @@ export function useLocalDirectory() {
     canGoBack: computed(() => history.pathAt(history.place.value - 1) !== undefined),
     canGoForward: computed(() => history.pathAt(history.place.value + 1) !== undefined),
     async goBy(step: -1 | 1, filter: string): Promise<void> {
-      const place = history.place.value + step;
+      // Pressed again while the folder is still being read, it goes one further.
+      const place = (current?.place ?? history.place.value) + step;
       const path = history.pathAt(place);
       if (path !== undefined) await list(path, filter, place);
     },
