@@ -1,6 +1,6 @@
 import { t } from './locales';
 import { closeParts, type OpenPart } from './open_parts';
-import { confirmDialog } from './widgets/confirm_dialog';
+import { askToConfirm } from './widgets/confirm_dialog';
 import { showErrorToast } from './widgets/toasts';
 
 const resourceKeyOf = (key: string) => `console:${key}`;
@@ -25,7 +25,7 @@ export function consolePart(key: string, name: string, forget: () => void): Open
       const unsaved = await panelWindow.hasUnsaved(key);
       const question = { txt: t('panel.console.unsaved', { name }), danger: true };
       // One that can't be asked is gone, or will say so when it is closed.
-      return !unsaved.ok || !unsaved.data || confirmDialog(question).catch(() => false);
+      return !unsaved.ok || !unsaved.data || askToConfirm(question);
     },
     async finishClose(committed) {
       if (!committed) return true;

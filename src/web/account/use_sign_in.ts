@@ -4,7 +4,7 @@ import { errorText } from '../failure';
 import { giveFocusBack } from '../focus';
 import { t } from '../locales';
 import { useCloudAccountStore } from '../stores/cloud_account';
-import { confirmDialog } from '../widgets/confirm_dialog';
+import { askToConfirm } from '../widgets/confirm_dialog';
 import { showErrorToast } from '../widgets/toasts';
 
 /** Signing in and out, for every place that shows the account. */
@@ -27,12 +27,12 @@ export function useSignIn() {
 
   async function logout(): Promise<void> {
     if (busy.value) return;
-    const confirmed = await confirmDialog({
+    const confirmed = await askToConfirm({
       title: t('setting.account.logout'),
       txt: t('setting.account.logoutConfirm'),
       txt1: name.value,
       width: 350,
-    }).catch(() => false);
+    });
     if (!confirmed) return;
     busy.value = true;
     await reportOutcome(account.logout());

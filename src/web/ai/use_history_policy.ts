@@ -3,7 +3,7 @@ import { type AgentHistoryPolicy, DEFAULT_AGENT_HISTORY } from '../../rules/agen
 import { SETTING_RULES } from '../../rules/settings';
 import { t } from '../locales';
 import { useSettingsStore } from '../stores/settings';
-import { confirmDialog } from '../widgets/confirm_dialog';
+import { askToConfirm } from '../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../widgets/toasts';
 
 const NUMBERS = ['maxConversations', 'eventRetentionDays', 'artifactTtlDays'] as const;
@@ -132,10 +132,10 @@ async function confirmReductions(from: AgentHistoryPolicy, to: AgentHistoryPolic
     reductions.push(t('setting.aiAgent.confirms.historyEventRetentionReduction', change));
   }
   if (reductions.length === 0) return true;
-  return confirmDialog({
+  return askToConfirm({
     title: t('setting.aiAgent.confirms.historyReductionTitle'),
     txt: reductions.join(' '),
     cancelText: t('global.cancel'),
     width: 440,
-  }).catch(() => false);
+  });
 }

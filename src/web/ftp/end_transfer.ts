@@ -1,5 +1,5 @@
 import { t } from '../locales';
-import { confirmDialog } from '../widgets/confirm_dialog';
+import { askToConfirm } from '../widgets/confirm_dialog';
 
 /** Asks before a running transfer is ended. */
 export function mayEndTransfer(): Promise<boolean> {
@@ -9,5 +9,5 @@ export function mayEndTransfer(): Promise<boolean> {
     okText: t('dialog.break'),
     width: 350,
   };
-  return confirmDialog(question).catch(() => false);
+  return askToConfirm(question);
 }

@@ -3,7 +3,7 @@ import type { ImportedRecord } from '../../types/imported_record';
 import type { ServiceResult } from '../../types/service_result';
 import { answerOf } from '../calls';
 import { t } from '../locales';
-import { confirmDialog } from '../widgets/confirm_dialog';
+import { askToConfirm } from '../widgets/confirm_dialog';
 import type { OperationResult } from '../widgets/OperationResultDialog.vue';
 
 /** Imports records from a file; `imported` is what an `OperationResultDialog` shows afterwards. */
@@ -17,7 +17,7 @@ export function useRecordImport() {
     nameOf: (record: Imported) => string,
   ): Promise<void> {
     const question = { title: t('dialog.warning'), txt, okText: t('dialog.continue'), width: 350 };
-    if (!(await confirmDialog(question).catch(() => false))) return;
+    if (!(await askToConfirm(question))) return;
     const records = await answerOf(read());
     if (!records) return;
     const results = records.map((record) => ({

@@ -37,3 +37,8 @@ export function confirmDialog(question: Question): Promise<true> {
     app.use(kitLocale).mount(container);
   });
 }
+
+/** The same for whoever only goes on after a yes. */
+export function askToConfirm(question: Question): Promise<boolean> {
+  return confirmDialog(question).catch(() => false);
+}

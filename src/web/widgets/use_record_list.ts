@@ -3,7 +3,7 @@ import type { RecordList } from '../../types/record_list';
 import type { ServiceResult } from '../../types/service_result';
 import { reportOutcome } from '../calls';
 import { keepRead } from '../stores/live_records';
-import { confirmDialog } from './confirm_dialog';
+import { askToConfirm } from './confirm_dialog';
 
 interface ListedRecords<Entry> {
   name: RecordList;
@@ -37,8 +37,8 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
   }
 
   async function remove(entry: Entry): Promise<void> {
-    const question = { ...(await list.question(entry)), txt1: entry.name, width: 350 };
-    if (!(await confirmDialog({ ...question, danger: true }).catch(() => false))) return;
+    const question = { ...(await list.question(entry)), txt1: entry.name, width: 350, danger: true };
+    if (!(await askToConfirm(question))) return;
     if (await reportOutcome(list.remove(entry.id))) await load();
   }
 

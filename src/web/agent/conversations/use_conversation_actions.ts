@@ -2,7 +2,7 @@ import type { AgentConversationDTO } from '../../../types/agent_contract';
 import { t } from '../../locales';
 import { useAgentSession } from '../../stores/agent_session/agent_session';
 import type { BulkCounts } from '../../stores/agent_session/conversations';
-import { confirmDialog } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 
 /** What can be done with conversations as a whole. Each says how it went. */
@@ -34,7 +34,13 @@ export function useConversationActions() {
     }
     const { id, title } = conversation;
     const txt = t('aiAgentPanel.deleteConversationConfirm', { title });
-    if (!(await isConfirmed(t('aiAgentPanel.deleteConversationTitle'), txt, t('global.handel2')))) return;
+    const question = {
+      title: t('aiAgentPanel.deleteConversationTitle'),
+      txt,
+      okText: t('global.handel2'),
+      danger: true,
+    };
+    if (!(await askToConfirm(question))) return;
     const deleted = await session.deleteConversation(id);
     if (!deleted) return reportFailure(t('aiAgentPanel.deleteConversationFailed'));
     const { runs, events } = deleted;
@@ -43,7 +49,7 @@ export function useConversationActions() {
 
   async function archiveAll(ids: readonly string[]): Promise<boolean> {
     const txt = t('aiAgentPanel.bulkArchiveConfirm', { count: ids.length });
-    const isWanted = await isConfirmed(t('aiAgentPanel.bulkArchiveTitle'), txt);
+    const isWanted = await askToConfirm({ title: t('aiAgentPanel.bulkArchiveTitle'), txt });
     return isWanted && reportCounts(await session.bulkArchive(ids));
   }
 
@@ -51,7 +57,13 @@ export function useConversationActions() {
 
   async function removeAll(ids: readonly string[]): Promise<boolean> {
     const txt = t('aiAgentPanel.bulkDeleteConfirm', { count: ids.length });
-    const isWanted = await isConfirmed(t('aiAgentPanel.bulkDeleteTitle'), txt, t('global.handel2'));
+    const question = {
+      title: t('aiAgentPanel.bulkDeleteTitle'),
+      txt,
+      okText: t('global.handel2'),
+      danger: true,
+    };
+    const isWanted = await askToConfirm(question);
     return isWanted && reportCounts(await session.bulkDelete(ids));
   }
 
@@ -67,10 +79,4 @@ export function useConversationActions() {
   }
 
   return { archive, restore, remove, archiveAll, restoreAll, removeAll };
-}
-
-/** With the label of what deletes, if it does. */
-function isConfirmed(title: string, txt: string, deletes?: string): Promise<boolean> {
-  const question = deletes ? { title, txt, okText: deletes, danger: true } : { title, txt };
-  return confirmDialog(question).catch(() => false);
 }

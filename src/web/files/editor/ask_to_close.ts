@@ -1,5 +1,5 @@
 import { t } from '../../locales';
-import { confirmDialog } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/confirm_dialog';
 import { showErrorToast } from '../../widgets/toasts';
 
 interface ClosingText {
@@ -17,11 +17,11 @@ export async function askToClose(texts: ClosingText[]): Promise<boolean> {
   }
   const unsaved = texts.filter(({ dirty }) => dirty).map(({ path }) => path);
   if (unsaved.length === 0) return true;
-  return confirmDialog({
+  return askToConfirm({
     title: t('extra.files.unsaved'),
     txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
     okText: t('localWorkspace.files.editor.discard'),
     cancelText: t('global.cancel'),
     width: 480,
-  }).catch(() => false);
+  });
 }

@@ -1,7 +1,7 @@
 import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
 import { t } from '../../locales';
-import { confirmDialog } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/confirm_dialog';
 
 /** Why a text could not be kept: others take all the room. */
 export const DRAFTS_FULL = 'LOCAL_RESOURCE_LIMIT';
@@ -17,13 +17,13 @@ export async function discardOldDrafts(
   discard: (draftId: string) => Promise<ServiceResult<unknown>>,
 ): Promise<boolean> {
   if (old.length === 0) return false;
-  const isConfirmed = await confirmDialog({
+  const isConfirmed = await askToConfirm({
     txt: t('localWorkspace.files.editor.discardOldConfirm', {
       paths: old.map(({ path }) => path).join('\n'),
     }),
     okText: t('localWorkspace.files.editor.discardOld'),
     cancelText: t('global.cancel'),
-  }).catch(() => false);
+  });
   if (isConfirmed) for (const { draftId } of old) await answerOf(discard(draftId));
   return isConfirmed;
 }

@@ -4,7 +4,7 @@ import { TEXT_CHANGED, TEXT_GONE } from '../../../types/remote_text';
 import type { ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
 import { t } from '../../locales';
-import { confirmDialog } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import { RemoteDocument } from './remote_document';
@@ -219,7 +219,7 @@ export function useRemoteEditor(
         okText: t('localWorkspace.files.editor.discard'),
         cancelText: t('global.cancel'),
       };
-      if (document.dirty && !(await confirmDialog(question).catch(() => false))) return;
+      if (document.dirty && !(await askToConfirm(question))) return;
       void load(document);
     },
     edit(path: string, text: string): void {

@@ -5,7 +5,7 @@ import { codeOf } from '../../failure';
 import type { EditorDocument } from '../../files/editor/editor_document';
 import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
-import { confirmDialog } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/confirm_dialog';
 import { showErrorToast } from '../../widgets/toasts';
 
 /** Milliseconds without a key until what was typed is stored. */
@@ -193,11 +193,11 @@ export function openLocalText(path: string) {
 
   async function mayGiveUp(): Promise<boolean> {
     if (!document.dirty) return true;
-    return confirmDialog({
+    return askToConfirm({
       txt: t('localWorkspace.files.editor.reloadConfirm', { path: document.path }),
       okText: t('localWorkspace.files.editor.discard'),
       cancelText: t('global.cancel'),
-    }).catch(() => false);
+    });
   }
 
   return {

@@ -1,6 +1,6 @@
 import { t } from '../../locales';
 import { type ClosingScope, closeParts, type OpenPart, THIS_MACHINE } from '../../open_parts';
-import { confirmDialog } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/confirm_dialog';
 
 /**
  * Closes everything of this machine, or some tabs or a pane of it; true when it may go off the page. Asks where
@@ -23,5 +23,5 @@ async function mayEndPrograms(parts: OpenPart[]): Promise<boolean> {
     count === 1
       ? t('localWorkspace.terminal.confirmPaneClose', { name: names })
       : t('localWorkspace.terminal.confirmTabsClose', { names, count });
-  return confirmDialog({ txt }).catch(() => false);
+  return askToConfirm({ txt });
 }
