@@ -65,7 +65,7 @@ async function readWindowsFileDropList(): Promise<string[]> {
 }
 
 /** One path comes as a bare text, not as a list. */
-export function parseFileDropList(output: string): string[] {
+function parseFileDropList(output: string): string[] {
   const text = output.replace(/^\ufeff/, '').trim();
   if (text === '') return [];
   const paths: unknown[] = [JSON.parse(text)].flat();

@@ -12,8 +12,14 @@ import type {
 import type { LocalPlatform } from '../../types/local_profile';
 import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../local/checks';
 import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../local/path';
+import {
+  invalidRequest,
+  requireBoolean,
+  requireFields,
+  requireOneOf,
+  requireWholeNumber,
+} from '../local/requests';
 import { type DeviceDocument, DeviceRecord, requireDeviceDocument } from './device_document';
-import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from './requests';
 
 const MAX_FAVORITES = 100;
 const MAX_RECENT = 30;
@@ -72,7 +78,7 @@ export class LocalFileDeviceState {
 
   /** Does nothing while the person wants one view for all folders. */
   setDirectoryView(value: unknown): LocalFileStateSnapshot {
-    const fields = requireLocalRecord(value, ['path', 'view'], 'LOCAL_REQUEST_INVALID');
+    const fields = requireFields(value, ['path', 'view']);
     const entry = { path: this.#path(fields.path), view: requireOneOf(fields.view, VIEWS) };
     const state = this.get();
     if (!state.preferences.rememberDirectoryView) return state;
@@ -99,7 +105,7 @@ export class LocalFileDeviceState {
   }
 
   renameFavorite(value: unknown): LocalFileStateSnapshot {
-    const fields = requireLocalRecord(value, ['id', 'name'], 'LOCAL_REQUEST_INVALID');
+    const fields = requireFields(value, ['id', 'name']);
     const id = requireLocalProfileId(fields.id);
     const name = requireDisplayName(fields.name);
     const state = this.get();
@@ -109,7 +115,7 @@ export class LocalFileDeviceState {
 
   /** One place up or down; at the end of the list it stays. */
   moveFavorite(value: unknown): LocalFileStateSnapshot {
-    const fields = requireLocalRecord(value, ['id', 'offset'], 'LOCAL_REQUEST_INVALID');
+    const fields = requireFields(value, ['id', 'offset']);
     const id = requireLocalProfileId(fields.id);
     if (fields.offset !== -1 && fields.offset !== 1) throw invalidRequest();
     const state = this.get();
@@ -205,7 +211,7 @@ export const localFileState = lazy(
 );
 
 export function parseLocalFilePreferences(value: unknown): LocalFilePreferences {
-  const fields = requireLocalRecord(value, PREFERENCE_NAMES, 'LOCAL_REQUEST_INVALID');
+  const fields = requireFields(value, PREFERENCE_NAMES);
   return {
     defaultView: requireOneOf(fields.defaultView, VIEWS),
     showHidden: requireBoolean(fields.showHidden),

@@ -3,8 +3,8 @@ import { isPlainRecord } from '../../rules/records';
 import type { LocalFileLayoutPreferences } from '../../types/local_file';
 import { requireLocalRecord } from '../local/checks';
 import { LocalFileError } from '../local/path';
+import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import { type DeviceDocument, DeviceRecord, requireDeviceDocument } from './device_document';
-import { requireOneOf, requireWholeNumber } from './requests';
 
 const POSITIONS = ['left', 'right', 'bottom'] as const;
 const FIELDS = ['position', 'sideWidth', 'bottomHeight'] as const;
@@ -34,7 +34,7 @@ export class LocalFileLayout {
 export const localFileLayout = lazy(() => new LocalFileLayout(requireDeviceDocument()));
 
 function parsePreferences(value: unknown): LocalFileLayoutPreferences {
-  const { position, sideWidth, bottomHeight } = requireLocalRecord(value, FIELDS, 'LOCAL_REQUEST_INVALID');
+  const { position, sideWidth, bottomHeight } = requireFields(value, FIELDS);
   return {
     position: requireOneOf(position, POSITIONS),
     sideWidth: requireWholeNumber(sideWidth, 260, 760),

@@ -14,12 +14,13 @@ import type {
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalPlatform } from '../../types/local_profile';
 import { callerSignal } from '../local/caller';
-import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { requireLocalPlatform, requireLocalProfileId } from '../local/checks';
 import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import { invalidRequest, requireFields } from '../local/requests';
+import { requestKey } from './cancelable_requests';
 import { type LocalFileDeviceState, localFileState } from './device_state';
 import { askFolder, FolderReader } from './folder_reader';
 import { readLocations } from './locations';
-import { invalidRequest } from './requests';
 
 const MAX_LISTINGS = 4;
 const MAX_OPERATIONS = 8;
@@ -48,7 +49,7 @@ export class LocalFiles {
   async list(owner: LocalIpcContext, value: unknown): Promise<LocalFileListBatch> {
     const document = this.dependencies.callerSignal(owner);
     const request = this.#parseRequest(value);
-    const key = listingKey(owner, request.requestId);
+    const key = requestKey(owner, request.requestId);
     const listing =
       request.cursor === undefined
         ? this.#open(key, document, request)
@@ -69,7 +70,7 @@ export class LocalFiles {
   /** One that has ended already is fine. */
   cancelList(owner: LocalIpcContext, requestId: unknown): void {
     this.dependencies.callerSignal(owner);
-    this.#listings.get(listingKey(owner, requireLocalProfileId(requestId)))?.end();
+    this.#listings.get(requestKey(owner, requireLocalProfileId(requestId)))?.end();
   }
 
   /** Of the node itself, when it is a link. */
@@ -82,11 +83,7 @@ export class LocalFiles {
   async addFavorite(owner: LocalIpcContext, value: unknown): Promise<LocalFileStateSnapshot> {
     const document = this.dependencies.callerSignal(owner);
     const hasName = isPlainRecord(value) && Object.hasOwn(value, 'name');
-    const fields = requireLocalRecord<string>(
-      value,
-      hasName ? ['path', 'name'] : ['path'],
-      'LOCAL_REQUEST_INVALID',
-    );
+    const fields = requireFields<string>(value, hasName ? ['path', 'name'] : ['path']);
     const path = normalizeLocalFilePath(fields.path, this.dependencies.platform);
     await this.#operate(() => askFolder('checkFolder', path, document));
     document.throwIfAborted();
@@ -143,11 +140,12 @@ export class LocalFiles {
 
   #parseRequest(value: unknown): ListRequest {
     const hasCursor = isPlainRecord(value) && Object.hasOwn(value, 'cursor');
-    const fields = requireLocalRecord<string>(
-      value,
-      ['path', 'requestId', 'filter', ...(hasCursor ? ['cursor'] : [])],
-      'LOCAL_REQUEST_INVALID',
-    );
+    const fields = requireFields<string>(value, [
+      'path',
+      'requestId',
+      'filter',
+      ...(hasCursor ? ['cursor'] : []),
+    ]);
     const path = normalizeLocalFilePath(fields.path, this.dependencies.platform);
     const requestId = requireLocalProfileId(fields.requestId);
     const { filter, cursor = hasCursor ? null : undefined } = fields;
@@ -224,6 +222,3 @@ function parentOf(path: string): string | null {
   const parent = dirname(path);
   return parent === path ? null : parent;
 }
-
-const listingKey = ({ webContentsId, rendererGenerationId }: LocalIpcContext, requestId: string) =>
-  `${webContentsId}:${rendererGenerationId}:${requestId}`;

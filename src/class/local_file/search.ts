@@ -9,12 +9,18 @@ import type {
 } from '../../types/local_file_search';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { callerSignal } from '../local/caller';
-import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { requireLocalProfileId } from '../local/checks';
 import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import {
+  invalidRequest,
+  requireBoolean,
+  requireFields,
+  requireOneOf,
+  requireWholeNumber,
+} from '../local/requests';
 import { nativeHelper } from '../process/native_helper';
 import { SEARCHED_ENTRIES, SEARCHED_FILE_BYTES } from './limits';
 import { parseNamePattern } from './name_pattern';
-import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from './requests';
 import { newSearchProgress } from './search_progress';
 
 const MAX_SEARCHES = 2;
@@ -80,7 +86,7 @@ export class LocalFileSearches {
   cancelSearch(owner: LocalIpcContext, value: unknown): void {
     const page = this.dependencies.callerSignal(owner);
     const name = isPlainRecord(value) && Object.hasOwn(value, 'requestId') ? 'requestId' : 'taskId';
-    const id = requireLocalProfileId(requireLocalRecord(value, [name], 'LOCAL_REQUEST_INVALID')[name]);
+    const id = requireLocalProfileId(requireFields(value, [name])[name]);
     for (const search of this.#running) {
       if ((name === 'taskId' ? search.taskId : search.params.requestId) !== id) continue;
       if (search.page !== page) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
@@ -143,7 +149,7 @@ export const localFileSearches = lazy(
 );
 
 function parseParams(value: unknown): LocalFileSearchParams {
-  const fields = requireLocalRecord(value, FIELDS, 'LOCAL_REQUEST_INVALID');
+  const fields = requireFields(value, FIELDS);
   return {
     requestId: requireLocalProfileId(fields.requestId),
     path: normalizeLocalFilePath(fields.path, process.platform),

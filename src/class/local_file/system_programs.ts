@@ -7,18 +7,18 @@ import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { callerSignal } from '../local/caller';
 import { LocalFileError, normalizeLocalFilePath } from '../local/path';
 import { realPathOf } from '../local/real_path';
+import { invalidRequest } from '../local/requests';
 import { requestKey } from './cancelable_requests';
 import { FileWork } from './file_work';
 import { isUnchanged } from './open_file';
 import { Places } from './places';
-import { invalidRequest } from './requests';
 
 const LIMIT_MS = 5000;
 const TOTAL = 16;
 const EACH = 4;
 
 /** Hands files and folders of this machine over to the system's own programs. */
-export class LocalFilePrograms {
+class LocalFilePrograms {
   readonly #work = new FileWork(LIMIT_MS);
   readonly #places = new Places(TOTAL, EACH);
   /** Two quick clicks open a file once. */

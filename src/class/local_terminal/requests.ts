@@ -1,19 +1,14 @@
 /** Reads what the page sends about its terminals; anything but the exact form is refused. */
 import type { LocalTerminalDisconnectParams, LocalTerminalStartParams } from '../../types/local_terminal';
-import { LocalProfileError, requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { requireLocalProfileId } from '../local/checks';
+import { invalidRequest, requireFields, requireWholeNumber } from '../local/requests';
 import { PACKET_LIMIT } from './output_packets';
 
 const MAX_DIRECTORY_BYTES = 32_768;
 const MAX_DIMENSION = 1000;
 
-const invalid = () => new LocalProfileError('LOCAL_REQUEST_INVALID');
-
-export function requireFields<K extends string>(value: unknown, ...fields: K[]): Record<K, unknown> {
-  return requireLocalRecord(value, fields, 'LOCAL_REQUEST_INVALID');
-}
-
 export function parseStartParams(value: unknown): LocalTerminalStartParams {
-  const request = requireFields(value, 'requestId', 'profileId', 'workingDirectory', 'rows', 'cols');
+  const request = requireFields(value, ['requestId', 'profileId', 'workingDirectory', 'rows', 'cols']);
   const { profileId, workingDirectory } = request;
   return {
     requestId: requireLocalProfileId(request.requestId),
@@ -25,35 +20,30 @@ export function parseStartParams(value: unknown): LocalTerminalStartParams {
 }
 
 /** In character cells. */
-export function requireDimension(value: unknown): number {
-  if (!Number.isInteger(value) || Number(value) < 1 || Number(value) > MAX_DIMENSION) throw invalid();
-  return Number(value);
-}
+export const requireDimension = (value: unknown) => requireWholeNumber(value, 1, MAX_DIMENSION);
 
 export const requireInput = (value: unknown) => requireText(value, PACKET_LIMIT);
 
 function requireText(value: unknown, maxBytes: number): string {
-  if (typeof value !== 'string' || value === '' || Buffer.byteLength(value) > maxBytes) throw invalid();
+  if (typeof value !== 'string' || value === '' || Buffer.byteLength(value) > maxBytes)
+    throw invalidRequest();
   return value;
 }
 
-export function requireSequence(value: unknown): number {
-  if (!Number.isSafeInteger(value) || Number(value) < 1) throw invalid();
-  return Number(value);
-}
+export const requireSequence = (value: unknown) => requireWholeNumber(value, 1);
 
 export function parseDisconnect(value: unknown): Required<LocalTerminalDisconnectParams> {
   const discards = typeof value === 'object' && value !== null && Object.hasOwn(value, 'discardOutput');
   const { target, force } = discards
-    ? requireFields(value, 'target', 'force', 'discardOutput')
-    : requireFields(value, 'target', 'force');
+    ? requireFields(value, ['target', 'force', 'discardOutput'])
+    : requireFields(value, ['target', 'force']);
   const discardOutput = discards ? Reflect.get(value, 'discardOutput') : false;
-  if (typeof force !== 'boolean' || typeof discardOutput !== 'boolean') throw invalid();
+  if (typeof force !== 'boolean' || typeof discardOutput !== 'boolean') throw invalidRequest();
   return { target: parseTarget(target), force, discardOutput };
 }
 
 function parseTarget(value: unknown): LocalTerminalDisconnectParams['target'] {
   if (typeof value === 'object' && value !== null && Object.hasOwn(value, 'sessionId'))
-    return { sessionId: requireLocalProfileId(requireFields(value, 'sessionId').sessionId) };
-  return { requestId: requireLocalProfileId(requireFields(value, 'requestId').requestId) };
+    return { sessionId: requireLocalProfileId(requireFields(value, ['sessionId']).sessionId) };
+  return { requestId: requireLocalProfileId(requireFields(value, ['requestId']).requestId) };
 }

@@ -5,6 +5,7 @@ import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
 import { callerSignal, onLocalIpcInvalidated } from '../local/caller';
 import { LocalProfileError, requireLocalProfileId } from '../local/checks';
+import { requireFields } from '../local/requests';
 import { defaultClock } from './clock';
 import { prepareLocalTerminalLaunch } from './profiles/launch';
 import { type LocalTerminalProfiles, localTerminalProfiles } from './profiles/profiles';
@@ -12,7 +13,6 @@ import {
   parseDisconnect,
   parseStartParams,
   requireDimension,
-  requireFields,
   requireInput,
   requireSequence,
 } from './requests';
@@ -91,24 +91,24 @@ export class LocalTerminalSessions {
   }
 
   input(context: LocalIpcContext, value: unknown): void {
-    const { sessionId, data } = requireFields(value, 'sessionId', 'data');
+    const { sessionId, data } = requireFields(value, ['sessionId', 'data']);
     const text = requireInput(data);
     this.find(context, sessionId).session.input(text);
   }
 
   resize(context: LocalIpcContext, value: unknown): void {
-    const { sessionId, rows, cols } = requireFields(value, 'sessionId', 'rows', 'cols');
+    const { sessionId, rows, cols } = requireFields(value, ['sessionId', 'rows', 'cols']);
     this.find(context, sessionId).session.resize(requireDimension(rows), requireDimension(cols));
   }
 
   acknowledgeOutput(context: LocalIpcContext, value: unknown): void {
-    const { sessionId, sequence } = requireFields(value, 'sessionId', 'sequence');
+    const { sessionId, sequence } = requireFields(value, ['sessionId', 'sequence']);
     const last = requireSequence(sequence);
     this.find(context, sessionId).session.acknowledge(last);
   }
 
   changeDirectory(context: LocalIpcContext, value: unknown): Promise<void> {
-    const { sessionId, path } = requireFields(value, 'sessionId', 'path');
+    const { sessionId, path } = requireFields(value, ['sessionId', 'path']);
     return this.find(context, sessionId).session.changeDirectory(path);
   }
 

@@ -7,9 +7,10 @@ import type {
 } from '../../types/local_transfer';
 import { requireLocalProfileId } from '../local/checks';
 import { normalizeLocalFilePath } from '../local/path';
+import { requireFields, requireOneOf } from '../local/requests';
 import { FolderReader } from '../local_file/folder_reader';
 import { parseLocalTransferSourcePaths } from './paths';
-import { CONFLICT_POLICIES, oneOf, orNull, record } from './records';
+import { CONFLICT_POLICIES, orNull } from './records';
 import { LocalTransferError, localTransferErrorCode } from './transfer_error';
 
 const LIFETIME_MS = 30 * 60_000;
@@ -43,8 +44,8 @@ export class LocalTransferClipboard {
   constructor(private readonly dependencies: ClipboardDependencies) {}
 
   write(input: unknown, caller: AbortSignal): Promise<LocalTransferClipboardEntry> {
-    const fields = record(input, ['operation', 'paths']);
-    const operation = oneOf(['copy', 'move'], fields.operation);
+    const fields = requireFields(input, ['operation', 'paths']);
+    const operation = requireOneOf(fields.operation, ['copy', 'move']);
     const paths = parseLocalTransferSourcePaths(fields.paths, this.dependencies.platform);
     return this.inTurn(caller, async () => {
       await requireCopyable(paths, caller);
@@ -80,12 +81,12 @@ export class LocalTransferClipboard {
   }
 
   private parsePaste(input: unknown): LocalTransferPaste {
-    const fields = record(input, ['requestId', 'token', 'targetPath', 'conflictPolicy']);
+    const fields = requireFields(input, ['requestId', 'token', 'targetPath', 'conflictPolicy']);
     return {
       requestId: requireLocalProfileId(fields.requestId),
       token: requireLocalProfileId(fields.token),
       targetPath: normalizeLocalFilePath(fields.targetPath, this.dependencies.platform),
-      conflictPolicy: orNull(fields.conflictPolicy, (policy) => oneOf(CONFLICT_POLICIES, policy)),
+      conflictPolicy: orNull(fields.conflictPolicy, (policy) => requireOneOf(policy, CONFLICT_POLICIES)),
     };
   }
 

@@ -8,7 +8,8 @@ import type {
   LocalTransferProgress,
   LocalTransferRequest,
 } from '../../types/local_transfer';
-import { requireLocalProfileId, requireLocalRecord } from '../local/checks';
+import { requireLocalProfileId } from '../local/checks';
+import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import {
   LOCAL_TRANSFER_ERROR_CODES,
   LocalTransferError,
@@ -24,7 +25,7 @@ const DECISIONS = ['overwrite', 'skip', 'keep-both', 'merge-directory'] as const
 const OPERATIONS = ['copy', 'move', 'compress', 'extract', 'upload', 'download'] as const;
 
 export function parseLocalTransferRequest(input: unknown, deviceId: string): LocalTransferRequest {
-  const fields = record(input, [
+  const fields = requireFields(input, [
     'operation',
     'source',
     'target',
@@ -33,12 +34,12 @@ export function parseLocalTransferRequest(input: unknown, deviceId: string): Loc
     'conflictPolicy',
   ]);
   const request: LocalTransferRequest = {
-    operation: oneOf(OPERATIONS, fields.operation),
+    operation: requireOneOf(fields.operation, OPERATIONS),
     source: parseLocalTransferEndpoint(fields.source),
     target: parseLocalTransferEndpoint(fields.target),
     sourcePaths: pathList(fields.sourcePaths),
     targetPath: text(fields.targetPath),
-    conflictPolicy: orNull(fields.conflictPolicy, (policy) => oneOf(CONFLICT_POLICIES, policy)),
+    conflictPolicy: orNull(fields.conflictPolicy, (policy) => requireOneOf(policy, CONFLICT_POLICIES)),
   };
   const { operation, source, target } = request;
   const isOurs = ({ kind, resourceId }: LocalTransferEndpoint) =>
@@ -54,16 +55,16 @@ export function parseLocalTransferRequest(input: unknown, deviceId: string): Loc
 export const localResourceId = (deviceId: string) => `local:${deviceId}`;
 
 export function parseLocalTransferEndpoint(input: unknown): LocalTransferEndpoint {
-  const { kind, resourceId, label } = record(input, ['kind', 'resourceId', 'label']);
+  const { kind, resourceId, label } = requireFields(input, ['kind', 'resourceId', 'label']);
   return {
-    kind: oneOf(['local', 'sftp', 'ftp'], kind),
+    kind: requireOneOf(kind, ['local', 'sftp', 'ftp']),
     resourceId: text(resourceId, 256),
     label: text(label, 128),
   };
 }
 
 export function parseLocalTransferProgress(input: unknown): LocalTransferProgress {
-  const fields = record(input, [
+  const fields = requireFields(input, [
     'totalFiles',
     'totalBytes',
     'completedFiles',
@@ -75,10 +76,10 @@ export function parseLocalTransferProgress(input: unknown): LocalTransferProgres
   if (!Array.isArray(items) || items.length > LOCAL_TRANSFER_ITEM_LIMIT)
     throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
   const progress: LocalTransferProgress = {
-    totalFiles: orNull(fields.totalFiles, count),
-    totalBytes: orNull(fields.totalBytes, count),
-    completedFiles: count(fields.completedFiles),
-    completedBytes: count(fields.completedBytes),
+    totalFiles: orNull(fields.totalFiles, requireWholeNumber),
+    totalBytes: orNull(fields.totalBytes, requireWholeNumber),
+    completedFiles: requireWholeNumber(fields.completedFiles),
+    completedBytes: requireWholeNumber(fields.completedBytes),
     items: items.map(parseItem),
     partialFiles: pathList(fields.partialFiles),
   };
@@ -89,7 +90,7 @@ export function parseLocalTransferProgress(input: unknown): LocalTransferProgres
 }
 
 function parseItem(input: unknown): LocalTransferItem {
-  const fields = record(input, [
+  const fields = requireFields(input, [
     'itemId',
     'sourcePath',
     'targetPath',
@@ -102,65 +103,49 @@ function parseItem(input: unknown): LocalTransferItem {
     itemId: text(fields.itemId, 512),
     sourcePath: text(fields.sourcePath),
     targetPath: text(fields.targetPath),
-    status: oneOf(['completed', 'skipped', 'failed', 'partial'], fields.status),
-    bytes: count(fields.bytes),
+    status: requireOneOf(fields.status, ['completed', 'skipped', 'failed', 'partial']),
+    bytes: requireWholeNumber(fields.bytes),
     errorCode: parseLocalTransferError(fields.errorCode),
-    decision: orNull(fields.decision, (decision) => oneOf(DECISIONS, decision)),
+    decision: orNull(fields.decision, (decision) => requireOneOf(decision, DECISIONS)),
   };
 }
 
 export function parseLocalTransferConflict(input: unknown): LocalTransferConflict {
-  const fields = record(input, ['conflictId', 'sourcePath', 'targetPath', 'kind']);
+  const fields = requireFields(input, ['conflictId', 'sourcePath', 'targetPath', 'kind']);
   return {
     conflictId: requireLocalProfileId(fields.conflictId),
     sourcePath: text(fields.sourcePath),
     targetPath: text(fields.targetPath),
-    kind: oneOf(['file', 'directory', 'type-mismatch'], fields.kind),
+    kind: requireOneOf(fields.kind, ['file', 'directory', 'type-mismatch']),
   };
 }
 
 export function parseLocalTransferPreferences(input: unknown): LocalTransferPreferences {
-  const fields = record(input, ['concurrency', 'conflictPolicy', 'historyDays', 'maxHistory']);
+  const fields = requireFields(input, ['concurrency', 'conflictPolicy', 'historyDays', 'maxHistory']);
   return {
-    concurrency: count(fields.concurrency, 1, 8),
-    conflictPolicy: oneOf(CONFLICT_POLICIES, fields.conflictPolicy),
-    historyDays: oneOf([7, 30, 90], fields.historyDays),
-    maxHistory: count(fields.maxHistory, 1, 500),
+    concurrency: requireWholeNumber(fields.concurrency, 1, 8),
+    conflictPolicy: requireOneOf(fields.conflictPolicy, CONFLICT_POLICIES),
+    historyDays: requireOneOf(fields.historyDays, [7, 30, 90]),
+    maxHistory: requireWholeNumber(fields.maxHistory, 1, 500),
   };
 }
 
 export function parseLocalTransferAction(input: unknown): LocalTransferAction {
-  return actionOf(record(input, ['taskId', 'attempt']));
+  return actionOf(requireFields(input, ['taskId', 'attempt']));
 }
 
 /** The part of a larger request that names its task. */
 export function actionOf({ taskId, attempt }: Record<'taskId' | 'attempt', unknown>): LocalTransferAction {
-  return { taskId: requireLocalProfileId(taskId), attempt: count(attempt, 1) };
+  return { taskId: requireLocalProfileId(taskId), attempt: requireWholeNumber(attempt, 1) };
 }
 
 export function parseLocalTransferError(value: unknown): LocalTransferErrorCode | null {
-  return orNull(value, (code) => oneOf(LOCAL_TRANSFER_ERROR_CODES, code));
-}
-
-export function record<K extends string>(input: unknown, fields: readonly K[]): Record<K, unknown> {
-  return requireLocalRecord(input, fields, 'LOCAL_REQUEST_INVALID');
+  return orNull(value, (code) => requireOneOf(code, LOCAL_TRANSFER_ERROR_CODES));
 }
 
 export function text(input: unknown, maximum = MAX_TEXT): string {
   ensure(typeof input === 'string' && input !== '' && input.length <= maximum && !input.includes('\0'));
   return input;
-}
-
-/** A whole number that JSON carries exactly. */
-export function count(input: unknown, minimum = 0, maximum = Number.MAX_SAFE_INTEGER): number {
-  ensure(typeof input === 'number' && Number.isSafeInteger(input) && input >= minimum && input <= maximum);
-  return input;
-}
-
-export function oneOf<const T extends string | number>(values: readonly T[], input: unknown): T {
-  const value = values.find((candidate) => candidate === input);
-  ensure(value !== undefined);
-  return value;
 }
 
 export function orNull<T>(input: unknown, parse: (input: unknown) => T): T | null {

@@ -9,19 +9,17 @@ import type {
   LocalTransferTask,
 } from '../../types/local_transfer';
 import { requireLocalProfileId } from '../local/checks';
+import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import { QUEUE_BYTES } from '../storage/task_rows';
 import {
   CONFLICT_POLICIES,
-  count,
   ensure,
-  oneOf,
   orNull,
   parseLocalTransferConflict,
   parseLocalTransferError,
   parseLocalTransferPreferences,
   parseLocalTransferProgress,
   parseLocalTransferRequest,
-  record,
   text,
 } from './records';
 import { LocalTransferError } from './transfer_error';
@@ -89,14 +87,14 @@ export function assertLocalTransferTransition(from: LocalTransferState, to: Loca
 export function parseLocalTransferStoredState(input: unknown, deviceId: string): LocalTransferStoredState {
   try {
     ensure(bytesOf(input) <= QUEUE_BYTES);
-    const fields = record(input, ['schemaVersion', 'revision', 'preferences', 'records']);
+    const fields = requireFields(input, ['schemaVersion', 'revision', 'preferences', 'records']);
     ensure(Array.isArray(fields.records) && fields.records.length <= MAX_RECORDS);
     const records = fields.records.map((stored) => parseRecord(stored, deviceId));
     ensure(new Set(records.map(({ task }) => task.taskId)).size === records.length);
     ensure(records.filter(isActive).length <= LOCAL_TRANSFER_ACTIVE_LIMIT);
     return {
-      schemaVersion: oneOf([1], fields.schemaVersion),
-      revision: count(fields.revision),
+      schemaVersion: requireOneOf(fields.schemaVersion, [1]),
+      revision: requireWholeNumber(fields.revision),
       preferences: parseLocalTransferPreferences(fields.preferences),
       records,
     };
@@ -144,8 +142,8 @@ const TASK_FIELDS = [
 /** Also what a record must pass ahead of a write, since one bad one would make the next start refuse them all. */
 export function parseRecord(input: unknown, deviceId: string): LocalTransferRecord {
   ensure(bytesOf(input) <= LOCAL_TRANSFER_RECORD_BYTES);
-  const stored = record(input, ['task', 'request', 'resumeVerified']);
-  const fields = record(stored.task, TASK_FIELDS);
+  const stored = requireFields(input, ['task', 'request', 'resumeVerified']);
+  const fields = requireFields(stored.task, TASK_FIELDS);
   const request = parseLocalTransferRequest(stored.request, deviceId);
   const { operation, source, target } = request;
   const { previousAttempts, tracking } = fields;
@@ -154,23 +152,23 @@ export function parseRecord(input: unknown, deviceId: string): LocalTransferReco
   const task: LocalTransferTask = {
     deviceId: requireLocalProfileId(fields.deviceId),
     taskId: requireLocalProfileId(fields.taskId),
-    attempt: count(fields.attempt, 1),
-    sequence: count(fields.sequence, 1),
+    attempt: requireWholeNumber(fields.attempt, 1),
+    sequence: requireWholeNumber(fields.sequence, 1),
     operation,
     source,
     target,
     sourceSummary: text(fields.sourceSummary),
     targetSummary: text(fields.targetSummary),
     ...progressOf(fields),
-    bytesPerSecond: count(fields.bytesPerSecond),
-    remainingSeconds: orNull(fields.remainingSeconds, count),
-    state: oneOf(STATES, fields.state),
-    createdAt: count(fields.createdAt),
-    startedAt: orNull(fields.startedAt, count),
-    endedAt: orNull(fields.endedAt, count),
-    lastConfirmedAt: orNull(fields.lastConfirmedAt, count),
-    retryCount: count(fields.retryCount),
-    conflictPolicy: oneOf(CONFLICT_POLICIES, fields.conflictPolicy),
+    bytesPerSecond: requireWholeNumber(fields.bytesPerSecond),
+    remainingSeconds: orNull(fields.remainingSeconds, requireWholeNumber),
+    state: requireOneOf(fields.state, STATES),
+    createdAt: requireWholeNumber(fields.createdAt),
+    startedAt: orNull(fields.startedAt, requireWholeNumber),
+    endedAt: orNull(fields.endedAt, requireWholeNumber),
+    lastConfirmedAt: orNull(fields.lastConfirmedAt, requireWholeNumber),
+    retryCount: requireWholeNumber(fields.retryCount),
+    conflictPolicy: requireOneOf(fields.conflictPolicy, CONFLICT_POLICIES),
     errorCode: parseLocalTransferError(fields.errorCode),
     tracking,
     pendingConflict: orNull(fields.pendingConflict, parseLocalTransferConflict),
@@ -205,7 +203,7 @@ export function isWhole({ totalFiles, completedFiles, items, partialFiles }: Loc
 }
 
 function parseAttempt(input: unknown, index: number): LocalTransferAttempt {
-  const fields = record(input, [
+  const fields = requireFields(input, [
     'attempt',
     'state',
     'endedAt',
@@ -221,9 +219,9 @@ function parseAttempt(input: unknown, index: number): LocalTransferAttempt {
     ...progress
   } = progressOf({ ...fields, totalFiles: null, totalBytes: null });
   return {
-    attempt: oneOf([index + 1], fields.attempt),
-    state: oneOf(['failed', 'canceled'], fields.state),
-    endedAt: count(fields.endedAt),
+    attempt: requireOneOf(fields.attempt, [index + 1]),
+    state: requireOneOf(fields.state, ['failed', 'canceled']),
+    endedAt: requireWholeNumber(fields.endedAt),
     errorCode: parseLocalTransferError(fields.errorCode),
     ...progress,
   };

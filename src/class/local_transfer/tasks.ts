@@ -11,15 +11,14 @@ import type {
 } from '../../types/local_transfer';
 import { requireLocalProfileId } from '../local/checks';
 import { withDeadline } from '../local/deadline';
+import { requireFields, requireOneOf } from '../local/requests';
 import type { LocalTransferExecution, LocalTransferOutcome } from './execution';
 import { AT_REST, LocalTransferHistory, type Stored } from './history';
 import {
   actionOf,
-  oneOf,
   parseLocalTransferAction,
   parseLocalTransferPreferences,
   parseLocalTransferRequest,
-  record as recordOf,
 } from './records';
 import { LocalTransferRun } from './run';
 import {
@@ -226,14 +225,14 @@ export class LocalTransferTasks {
   }
 
   resolveConflict(input: unknown): LocalTransferTaskView {
-    const fields = recordOf(input, ['taskId', 'attempt', 'conflictId', 'decision']);
+    const fields = requireFields(input, ['taskId', 'attempt', 'conflictId', 'decision']);
     const action = actionOf(fields);
     const { pendingConflict } = this.history.find(action).task;
     const conflictId = requireLocalProfileId(fields.conflictId);
     const run = this.runs.get(action.taskId);
     if (pendingConflict?.conflictId !== conflictId || !run?.isAsked(conflictId))
       throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
-    const decision = oneOf(['overwrite', 'skip', 'keep-both'], fields.decision);
+    const decision = requireOneOf(fields.decision, ['overwrite', 'skip', 'keep-both']);
     if (decision === 'overwrite' && pendingConflict.kind === 'type-mismatch')
       throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
     run.answer(decision);
@@ -244,9 +243,9 @@ export class LocalTransferTasks {
   async reveal(input: unknown): Promise<void> {
     const { history } = this;
     if (this.reveals >= MAX_REVEALS) throw new LocalTransferError('LOCAL_TRANSFER_BUSY');
-    const fields = recordOf(input, ['taskId', 'attempt', 'side']);
+    const fields = requireFields(input, ['taskId', 'attempt', 'side']);
     const { request } = history.find(actionOf(fields));
-    const side = oneOf(['source', 'target'], fields.side);
+    const side = requireOneOf(fields.side, ['source', 'target']);
     const [path] = side === 'source' ? request.sourcePaths : [request.targetPath];
     if (!path || !canRun(request)) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
     this.reveals += 1;

@@ -8,7 +8,7 @@ import type { ConsoleBounds, ConsoleEvent } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../local/caller';
 
 /** The open web consoles. At most one is on screen; the others go on unseen. */
-export class PanelConsoles {
+class PanelConsoles {
   private readonly views = new Map<string, ShellView>();
   private shown: string | undefined;
   /** One place for all. */

@@ -56,7 +56,7 @@ export function writeSetting(key: string, value: unknown): void {
 }
 
 /** The same for a value whose owner has checked it. */
-export function saveSetting(key: string, value: unknown): void {
+function saveSetting(key: string, value: unknown): void {
   requireHandle('store').set(key, value);
   const change = { id: key, value };
   addQueue('config', 'config', change, null);

@@ -35,7 +35,7 @@ interface TrustedCopy {
  * Copied and cut remote files. They stand on the system's clipboard, where any program can put the like of
  * them, so they count only while they are exactly what this program has put there itself.
  */
-export class SftpClipboard {
+class SftpClipboard {
   private trusted: TrustedCopy | null = null;
   /** Reading and writing take their time, and see one state each. */
   private readonly inTurn = pLimit(1);

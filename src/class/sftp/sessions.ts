@@ -10,7 +10,7 @@ import type { OnServer } from './open_server';
 import { type SessionEnd, SftpSession } from './session';
 
 /** The sessions for remote files, by the ids under which the page knows them. */
-export class SftpSessions {
+class SftpSessions {
   private readonly list = new SessionList<SftpSession, [connectionKey?: string]>(SftpSession);
 
   /** Gives the session as soon as its handshake has begun; the rest arrives as events. */

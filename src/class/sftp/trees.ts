@@ -71,7 +71,7 @@ export async function eachInTree(
 }
 
 /** Of links, what they are themselves. */
-export async function entriesOf(files: RemoteFiles, folder: string): Promise<RemoteFileEntry[]> {
+async function entriesOf(files: RemoteFiles, folder: string): Promise<RemoteFileEntry[]> {
   const directory = await files.openDirectory(folder);
   try {
     const entries: RemoteFileEntry[] = [];

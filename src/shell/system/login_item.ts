@@ -12,7 +12,7 @@ export interface LoginItem {
 }
 
 /** With this argument the program starts without coming to the front. */
-export const HIDDEN = '--hidden';
+const HIDDEN = '--hidden';
 
 /** Registers the program to start with the person's session, or takes that back. */
 export async function setLoginItem(

@@ -10,16 +10,16 @@ import type {
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalNode } from '../../../types/local_node';
 import { onLocalIpcInvalidated } from '../../local/caller';
-import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
+import { requireLocalProfileId } from '../../local/checks';
 import {
   isLocalFilePathWithin,
   LocalFileError,
   localFileErrorCode,
   normalizeLocalFilePath,
 } from '../../local/path';
+import { invalidRequest, requireFields, requireOneOf } from '../../local/requests';
 import type { FileTask } from '../file_work';
 import { lookAtNode, removeLocalTarget } from '../native_changes';
-import { invalidRequest, requireOneOf } from '../requests';
 import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from './file_writes';
 
 const MAX_PATHS = 100;
@@ -43,7 +43,7 @@ export class LocalFileDeletions {
 
   /** Nothing goes yet. */
   prepare(owner: LocalIpcContext, value: unknown): Promise<LocalFileDeleteConfirmation> {
-    const request = requireLocalRecord(value, ['paths', 'mode'], 'LOCAL_REQUEST_INVALID');
+    const request = requireFields(value, ['paths', 'mode']);
     const mode = requireOneOf(request.mode, ['trash', 'permanent']);
     const paths = requirePaths(request.paths);
     return this.writes.read(owner, async (task) => {
@@ -68,7 +68,7 @@ export class LocalFileDeletions {
   /** Each item has its own outcome: one that stays keeps no other. */
   delete(owner: LocalIpcContext, value: unknown): Promise<LocalFileDeleteResult> {
     const fields = ['requestId', 'confirmationId'] as const;
-    const request = requireLocalRecord(value, fields, 'LOCAL_REQUEST_INVALID');
+    const request = requireFields(value, fields);
     const requestId = requireLocalProfileId(request.requestId);
     const confirmationId = requireLocalProfileId(request.confirmationId);
     return this.writes.write(owner, requestId, ['delete', confirmationId], async (task) => {

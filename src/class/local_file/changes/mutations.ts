@@ -5,7 +5,7 @@ import type { LocalFileMutationContext } from '../../../types/local_file_editing
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalPlatform } from '../../../types/local_profile';
 import { isSha256 } from '../../digest';
-import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../../local/checks';
+import { requireLocalPlatform, requireLocalProfileId } from '../../local/checks';
 import {
   LocalFileError,
   localFilePathKey,
@@ -13,13 +13,19 @@ import {
   requireLocalFileName,
 } from '../../local/path';
 import {
+  invalidRequest,
+  requireBoolean,
+  requireFields,
+  requireOneOf,
+  requireWholeNumber,
+} from '../../local/requests';
+import {
   createLocalNode,
   lookAtFolder,
   lookAtNode,
   renameLocalFileNoReplace,
   writeLocalFileAttributes,
 } from '../native_changes';
-import { invalidRequest, requireBoolean, requireOneOf, requireWholeNumber } from '../requests';
 import { localFileTexts } from '../texts/texts';
 import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from './file_writes';
 
@@ -61,7 +67,7 @@ export class LocalFileMutations {
 
   create(owner: LocalIpcContext, value: unknown): Promise<{ path: string }> {
     const fields = ['requestId', 'parentPath', 'name', 'kind'] as const;
-    const request = requireLocalRecord(value, fields, 'LOCAL_REQUEST_INVALID');
+    const request = requireFields(value, fields);
     const requestId = requireLocalProfileId(request.requestId);
     const parentPath = normalizeLocalFilePath(request.parentPath, this.#platform);
     const name = requireLocalFileName(request.name, this.#platform);
@@ -78,7 +84,7 @@ export class LocalFileMutations {
 
   rename(owner: LocalIpcContext, value: unknown): Promise<{ path: string }> {
     const fields = ['requestId', 'path', 'version', 'name'] as const;
-    const request = requireLocalRecord(value, fields, 'LOCAL_REQUEST_INVALID');
+    const request = requireFields(value, fields);
     const { requestId, path, version } = this.#target(request);
     const name = requireLocalFileName(request.name, this.#platform);
     return this.writes.write(owner, requestId, ['rename', path, version, name], async (task) => {
@@ -103,7 +109,7 @@ export class LocalFileMutations {
 
   updateAttributes(owner: LocalIpcContext, value: unknown): Promise<{ path: string }> {
     const fields = ['requestId', 'path', 'version', 'attributes'] as const;
-    const request = requireLocalRecord(value, fields, 'LOCAL_REQUEST_INVALID');
+    const request = requireFields(value, fields);
     const { requestId, path, version } = this.#target(request);
     const attributes = this.#attributes(request.attributes);
     const values = ['attributes', path, version, attributes];
@@ -134,10 +140,10 @@ export class LocalFileMutations {
 
   #attributes(value: unknown): { mode: number } | { readOnly: boolean; hidden: boolean } {
     if (this.#platform !== 'win32') {
-      const { mode } = requireLocalRecord(value, ['mode'], 'LOCAL_REQUEST_INVALID');
+      const { mode } = requireFields(value, ['mode']);
       return { mode: requireWholeNumber(mode, 0, ORDINARY_RIGHTS) };
     }
-    const flags = requireLocalRecord(value, ['readOnly', 'hidden'], 'LOCAL_REQUEST_INVALID');
+    const flags = requireFields(value, ['readOnly', 'hidden']);
     return { readOnly: requireBoolean(flags.readOnly), hidden: requireBoolean(flags.hidden) };
   }
 }

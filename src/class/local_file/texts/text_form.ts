@@ -1,6 +1,6 @@
 import type { LocalTextEncoding, LocalTextLineEnding } from '../../../types/local_file_editing';
 import { LocalFileError } from '../../local/path';
-import { invalidRequest } from '../requests';
+import { invalidRequest } from '../../local/requests';
 import { isPlainText } from '../text_decoding';
 
 /** Of a file that can be edited, and of a text that is to be saved. */

@@ -13,8 +13,9 @@ import type {
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { isSha256, sha256 } from '../../digest';
 import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
-import { requireLocalProfileId, requireLocalRecord } from '../../local/checks';
+import { requireLocalProfileId } from '../../local/checks';
 import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
+import { invalidRequest, requireFields } from '../../local/requests';
 import { THIS_MACHINE } from '../../storage/files_beside';
 import { TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';
@@ -22,7 +23,6 @@ import { CancelableRequests } from '../cancelable_requests';
 import { type FileTask, FileWork } from '../file_work';
 import { parseOpenRequest } from '../open_request';
 import { Places } from '../places';
-import { invalidRequest } from '../requests';
 import { commitText, destinationOf } from './text_commit';
 import { type EncodedText, encodeText, lineEndingOf, type TextForm } from './text_form';
 import { isTextFile, isWritable, readTextFile, type TextVersion } from './text_version';
@@ -104,7 +104,7 @@ export class LocalFileTexts {
   }
 
   saveDraft(owner: LocalIpcContext, value: unknown): Promise<LocalTextDraftReceipt> {
-    const request = requireLocalRecord(value, DRAFT_FIELDS, 'LOCAL_REQUEST_INVALID');
+    const request = requireFields(value, DRAFT_FIELDS);
     const session = this.#find(owner, request.documentId);
     const baseVersion = requireVersion(request.version);
     const { text } = encodeText(request.text, session.form);
@@ -244,7 +244,7 @@ export class LocalFileTexts {
     kind: string,
     run: (session: Session, signal: AbortSignal, save: Save) => Promise<T>,
   ): Promise<T> {
-    const request = requireLocalRecord(value, [...DRAFT_FIELDS, 'requestId'], 'LOCAL_REQUEST_INVALID');
+    const request = requireFields(value, [...DRAFT_FIELDS, 'requestId']);
     const session = this.#find(owner, request.documentId);
     const requestId = requireLocalProfileId(request.requestId);
     const text = encodeText(request.text, session.form);

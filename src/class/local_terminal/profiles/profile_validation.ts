@@ -18,6 +18,7 @@ import {
   requireLocalWslDirectory,
   requireLocalWslDistribution,
 } from '../../local/checks';
+import { requireFields } from '../../local/requests';
 
 const PROFILE_FIELDS = [
   'name',
@@ -58,11 +59,7 @@ export function parseLocalProfileParams(
   value: unknown,
   platform: LocalPlatform,
 ): { profile: LocalProfile; setAsDefault: boolean } {
-  const { profile, setAsDefault } = requireLocalRecord(
-    value,
-    ['profile', 'setAsDefault'],
-    'LOCAL_REQUEST_INVALID',
-  );
+  const { profile, setAsDefault } = requireFields(value, ['profile', 'setAsDefault']);
   if (typeof setAsDefault !== 'boolean') throw new LocalProfileError('LOCAL_REQUEST_INVALID');
   return { profile: parseLocalProfile(profile, platform), setAsDefault };
 }

@@ -5,7 +5,7 @@
 import { opendir } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { LocalErrorCode } from '../../../types/local_error_code';
-import { LocalProfileError, requireLocalAbsolutePath, requireLocalRecord } from '../../local/checks';
+import { LocalProfileError, requireLocalAbsolutePath } from '../../local/checks';
 import { withDeadline } from '../../local/deadline';
 import {
   checkLocalProfilePath,
@@ -13,6 +13,7 @@ import {
   type LocalPathKind,
   pathCheckCode,
 } from '../../local/path_check';
+import { requireFields } from '../../local/requests';
 import { sharedPathCalls } from '../../local/shared_path_calls';
 
 /** In the order in which they are offered. The last one needs nothing but the installation itself. */
@@ -48,7 +49,7 @@ export async function inspectLocalShellInstallation(
   fileSystem: InstallationFileSystem = sharedPathCalls,
   timeoutMs = STEP_TIMEOUT_MS,
 ): Promise<LocalShellInstallation> {
-  const { kind, directory } = requireLocalRecord(request, ['kind', 'directory'], 'LOCAL_REQUEST_INVALID');
+  const { kind, directory } = requireFields(request, ['kind', 'directory']);
   if (platform !== 'win32') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
   if (kind !== 'git-bash' && kind !== 'msys2') throw new LocalProfileError('LOCAL_REQUEST_INVALID');
   const requested = requireLocalAbsolutePath(directory, platform);

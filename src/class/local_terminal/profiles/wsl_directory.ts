@@ -19,7 +19,7 @@ const LIMITS: ProcessLimits = {
  * Prints the real path of the folder in its first argument, or of the home folder without one. The
  * folder comes in as data and is never part of the script.
  */
-export const DIRECTORY_SCRIPT = [
+const DIRECTORY_SCRIPT = [
   'target=$1',
   '[ -n "$target" ] || target=$HOME',
   '[ -e "$target" ] || exit 44',

@@ -44,7 +44,7 @@ function inOrder(environment: Record<string, string>): Record<string, string> {
  * A terminal on Windows. It ends with its console: no process is ever signalled by its number, which
  * may be another's by then.
  */
-export class WindowsPty extends GuardedPty {
+class WindowsPty extends GuardedPty {
   private readonly dispose: ConptyDisposer;
   private readonly exitCode: () => number | null;
 

@@ -11,7 +11,7 @@ type Request =
  * The dialogs of macOS and Windows, through the system's own script runner. A script gets its request
  * as data, never as part of its text, and prints its answer as JSON.
  */
-export class ScriptedDialogs implements Dialogs {
+class ScriptedDialogs implements Dialogs {
   constructor(private readonly runScript: (request: string, signal?: AbortSignal) => Promise<string>) {}
 
   async tell(message: Message): Promise<void> {
