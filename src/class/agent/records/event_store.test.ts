@@ -2,9 +2,10 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { localSnapshot } from '../../../../test/peers/native_call';
 import { AgentConversation } from '../../../entity/agent_conversation';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
-import type { LocalExecutionSnapshot, LocalSessionState } from '../../../types/local_agent_session';
+import type { LocalSessionState } from '../../../types/local_agent_session';
 import { insertRow } from '../../database/rows';
 import { withAgentTransaction } from './database';
 import type { AgentRunEventRow } from './event_log';
@@ -158,22 +159,7 @@ test('lists give as much as is asked for, within bounds, and the order in which 
 
 const uuid = (digit: number) => `${digit}0000000-0000-4000-8000-000000000000`;
 const target = (digit: number) => ({ kind: 'local' as const, deviceId: uuid(1), environmentId: uuid(digit) });
-const execution = (digit: number): LocalExecutionSnapshot => ({
-  schemaVersion: 1,
-  sessionId: uuid(digit),
-  target: target(digit),
-  environmentRevision: 1,
-  environmentKind: 'native',
-  platform: 'linux',
-  pathStyle: 'posix',
-  distribution: null,
-  shellId: uuid(1),
-  shellFamily: 'bash',
-  initialCwd: '/tmp',
-  cwdSource: 'default',
-  permissionMode: 'confirm',
-  authorizationEpoch: 1,
-});
+const execution = (digit: number) => localSnapshot({ sessionId: uuid(digit), target: target(digit) });
 const session = (digit: number, state: LocalSessionState['state']): LocalSessionState => ({
   schemaVersion: 1,
   sessionId: uuid(digit),

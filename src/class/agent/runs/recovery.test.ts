@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { localSnapshot } from '../../../../test/peers/native_call';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
 import { AgentEventStore } from '../records/event_store';
@@ -81,29 +82,12 @@ test('a write on a server that was under way can be taken back', async () => {
 });
 
 test('work on this machine has ended with the program, and only of a call under way nobody knows how', async () => {
-  const uuid = (digit: number) => `${digit}0000000-0000-4000-8000-000000000000`;
-  const target = { kind: 'local' as const, deviceId: uuid(1), environmentId: uuid(2) };
-  const snapshot: LocalExecutionSnapshot = {
-    schemaVersion: 1,
-    sessionId: uuid(3),
-    target,
-    environmentRevision: 1,
-    environmentKind: 'native',
-    platform: 'linux',
-    pathStyle: 'posix',
-    distribution: null,
-    shellId: uuid(1),
-    shellFamily: 'bash',
-    initialCwd: '/tmp',
-    cwdSource: 'default',
-    permissionMode: 'confirm',
-    authorizationEpoch: 1,
-  };
+  const snapshot = localSnapshot();
   const [completed, waiting, running] = [newRun([snapshot]), newRun([snapshot]), newRun([snapshot])];
   store.finish(completed, 'completed', 'done');
   ask(waiting);
   store.transition(running, 'tool_running');
-  await begin(running, target);
+  await begin(running, snapshot.target);
   expect(recover()).toEqual([waiting, running]);
   expect(store.getRun(completed)).toMatchObject({ status: 'completed', result: 'done' });
   expect(store.listApprovals(waiting)).toMatchObject([{ status: 'denied' }]);

@@ -1,19 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AgentRuns, openAgentRuns, tool } from '../../../../../test/peers/agent_runs';
+import { localSnapshot } from '../../../../../test/peers/native_call';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
-import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalAgentFacts, LocalAgentResolvedCall } from '../../policy/local_binding';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { AgentLocalExecutionPort, LocalAgentOperation } from '../../tools/local_execution';
 import type { AgentTool } from '../../tools/tool';
 
-const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
-const HERE = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
-const snapshot: LocalExecutionSnapshot = {
-  ...{ schemaVersion: 1, sessionId: id(3), target: HERE, environmentRevision: 1, environmentKind: 'native' },
-  ...{ platform: 'linux', pathStyle: 'posix', distribution: null, shellId: id(4), shellFamily: 'bash' },
-  ...{ initialCwd: '/home/me', cwdSource: 'default', permissionMode: 'confirm', authorizationEpoch: 1 },
-};
+const snapshot = localSnapshot();
+const HERE = snapshot.target;
 
 /** Stands for the sessions of this machine. */
 class LocalMachine implements AgentLocalExecutionPort {
