@@ -1,4 +1,7 @@
-/** What running operations on this machine print, for the page that started them. It only ever stands in memory. */
+/**
+ * What running operations on this machine print, for the page that started them. It only ever stands in memory. So far
+ * no command writes into it, and no page reads it.
+ */
 import { CodedError } from '../../../../common/errors';
 import { isPlainRecord } from '../../../../rules/records';
 import { LocalAgentContextError } from '../../policy/local_errors';

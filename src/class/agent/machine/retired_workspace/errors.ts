@@ -1,7 +1,3 @@
-/**
- * The agent's work in one folder that the person has authorised, as earlier versions did it. It stands as a library:
- * runs of today work in the environments of this machine, and reach none of it.
- */
 import { CodedError } from '../../../../common/errors';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { localFileErrorCode } from '../../../local/path';

@@ -1,3 +1,7 @@
+/**
+ * The agent's work in one folder that the person has authorised, as earlier versions did it. It stands as a library:
+ * runs of today work in the environments of this machine, and reach none of it.
+ */
 import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';

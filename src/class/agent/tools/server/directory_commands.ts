@@ -1,4 +1,4 @@
-/** Folders where only commands reach them. The tools for folders go by SFTP. */
+/** Folders where only commands reach them. No tool needs that so far: those for folders go by SFTP. */
 import { Refusal } from '../../../../common/errors';
 import { shellWord } from '../../../ssh/guarded_script';
 import { validateFilePath } from './arguments';

@@ -84,6 +84,7 @@ ${printed('content_base64', `tail -n ${lines}`, keepLast)}`;
   },
 });
 
+/** No tool asks for it so far. */
 export function buildFileHeadCommand(path: unknown, lines?: unknown) {
   const file = validateFilePath(path);
   const count = convertedInteger(lines, DEFAULT_LINES, 1, SSH_FILE_LINES_MAX, 'lines');
