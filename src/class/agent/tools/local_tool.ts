@@ -18,7 +18,7 @@ interface LocalTool extends Pick<AgentTool, 'version' | 'timeoutMs' | 'parallelS
 }
 
 /** What a tool can do at worst. */
-export const RISKS = {
+export const LOCAL_TOOL_RISKS = {
   read: 'read',
   bounded_mutation: 'write',
   high_impact: 'destructive',
@@ -40,7 +40,7 @@ export function localTool({
   return {
     ...tool,
     definition: { name, description, parameters: schemaOf(properties, required) },
-    risk: RISKS[executionClass],
+    risk: LOCAL_TOOL_RISKS[executionClass],
     localExecutionClass: executionClass,
     targetKinds: ['local'],
     requiredCapabilities: [capability],

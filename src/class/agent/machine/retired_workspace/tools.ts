@@ -7,7 +7,7 @@ import type { LocalExecutionClass } from '../../../../rules/agent_permissions';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { requireResourceTarget } from '../../resources/file_input';
-import { RISKS } from '../../tools/local_tool';
+import { LOCAL_TOOL_RISKS } from '../../tools/local_tool';
 import { schemaOf } from '../../tools/schema';
 import type { AgentTool, AgentToolContext } from '../../tools/tool';
 import { type Fields, readFields } from '../calls/request';
@@ -58,7 +58,7 @@ const describe = ({
   capability,
   properties,
   required,
-  risk = RISKS[executionClass],
+  risk = LOCAL_TOOL_RISKS[executionClass],
   timeoutMs = 35_000,
 }: Description): Omit<WorkspaceTool, 'execute'> => ({
   definition: { name, description, parameters: schemaOf(properties, required) },
