@@ -1,11 +1,12 @@
 import { say } from '../../common/say';
 
-type Reason = 'FTP_NAMES_WITH_BREAKS' | 'LOCAL_NAMES_ALIKE' | 'LOCAL_NAMES_INVALID';
+type Reason =
+  'FTP_NAMES_WITH_BREAKS' | 'LOCAL_FILES_UNREADABLE' | 'LOCAL_NAMES_ALIKE' | 'LOCAL_NAMES_INVALID';
 
 /** More of them would hide what is to be done. */
 const NAMED_PATHS = 5;
 
-/** What of a folder can't be moved because of its name, while all the rest is: the person hears of it in the end. */
+/** What of a folder can't be moved, while all the rest is: the person hears of it in the end. */
 export class LeftOut {
   private readonly paths = new Map<Reason, string[]>();
 

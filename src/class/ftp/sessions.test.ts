@@ -264,10 +264,16 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
         `未下载 ${remote}/readme：本机文件夹不区分大小写，会覆盖刚下载的文件，请先在服务器上改名`,
     );
 
-    writeFileSync(join(local, 'line\nbreak'), '');
-    expect(await told(FtpOperator.upload(id, join(server.home, 'sent'), [local], 1))).toBe(null);
-    expect(readdirSync(join(server.home, 'sent/alike'))).toHaveLength(4);
-    expect(data.events('ftp_upload').at(-1)).toMatchObject({ error: expect.stringContaining('换行符') });
+    mkdirSync(join(local, 'last'));
+    for (const name of ['line\nbreak', 'last/gone', 'last/there']) writeFileSync(join(local, name), '');
+    const upload = told(FtpOperator.upload(id, join(server.home, 'sent'), [local], 1));
+    await until(() => expect(data.events('ftp_upload').at(-1)).toMatchObject({ status: 1 }));
+    rmSync(join(local, 'last/gone'));
+    expect(await upload).toBe(null);
+    expect(readdirSync(join(server.home, 'sent/alike'))).toHaveLength(5);
+    expect(readdirSync(join(server.home, 'sent/alike/last'))).toEqual(['there']);
+    const left = data.events('ftp_upload').at(-1) as { error?: string };
+    expect(left.error).toMatch(/line break：名称中有换行符.*\n.*gone：本机文件已被删除/);
   });
 
   test.runIf(canHaveMemoryStick())('a memory stick gets all whose names it allows', async () => {

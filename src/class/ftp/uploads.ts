@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import { createReadStream } from 'node:fs';
-import { lstat, readdir, readFile, stat } from 'node:fs/promises';
+import { constants, createReadStream } from 'node:fs';
+import { access, lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join, posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { systemPath, textOfPath } from '../../common/byte_names';
@@ -18,6 +18,7 @@ import { FtpRefusal } from './client';
 import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
+import type { LeftOut } from './left_out';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import { type FtpSession, ftpSessions } from './sessions';
 import {
@@ -37,6 +38,8 @@ const PIECE_BYTES = 1024 * 1024;
 /** New files are written down so many at a time: one by one it would take a tenth of the time of sending them. */
 const NOTED_AT_ONCE = 1000;
 const NO_SUCH_DIRECTORY = [450, 550];
+/** Of a file that somebody has deleted meanwhile, or keeps from us. */
+const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
 
 /** Asks for what to upload, and says which names are taken there. */
 export async function chooseUpload(
@@ -122,7 +125,10 @@ function toItem(
       }
       if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');
       const folder = await readTree(path, signal, leftOut, listLocal);
-      return { totalBytes: folder.bytes, move: (options) => storeFolder(session, folder, target, options) };
+      return {
+        totalBytes: folder.bytes,
+        move: (options) => storeFolder(session, folder, target, { ...options, leftOut }),
+      };
     },
   };
 }
@@ -143,7 +149,7 @@ async function storeFolder(
   session: FtpSession,
   { path: source, files, folders }: FolderTree,
   target: string,
-  options: TransferOptions,
+  options: TransferOptions & { leftOut: LeftOut },
 ): Promise<void> {
   options.signal?.throwIfAborted();
   const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
@@ -155,7 +161,8 @@ async function storeFolder(
   const store = async ({ path, bytes }: ReadFile) => {
     const name = basename(path);
     const file = posix.join(target, name);
-    const content = bytes ? inMemory(bytes, path) : await contentOf(path);
+    const content = bytes ? inMemory(bytes, path) : await contentOf(path).catch(unreadable);
+    if (!content) return options.leftOut.add('LOCAL_FILES_UNREADABLE', path);
     if (taken?.get(name)?.isSymbolicLink) {
       await session.inTurn((commands) => replaceLink(commands, file, content, options));
       return;
@@ -219,8 +226,13 @@ async function storeLocal(
   return content.size;
 }
 
+function unreadable(error: NodeJS.ErrnoException): undefined {
+  if (!UNREADABLE.includes(error.code ?? '')) throw error;
+}
+
 async function contentOf(path: string): Promise<Content> {
   const { size } = await stat(systemPath(path));
+  await access(systemPath(path), constants.R_OK);
   if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)), path);
   return { size, file: path, read: () => openLocal(path, size) };
 }

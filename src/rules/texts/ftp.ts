@@ -78,6 +78,11 @@ export const FTP_TEXTS = {
     '{path} was changed on the server while it was downloaded. Download it again',
     '遠端檔案 {path} 在下載期間被改寫',
   ],
+  LOCAL_FILES_UNREADABLE: [
+    '未上传 {paths}：本机文件已被删除，或没有读取权限',
+    'Not uploaded: {paths}. Deleted on this computer meanwhile, or you lack permission to read it',
+    '未上載 {paths}：本機檔案已被刪除，或沒有讀取權限',
+  ],
   LOCAL_NAMES_INVALID: [
     '未下载 {paths}：本机不允许这样的名称，请先在服务器上改名',
     "Not downloaded: {paths}. This computer doesn't allow such a name. Rename it on the server",
