@@ -108,7 +108,7 @@ test('a push that breaks off neither loses newer changes nor brings older ones b
   office.save('b', '1');
   let pushes = 0;
   service.fault = (path) => (path === '/cloud/sync/push' && ++pushes === 2 ? 'cut' : undefined);
-  expect((await office.push()).at(-1)).toMatchObject({ status: SyncStatus.error, done: 2, total: 2 });
+  expect((await office.push()).at(-1)).toMatchObject({ status: SyncStatus.error, done: 1, total: 2 });
   expect([office.waiting(), office.position()]).toEqual([1, 0]);
 
   office.save('a', 'newer');

@@ -101,6 +101,8 @@ export class RecordSync {
   private async runPush(report: Report): Promise<void> {
     report(SyncStatus.pending, 0, 0, say('SYNC_PUSHING'));
     let done = 0;
+    // What the service has refused is not done.
+    let sent = 0;
     let total = 0;
     try {
       await this.meetAccount();
@@ -112,7 +114,6 @@ export class RecordSync {
       }
       total = queued.length;
       const held = new Map<string, string>();
-      let sent = 0;
       for (const change of queued) {
         done += 1;
         const refusal = await this.sendUnlessHeld(change, held);
@@ -127,9 +128,9 @@ export class RecordSync {
       await this.catchUp(sent);
       const [refusal] = held.values();
       if (refusal === undefined) report(SyncStatus.success, total, total, say('SYNC_PUSH_DONE'));
-      else report(SyncStatus.error, done, total, refusal);
+      else report(SyncStatus.error, sent, total, refusal);
     } catch (error) {
-      report(failureStatus(error), done, total, tellFailure(error));
+      report(failureStatus(error), sent, total, tellFailure(error));
     }
   }
 

@@ -190,13 +190,11 @@ function readEnvelope(text: string, secrets: string[]): unknown {
   const { code, message, data } = envelope;
   if (code === 1000 || code === '1000') return data;
   if (typeof message !== 'string') throw new PanelRequestError(say('PANEL_REFUSED'));
-  const isUnbound = message.replace(/\s/g, '').toLowerCase() === 'ip地址未绑定';
+  if (message.replace(/\s/g, '').toLowerCase() === 'ip地址未绑定')
+    throw new PanelRequestError(say('PANEL_ADDRESS_UNKNOWN'), 'PANEL_IP_NOT_BOUND');
   const clean = secrets.reduce(
     (rest, secret) => (secret ? rest.replaceAll(secret, '[已隐藏]') : rest),
     message,
   );
-  throw new PanelRequestError(
-    clean.slice(0, LONGEST_MESSAGE),
-    isUnbound ? 'PANEL_IP_NOT_BOUND' : 'PANEL_REQUEST_FAILED',
-  );
+  throw new PanelRequestError(clean.slice(0, LONGEST_MESSAGE), 'PANEL_REQUEST_FAILED');
 }

@@ -75,9 +75,14 @@ export const PANELS_TEXTS = {
     "The panel's key is no longer valid. Set it up again",
     '面板金鑰無效，請重新配置',
   ],
+  PANEL_ADDRESS_UNKNOWN: [
+    'IP 地址未绑定',
+    "This computer's IP address isn't allowed on the panel. Rebind it",
+    'IP 地址未綁定',
+  ],
   PANEL_CERTIFICATE_CHANGED: [
     '面板的证书与绑定时不同，已停止连接。确认无误后可重新绑定。',
-    "The panel's certificate has changed since it was added, so nothing was connected. If you expected this, connect the panel anew.",
+    "The panel's certificate has changed since it was added, so nothing was connected. If you expected this, trust the new one.",
     '面板的證書與綁定時不同，已停止連線。確認無誤後可重新綁定。',
   ],
   PANEL_TIMEOUT: [

@@ -53,12 +53,12 @@ export default {
     editTit: 'Edit KvPanel',
     configurationSubtitle: 'Configure panel connection and installation',
     verify: {
-      tit: 'Warning!',
-      txt: 'Automatic (no manual action required)',
+      tit: 'Install KvPanel on {host}?',
+      txt: "It installs by itself. How long that takes depends on the server's network.",
     },
     setup: {
-      own: 'KvPanel Already Installed',
-      ownerNode: 'Install KvPanel Now',
+      own: 'Already installed',
+      ownerNode: 'Install it now',
     },
     install: {
       connection: 'Server connection and authentication',
@@ -96,12 +96,12 @@ export default {
       failed: 'KvPanel was not installed. The output below tells why.',
       needsRoot: 'The installation needs the root user, or sudo without a password.',
       install: {
-        txt: 'This will terminate the installation, Confirmed?',
+        txt: 'Closing this ends the installation. Continue?',
       },
     },
   },
   del: {
     tit: 'Delete KvPanel Link',
-    text: 'KvPanel link will be permanently removed, Confirmed?',
+    text: 'It is removed from this list for good. The server keeps its panel.',
   },
 };

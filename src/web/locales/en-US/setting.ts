@@ -726,7 +726,7 @@ export default {
   update: {
     title: 'Update',
     headline: 'Kv-term',
-    ver: 'Version',
+    ver: 'Current version',
     newVer: 'New version available',
     verBtn: 'Update now',
     check: 'Check for updates',

@@ -53,8 +53,8 @@ export default {
     editTit: '编辑面板',
     configurationSubtitle: '配置面板连接与安装信息',
     verify: {
-      tit: '确认操作',
-      txt: '当前操作将自动执行，无需人工干预。安装过程受限于您的服务器网速，请耐心等待！',
+      tit: '在 {host} 上安装面板？',
+      txt: '安装会自动进行，所需时间取决于服务器的网速。',
     },
     setup: {
       own: '面板已安装',

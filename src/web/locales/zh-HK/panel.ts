@@ -53,8 +53,8 @@ export default {
     editTit: '編輯面板',
     configurationSubtitle: '配置面板連線與安裝資訊',
     verify: {
-      tit: '確認操作',
-      txt: '目前操作將自動執行，無需人工干預。安裝過程受限於您的伺服器網速，請耐心等待！',
+      tit: '在 {host} 上安裝面板？',
+      txt: '安裝會自動進行，所需時間取決於伺服器的網速。',
     },
     setup: {
       own: '面板已安裝',

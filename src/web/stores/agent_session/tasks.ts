@@ -93,7 +93,8 @@ export function useAgentTasks(
   function takeDraft(sent: string | undefined, from: string, to: string): void {
     const draft = state.drafts.get(from);
     state.drafts.delete(from);
-    if (draft && draft !== sent) state.drafts.set(to, draft);
+    // Blanks that somebody impatient has added would send the same task again.
+    if (draft && draft.trim() !== sent?.trim()) state.drafts.set(to, draft);
   }
 
   async function startRemotely(task: AgentTask): Promise<AgentStartResult | undefined> {
