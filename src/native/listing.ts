@@ -6,7 +6,7 @@ import { realPathSync } from '../class/local/real_path';
 import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
 import { systemPath } from '../common/byte_names';
 import type { LocalFileEntry, LocalFileKind, LocalFileWarning } from '../types/local_file';
-import { lookAtFolder, lookAtNode, type ReadAttributes } from './look';
+import { kindOf, lookAtFolder, lookAtNode, type ReadAttributes } from './look';
 import { type Names, openNames } from './names';
 import type { ListingOperations, ListingPart, ListingRequest } from './operations';
 import { ATTRIBUTE } from './windows/attribute_bits';
@@ -247,12 +247,6 @@ async function soon<T>(call: Promise<T>): Promise<T> {
 /** A folder needs to be entered as well; Windows knows no such right. */
 function rightTo(kind: LocalFileKind): number {
   return kind === 'directory' && !IS_WINDOWS ? constants.R_OK | constants.X_OK : constants.R_OK;
-}
-
-function kindOf(node: Pick<Stats, 'isSymbolicLink' | 'isDirectory' | 'isFile'>): LocalFileKind {
-  if (node.isSymbolicLink()) return 'symlink';
-  if (node.isDirectory()) return 'directory';
-  return node.isFile() ? 'file' : 'other';
 }
 
 const isHiddenName = (name: string) => !IS_WINDOWS && name.startsWith('.');

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
-import { accessSync, type BigIntStats, constants, lstatSync } from 'node:fs';
+import { accessSync, type BigIntStats, constants, lstatSync, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { sha256 } from '../class/digest';
 import { LocalFileError, localFileErrorCode } from '../class/local/path';
 import { realPathSync } from '../class/local/real_path';
 import { systemPath } from '../common/byte_names';
@@ -86,10 +86,10 @@ function refusalOf(path: string, info: BigIntStats): LocalFolder['refusal'] {
   }
 }
 
-function kindOf(info: BigIntStats): LocalFileKind {
-  if (info.isSymbolicLink()) return 'symlink';
-  if (info.isDirectory()) return 'directory';
-  return info.isFile() ? 'file' : 'other';
+export function kindOf(node: Pick<Stats, 'isSymbolicLink' | 'isDirectory' | 'isFile'>): LocalFileKind {
+  if (node.isSymbolicLink()) return 'symlink';
+  if (node.isDirectory()) return 'directory';
+  return node.isFile() ? 'file' : 'other';
 }
 
 function versionOf(
@@ -98,7 +98,5 @@ function versionOf(
   flags: LocalNode['flags'],
 ): string {
   const state = [dev, ino, mode, size, mtimeNs, ctimeNs, birthtimeNs, realPath, device, inode];
-  return createHash('sha256')
-    .update([...state, flags?.readOnly, flags?.hidden].join('\0'))
-    .digest('hex');
+  return sha256([...state, flags?.readOnly, flags?.hidden].join('\0'));
 }

@@ -1,4 +1,5 @@
 /** The directory that a file manager last showed for each saved target, kept on this device alone. */
+import { isPlainRecord } from '../../rules/records';
 import type { JsonStore } from '../storage/json_store';
 
 export type DirectoryScope = 'sftp' | 'ftp' | 'local';
@@ -83,8 +84,8 @@ function indexDirectories(records: DirectoryRecord[]): DirectoryIndex {
 const directoryKey = (scope: string, targetId: string) => `${scope}\0${targetId}`;
 
 function isDirectoryRecord(value: unknown): value is DirectoryRecord {
-  if (typeof value !== 'object' || value === null) return false;
-  const { scope, targetId, path, visitedAt } = value as Record<string, unknown>;
+  if (!isPlainRecord(value)) return false;
+  const { scope, targetId, path, visitedAt } = value;
   return (
     (scope === 'sftp' || scope === 'ftp' || scope === 'local') &&
     typeof targetId === 'string' &&

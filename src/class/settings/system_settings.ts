@@ -16,7 +16,10 @@ export function setExplorerPosition(position: string): void {
   requireHandle('store').set('app.terminal.explorerPositionCustomized', true);
 }
 
-/** The login item is this machine's, and so is the setting. `exception` is 1 when macOS has not allowed the program to manage login items; nothing is stored then. */
+/**
+ * The login item is this machine's, and so is the setting. `exception` is 1 when macOS has not allowed the program to
+ * manage login items; nothing is stored then.
+ */
 export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 }> {
   const enabled = requireSetting('app.system.autoLaunch', status) === 1;
   try {

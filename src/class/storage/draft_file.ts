@@ -4,6 +4,7 @@ import { Aes } from '../aes';
 import { isSha256 } from '../digest';
 import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
+import { parseJson } from '../parse_json';
 import { THIS_MACHINE } from './files_beside';
 
 /** Everything about a draft but its text. */
@@ -64,12 +65,8 @@ export async function readDraft(file: string, draftId: string): Promise<TextDraf
 }
 
 function parseRecord(json: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(json);
-    return isPlainRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(json);
+  return isPlainRecord(value) ? value : null;
 }
 
 function parseFacts(record: Record<string, unknown> | null, id: string): DraftFacts | null {

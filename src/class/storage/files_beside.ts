@@ -1,7 +1,7 @@
 /**
  * The one list of what lies for a time beside somebody's files: copies that aren't whole yet, archives, and originals
- * that were set aside, on this machine and on servers, with the connections that are at work there. Each is written down before it is made, so that no kill, no cut
- * and no crash leaves one that nobody knows:
+ * that were set aside, on this machine and on servers, with the connections that are at work there. Each is written
+ * down before it is made, so that no kill, no cut and no crash leaves one that nobody knows:
  *
  *     using copy = noteBeside(THIS_MACHINE, { kind: 'copy', path });
  *     ...            // make it, and give it its name

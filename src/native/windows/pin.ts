@@ -1,7 +1,7 @@
 /** Never run. */
-import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, lstatSync, openSync } from 'node:fs';
 import { win32 } from 'node:path';
+import { sha256 } from '../../class/digest';
 import { changed } from '../identity';
 import { openNames } from '../names';
 import type { GuardRequest, PinRequest } from '../operations';
@@ -54,7 +54,7 @@ function guard(path: string, expected: GuardRequest): HeldNode {
     const isSmall = Number(info.size) <= MAX_GUARDED_BYTES;
     if (!isIdentity(info, expected) || !isFile || info.links !== 1 || !isSmall) throw changed();
     const content = file.read(Number(info.size));
-    if (createHash('sha256').update(content).digest('hex') !== expected.digest) throw changed();
+    if (sha256(content) !== expected.digest) throw changed();
     return file;
   } catch (error) {
     file[Symbol.dispose]();

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import { closeSync, existsSync, fstatSync, fsyncSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
 import { win32 } from 'node:path';
+import { sha256 } from '../../class/digest';
 import { LocalFileError } from '../../class/local/path';
 import type {
   LocalFileReceipt,
@@ -176,7 +176,7 @@ class HeldText extends HeldNode {
     return {
       info,
       content,
-      digest: createHash('sha256').update(content).digest('hex'),
+      digest: sha256(content),
       receipt: { device, inode, modifiedNs, changedNs, size },
     };
   }
