@@ -162,10 +162,12 @@ test('what was being typed into a server’s file when the program was killed is
     await row(name).dblclick();
     await typed(text.trim());
     await program.page.keyboard.press('Control+End');
-    await program.page.keyboard.type(`mine ${name}`);
+    await program.page.keyboard.insertText(`mine ${name}`);
   }
   const drafts = join(program.dataDir, 'server-file-drafts');
-  await until(() => expect(readdirSync(drafts)).toHaveLength(3));
+  // One that is still being written has another ending, and is lost with the program.
+  const whole = () => readdirSync(drafts).filter((name) => name.endsWith('.json'));
+  await until(() => expect(whole()).toHaveLength(3));
   program.process.kill('SIGKILL');
   await program.ended;
   await program.stop();
@@ -173,6 +175,18 @@ test('what was being typed into a server’s file when the program was killed is
   writeFileSync(join(folder, 'b.conf'), 'newer');
   rmSync(join(folder, 'gone.conf'));
 
+  // What was left is known only after a file has got another name.
+  await program.page.evaluate(() => {
+    const { listDrafts, moveDrafts } = window.serverText;
+    const moved = new Promise<void>((done) => {
+      window.serverText.moveDrafts = (...move) => moveDrafts(...move).finally(done);
+    });
+    window.serverText.listDrafts = async () => {
+      const answer = await listDrafts();
+      await moved;
+      return answer;
+    };
+  });
   await openFiles();
   await row('a.conf').click();
   await program.page.keyboard.press('F2');
@@ -195,6 +209,7 @@ test('what was being typed into a server’s file when the program was killed is
   expect(readFileSync(join(folder, 'b.conf'), 'utf8')).toBe('newer');
   await notice().getByRole('button', { name: '仍然覆盖' }).click();
 
+  await notice().getByText(join(folder, 'gone.conf'), { exact: true }).waitFor();
   await notice().getByRole('button', { name: '打开这些文件' }).click();
   await notice().getByRole('button', { name: '恢复内容' }).click();
   await typed('mine gone.conf');

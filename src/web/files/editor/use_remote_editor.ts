@@ -79,7 +79,16 @@ export function useRemoteEditor(
 
   async function findLeft(id: string): Promise<void> {
     const server = await texts.serverOf(id);
-    const paths = server.ok ? await pathsOfOldDrafts(server.data) : [];
+    // The session has ended. The next one asks anew.
+    if (!server.ok) return;
+    let paths: string[];
+    let names: typeof following;
+    do {
+      names = following;
+      await names;
+      paths = await pathsOfOldDrafts(server.data);
+      // A file that got another name meanwhile would be offered under the old one.
+    } while (names !== following);
     if (id === sessionId()) left.value = paths.filter((path) => !find(path));
   }
 
