@@ -1,10 +1,18 @@
 import { useEventListener } from '@vueuse/core';
 import { findUnentered, focusDialog } from '../focus';
 
-/** The parts of the window, of which a screen may add some. */
-const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside';
+/** The parts of the window. What a screen marks with `data-part` is one of its own. */
+const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, main [data-part]';
 
 const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
+/** One comes for what a list holds, and less for the tools above it. */
+const LISTS = '[role=tree], [data-row-key]';
+
+const canTakeKeys = (element: HTMLElement) =>
+  element.tabIndex >= 0 &&
+  element.checkVisibility({ visibilityProperty: true }) &&
+  !element.matches(':disabled') &&
+  !element.closest('[inert]');
 
 /**
  * Control+F6 leads to the next part of the window, with Shift to the one before, and there to where the
@@ -14,27 +22,31 @@ const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
 export function usePartKeys(): void {
   const lastIn = new WeakMap<Element, HTMLElement>();
 
-  function startOf(part: HTMLElement): HTMLElement | undefined {
-    const own = (element: HTMLElement) =>
-      element.closest(PARTS) === part &&
-      element.tabIndex >= 0 &&
-      element.checkVisibility({ visibilityProperty: true }) &&
-      !element.closest('[inert]');
+  function startOf(part: HTMLElement, places: HTMLElement[]): HTMLElement | undefined {
     const last = lastIn.get(part);
-    return last && own(last) ? last : [...part.querySelectorAll<HTMLElement>(REACHABLE)].find(own);
+    if (last && places.includes(last)) return last;
+    const inList = part.matches('main') ? undefined : places.find((place) => place.matches(LISTS));
+    return inList ?? places[0];
   }
 
   function goOn(step: 1 | -1): void {
-    const parts = [...document.querySelectorAll<HTMLElement>(PARTS)];
-    const from = document.activeElement;
-    const part = from?.closest<HTMLElement>(PARTS);
-    if (part && from instanceof HTMLElement) lastIn.set(part, from);
-    const at = part ? parts.indexOf(part) : -1;
-    const following = [...parts.slice(at + 1), ...parts.slice(0, Math.max(at, 0))];
-    const starts = (step > 0 ? following : following.reverse()).flatMap((one) => startOf(one) ?? []);
-    starts[0]?.focus();
+    // In the order of their first places: a part that lies around others isn't before them.
+    const parts = new Map<HTMLElement, HTMLElement[]>();
+    for (const place of document.querySelectorAll<HTMLElement>(REACHABLE)) {
+      const part = place.closest<HTMLElement>(PARTS);
+      if (part && canTakeKeys(place)) parts.set(part, [...(parts.get(part) ?? []), place]);
+    }
+    const all = [...parts];
+    const from = document.activeElement?.closest(PARTS);
+    const at = all.findIndex(([part]) => part === from);
+    const next = all.at(at < 0 && step < 0 ? -1 : (at + step) % all.length);
+    if (next) startOf(...next)?.focus();
   }
 
+  useEventListener(document, 'focusin', ({ target }) => {
+    const part = target instanceof HTMLElement && target.closest(PARTS);
+    if (part) lastIn.set(part, target);
+  });
   useEventListener(
     window,
     'keydown',

@@ -173,6 +173,12 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     focus,
     focusItem,
     selectAll: () => selectOnly(items.value),
+    /** For keys that act on what is selected: on the item that has them, unless it was several that were chosen. */
+    selectFocused(): void {
+      const item = itemAt(document.activeElement);
+      const { size = 0 } = selectedKeys.value ?? {};
+      if (item && size <= 1 && !selectedKeys.value?.has(item.key)) select(item);
+    },
   };
 }
 
