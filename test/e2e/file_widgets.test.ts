@@ -66,6 +66,17 @@ test('a new folder and another name are typed in the list, and stay open until t
   expect(await field().count()).toBe(0);
 });
 
+test('keys act on the file that has them, whatever was clicked before, and stay with it when its new name moves it', async () => {
+  await row('index.html').click();
+  await press('ArrowDown', 'F2', 'Control+A');
+  await page.keyboard.type('a.png');
+  await press('Enter');
+  await expect.poll(focused).toContain('a.png');
+  await press('ArrowDown', 'Delete');
+  await row('backup.tar.gz').waitFor({ state: 'detached' });
+  for (const name of ['a.png', 'index.html']) expect(await row(name).count()).toBe(1);
+});
+
 test('the keys go on from the next file when one is deleted, and stay in a list without any', async () => {
   await row('index.html').click();
   await press('Delete');

@@ -132,6 +132,10 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await page.getByText('没有匹配的服务器').waitFor();
   await search.fill('10.0.0.3');
   await shows('机房 db-3');
+  // What it has found is one key away.
+  await search.press('Enter');
+  const active = await page.locator('[role=tree]:focus').getAttribute('aria-activedescendant');
+  expect(await page.locator(`[id="${active}"]`).textContent()).toContain('db-3');
 
   // What a search hides of a group survives the deletion of what it shows, and so does the group.
   await row('机房').click({ button: 'right' });

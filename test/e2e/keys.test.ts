@@ -177,6 +177,22 @@ test('what is typed into a file beside the terminals goes on there after a visit
   await run('echo shell-$((6*7))', 'shell-42');
 });
 
+test('from a terminal one key leads to its files, to a text of theirs and on, and the text closes by keys', async () => {
+  const focused = (name: string) => page.locator(`${name}:focus`).waitFor();
+  await page.keyboard.press('Control+F6');
+  await focused('.sftp-explorer [data-row-key]');
+  await page.keyboard.press('Control+F6');
+  await focused('.ace_text-input');
+  // Without Escape a tab belongs to the text.
+  for (const key of ['Escape', 'Shift+Tab']) await page.keyboard.press(key);
+  await focused('.editor-tabs button');
+  await page.keyboard.press('Control+w');
+  await page.locator('.editor-tabs').waitFor({ state: 'detached' });
+  await focused('.sftp-explorer [data-row-key]');
+  await page.keyboard.press('Control+Shift+F6');
+  await run('echo parts-$((6*7))', 'parts-42');
+});
+
 test('the keys return to the terminal from a new name for its tab and from a server that was closed beside it', async () => {
   await page.keyboard.press('F2');
   await page.keyboard.type('neu\n');

@@ -23,9 +23,10 @@ export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: N
     },
   );
 
-  function end(): void {
+  const hasKeys = () => document.activeElement?.matches('.file-name-field') === true;
+
+  function end(hadFocus = hasKeys()): void {
     const key = edit.value?.key;
-    const hadFocus = document.activeElement?.matches('.file-name-field');
     edit.value = undefined;
     // A new item's row goes with its field, and the list takes care of that.
     if (key !== undefined && hadFocus) focusRow(key);
@@ -40,12 +41,14 @@ export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: N
     }
     isSaving.value = true;
     refusal.value = undefined;
+    const hadKeys = hasKeys();
     const answer = await save(current);
     // Meanwhile the list may have gone elsewhere.
     if (edit.value !== current) return;
     isSaving.value = false;
     refusal.value = answer;
-    if (!answer) end();
+    // A row that has moved to the place of its new name has lost them on the way.
+    if (!answer) end(hasKeys() || (hadKeys && document.activeElement === document.body));
   }
 
   return {
