@@ -50,6 +50,7 @@ export class PosixPty extends GuardedPty {
 
   private async endAll(): Promise<void> {
     const { pid } = this.terminal;
+    const { forced } = this;
     this.closing = true;
     this.cleanupFailed = false;
     try {
@@ -63,6 +64,8 @@ export class PosixPty extends GuardedPty {
         this.owned,
       );
     } catch (error) {
+      // The wish to use force came when this attempt had sent its last signal.
+      if (this.forced && !forced && !(error instanceof UnreachableProcessesError)) return this.endAll();
       localTerminalErrorLog.write({
         operation: '释放 POSIX 终端资源',
         code: 'LOCAL_OPERATION_TIMEOUT',

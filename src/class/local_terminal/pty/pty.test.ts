@@ -149,18 +149,33 @@ test('everything that a program has printed comes before its exit, also while th
   expect(seen.text.length).toBe(2_288_895);
 });
 
+/** A shell with a job that has left its session, and that no hang-up ends. */
+async function startStubbornJob() {
+  const shell = await startShell();
+  shell.pty.write(`sh -c 'setsid sh -c "trap : HUP; echo job=\\$\\$.; while :; do sleep 9; done"; :' &\r`);
+  await shell.waitFor(/job=\d+\./);
+  return { ...shell, job: Number(/job=(\d+)\./.exec(shell.seen.text)?.[1]) };
+}
+
 test('the exit waits for all that the shell has started', async () => {
-  const { pty, seen, waitFor } = await startShell();
-  // It leaves the session, and a hang-up doesn't end it.
-  pty.write(`sh -c 'setsid sh -c "trap : HUP; echo job=\\$\\$.; while :; do sleep 9; done"; :' &\r`);
-  await waitFor(/job=\d+\./);
-  const job = Number(/job=(\d+)\./.exec(seen.text)?.[1]);
+  const { pty, seen, job } = await startStubbornJob();
   pty.kill(false);
   await new Promise((wait) => setTimeout(wait, 1700));
   expect(seen.exits).toEqual([]);
   pty.kill(true);
   await until(() => expect(seen.exits).toHaveLength(1));
   expect(alive([job])).toEqual([]);
+});
+
+test('force that is asked for just as a gentle end gives up still comes', async () => {
+  const endWithForceAfter = async (ms: number) => {
+    const { pty, seen } = await startStubbornJob();
+    pty.kill(false);
+    await new Promise((wait) => setTimeout(wait, ms));
+    pty.kill(true);
+    await until(() => expect(seen.exits).toHaveLength(1));
+  };
+  await Promise.all([1380, 1395, 1410, 1425, 1440].map(endWithForceAfter));
 });
 
 test('a large paste waits whole until the program reads it', async () => {
