@@ -143,6 +143,13 @@ test('the next task acts on the server on screen, until the person decides other
   await isShown('选择资源');
   await open('web');
   await isShown('web');
+  // A conversation that begins elsewhere has no machine left over from the last one.
+  await button('工具箱').click();
+  await isShown('web');
+  await button('新建会话').click();
+  await isShown('选择资源');
+  await button('终端').click();
+  await isShown('web');
 });
 
 test('whatever is open, what waits for the person is told of, and runs once after a yes', async () => {

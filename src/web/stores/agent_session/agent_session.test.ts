@@ -25,7 +25,10 @@ test('a task shows the same steps, however its events arrive, and after a reload
     return [event, ...held.splice(0), event];
   };
   session.draft = ' look around\n';
-  expect(await session.startTask(session.draft)).toBe(true);
+  const sending = session.startTask(session.draft);
+  // Somebody impatient goes on pressing keys.
+  session.draft += ' ';
+  expect(await sending).toBe(true);
   await until(() => expect(session.activeRun?.result).toContain('look around'));
   expect([session.activePhase, session.draft]).toEqual(['completed', '']);
 
