@@ -1,7 +1,7 @@
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './App.vue';
-import { useLoginOffers } from './account/login_offers';
+import { useLoginOffers } from './account/use_login_offers';
 import { kitLocale, lastLocale, setLocale } from './locales';
 import { guardUnload } from './open_parts';
 import { router } from './router';

@@ -5,10 +5,10 @@ import DeleteFilesDialog from './dialogs/DeleteFilesDialog.vue';
 import FavoriteFolders from './dialogs/FavoriteFolders.vue';
 import FilePreview from './dialogs/FilePreview.vue';
 import FilePropertiesDialog from './dialogs/FilePropertiesDialog.vue';
+import PasteDialog from './dialogs/PasteDialog.vue';
 import RenameFileDialog from './dialogs/RenameFileDialog.vue';
+import WorkspaceSearch from './dialogs/WorkspaceSearch.vue';
 import LocalEditor from './editor/LocalEditor.vue';
-import PasteDialog from './PasteDialog.vue';
-import WorkspaceSearch from './WorkspaceSearch.vue';
 
 /** What a browser asks of each of its views. */
 export interface BrowserViews {

@@ -1,6 +1,6 @@
 import DOMPurify from 'dompurify';
 import { Marked, type Token, type TokenizerAndRendererExtension, type Tokens, type TokensList } from 'marked';
-import { t } from '../locales';
+import { t } from '../../locales';
 import { colorCode } from './code_colors';
 
 /** What Markdown itself can write. */

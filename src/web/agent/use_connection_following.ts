@@ -2,7 +2,7 @@ import { watch } from 'vue';
 import { useAgentSession } from '../stores/agent_session/agent_session';
 import { useFtpStore } from '../stores/ftp';
 import { useTerminalStore } from '../stores/terminal';
-import { useActiveConnection } from './active_connection';
+import { useActiveConnection } from './use_active_connection';
 
 /**
  * Until the person chooses for themselves, the next task acts on the connection on screen. Who has chosen nothing

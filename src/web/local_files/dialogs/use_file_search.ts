@@ -4,8 +4,8 @@ import type {
   LocalFileSearchParams,
   LocalFileSearchProgress,
   LocalFileSearchResult,
-} from '../../types/local_file_search';
-import { codeOf } from '../failure';
+} from '../../../types/local_file_search';
+import { codeOf } from '../../failure';
 
 type SearchStatus = 'idle' | 'preparing' | 'running' | 'canceling' | 'completed' | 'canceled' | 'failed';
 

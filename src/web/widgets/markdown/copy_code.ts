@@ -1,4 +1,4 @@
-import { t } from '../locales';
+import { t } from '../../locales';
 
 /** Long enough to be read. */
 const SAID_FOR_MS = 1600;
