@@ -3,7 +3,7 @@ import { ref } from 'vue';
 import type { LocalFileStateSnapshot } from '../../types/local_file';
 import type { ServiceResult } from '../../types/service_result';
 import { codeOf } from '../failure';
-import { useLocalFileMemory } from '../stores/local_file_state';
+import { useLocalFileMemory } from '../stores/local_file_memory';
 import { useNewestAnswer } from '../use_newest_answer';
 
 /** What this device remembers of its folders, and how the person wants to see them. */
