@@ -206,6 +206,11 @@ export const PROGRAM_TEXTS = {
     'There is no program to show file dialogs. Install zenity, yad or kdialog.',
     '沒有可用的對話框程式：請安裝 zenity、yad 或 kdialog。',
   ],
+  NO_SYSTEM_POWERSHELL: [
+    '找不到受信任的系统 PowerShell',
+    "The system's own PowerShell can't be found",
+    '找不到受信任的系統 PowerShell',
+  ],
   APP_LOCKED: ['程序已锁定', 'The program is locked', '程式已鎖定'],
   MENU_FILE: ['文件', 'File', '檔案'],
   MENU_QUIT: ['退出', 'Quit', '結束'],

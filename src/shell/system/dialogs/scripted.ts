@@ -1,5 +1,6 @@
 import { resolveWindowsPowerShellLocation } from '../../../class/windows_powershell';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { OpenDialog, SaveDialog } from '../../types';
 import { type RunTool, ToolError } from '../tools';
 import type { Dialogs, Message } from './types';
@@ -70,7 +71,7 @@ function run([text]) {
 export function windowsDialogs(run: RunTool, systemRoot = process.env.SystemRoot): Dialogs {
   return new ScriptedDialogs((request, signal) => {
     const powerShell = resolveWindowsPowerShellLocation(systemRoot);
-    if (!powerShell) throw new Refusal('找不到受信任的系统 PowerShell');
+    if (!powerShell) throw new Refusal(say('NO_SYSTEM_POWERSHELL'));
     const data = Buffer.from(request).toString('base64');
     const script = `$data = '${data}'; ${WINDOWS_SCRIPT}`;
     return run(
