@@ -109,6 +109,7 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   const files = names.map((name) => join(home, name));
   for (const file of files) writeFileSync(file, randomBytes(20_000));
   const arrived = () => readdirSync(server.home).filter((name) => name.startsWith('part')).length;
+  writeFileSync(remote, '');
   const access = { ...accessByKey(server), port: line.port, name: 'far', osType: 0, homeDir: server.home };
   await program.page.evaluate((fields) => window.terminal.add(fields, '2'), access);
 
@@ -227,6 +228,8 @@ test('a file that was set aside stays where its name is taken, and is shown unti
     between();
     program = await startProgram({ home });
   };
+  // The database is made by whoever needs it first.
+  await given('resolveTransferSource', { serverId: HOST_ID });
   // As a run leaves it that was killed between two renames.
   await restart(() => {
     const database = new Sqlite(join(program.dataDir, 'db/transfers.db'));
