@@ -4,7 +4,7 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   publicDir: false,
   build: {
-    ssr: 'src/main.ts',
+    ssr: 'src/start.ts',
     target: 'node20',
     minify: false,
     rolldownOptions: {

@@ -10,4 +10,4 @@ rem The newest build, and the Node that it was made with. A released copy brings
   set /p "build="
 )
 if exist "%root%\%node%" set "node=%root%\%node%"
-start "" /b "%node%" "%root%\dist\%build%\main\main.cjs" %*
+start "" /b "%node%" "%root%\dist\%build%\main\start.cjs" %*

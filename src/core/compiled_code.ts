@@ -1,0 +1,76 @@
+import { readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import Module, { createRequire } from 'node:module';
+import { dirname } from 'node:path';
+import { deserialize, serialize } from 'node:v8';
+import { constants, Script } from 'node:vm';
+
+/** By file and state, what Node has made of its text. */
+type CompiledCode = Map<string, Buffer>;
+
+/** How Node runs a file that it has read; every module goes through here. */
+interface Loader {
+  _compile(this: NodeJS.Module, text: string, file: string): unknown;
+}
+
+/**
+ * Keeps the program's modules compiled from one start to the next: half the time in which they load, and a processor
+ * that the browser can use meanwhile. From version 22 on Node does so by itself.
+ */
+export function keepCompiledCode(path: string): void {
+  const { enableCompileCache } = Module as { enableCompileCache?: (folder: string) => unknown };
+  if (enableCompileCache) enableCompileCache(path);
+  else keepInFile(path);
+}
+
+function keepInFile(path: string): void {
+  const known = readCode(path);
+  const used: CompiledCode = new Map();
+  const fresh = new Map<string, Script>();
+  (Module.prototype as unknown as Loader)._compile = function (text, file) {
+    const state = describe(file);
+    const cachedData = known.get(state);
+    const script = new Script(Module.wrap(text), {
+      filename: file,
+      cachedData,
+      importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
+    });
+    // Another version of Node can't use it.
+    if (cachedData && !script.cachedDataRejected) used.set(state, cachedData);
+    else fresh.set(state, script);
+    const run = script.runInThisContext();
+    return run.call(this.exports, this.exports, createRequire(file), this, file, dirname(file));
+  };
+  // By then the functions that a start calls are compiled as well, and nobody waits any more.
+  process.once('exit', () => {
+    if (fresh.size === 0) return;
+    for (const [state, script] of fresh) used.set(state, script.createCachedData());
+    writeCode(path, used);
+  });
+}
+
+/** Packages carry the date of their making, but no file can be given the time of its last change. */
+function describe(file: string): string {
+  const { ctimeMs, size } = statSync(file);
+  return `${file} ${ctimeMs} ${size}`;
+}
+
+function readCode(path: string): CompiledCode {
+  try {
+    // It is run as it stands: in a folder that others can write to, it may be somebody else's.
+    if (process.getuid && statSync(path).uid !== process.getuid()) return new Map();
+    return deserialize(readFileSync(path));
+  } catch {
+    // The first start has none.
+    return new Map();
+  }
+}
+
+function writeCode(path: string, code: CompiledCode): void {
+  try {
+    // Never half of it, which nobody would notice.
+    writeFileSync(`${path}.${process.pid}`, serialize(code), { mode: 0o600 });
+    renameSync(`${path}.${process.pid}`, path);
+  } catch {
+    // Without it the next start only takes longer.
+  }
+}
