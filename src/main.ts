@@ -1,6 +1,7 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
+import { saveCompiledCode } from './core/compiled_code';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
 import { MainWindow } from './core/main_window';
 import { openPage } from './core/page_address';
@@ -35,6 +36,7 @@ async function start(shell: Shell): Promise<void> {
     // Everything else takes as long to load as the browser takes to start.
     const { Core } = await import('./core/core');
     await new Core(shell, window).run();
+    await saveCompiledCode();
   } catch (error) {
     await shell.showFatalBox({
       title: '错误提示',

@@ -3,6 +3,6 @@ import { keepCompiledCode } from './core/compiled_code';
 import { readStartOptions } from './shell/start_options';
 
 const { userData } = readStartOptions(process.argv.slice(2));
-keepCompiledCode(join(userData, 'compiled-code'));
+if (userData) keepCompiledCode(join(userData, 'compiled-code'));
 // Only now, so that it comes compiled.
 void import('./main');

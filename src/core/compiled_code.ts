@@ -1,11 +1,15 @@
-import { readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
+import { rename, writeFile } from 'node:fs/promises';
 import Module, { createRequire } from 'node:module';
 import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { deserialize, serialize } from 'node:v8';
 import { constants, Script } from 'node:vm';
 
 /** By file and state, what Node has made of its text. */
 type CompiledCode = Map<string, Buffer>;
+
+let save: (() => Promise<void>) | undefined;
 
 /** How Node runs a file that it has read; every module goes through here. */
 interface Loader {
@@ -20,6 +24,11 @@ export function keepCompiledCode(path: string): void {
   const { enableCompileCache } = Module as { enableCompileCache?: (folder: string) => unknown };
   if (enableCompileCache) enableCompileCache(path);
   else keepInFile(path);
+}
+
+/** To be called once the program has started: by then the functions that a start calls are compiled as well. */
+export async function saveCompiledCode(): Promise<void> {
+  await save?.();
 }
 
 function keepInFile(path: string): void {
@@ -40,12 +49,16 @@ function keepInFile(path: string): void {
     const run = script.runInThisContext();
     return run.call(this.exports, this.exports, createRequire(file), this, file, dirname(file));
   };
-  // By then the functions that a start calls are compiled as well, and nobody waits any more.
-  process.once('exit', () => {
+  save = async () => {
     if (fresh.size === 0) return;
-    for (const [state, script] of fresh) used.set(state, script.createCachedData());
-    writeCode(path, used);
-  });
+    for (const [state, script] of fresh) {
+      used.set(state, script.createCachedData());
+      fresh.delete(state);
+      // What somebody types has its turn in between.
+      await nextTurn();
+    }
+    await writeCode(path, used);
+  };
 }
 
 /** Packages carry the date of their making, but no file can be given the time of its last change. */
@@ -65,11 +78,11 @@ function readCode(path: string): CompiledCode {
   }
 }
 
-function writeCode(path: string, code: CompiledCode): void {
+async function writeCode(path: string, code: CompiledCode): Promise<void> {
   try {
     // Never half of it, which nobody would notice.
-    writeFileSync(`${path}.${process.pid}`, serialize(code), { mode: 0o600 });
-    renameSync(`${path}.${process.pid}`, path);
+    await writeFile(`${path}.${process.pid}`, serialize(code), { mode: 0o600 });
+    await rename(`${path}.${process.pid}`, path);
   } catch {
     // Without it the next start only takes longer.
   }

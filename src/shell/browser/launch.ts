@@ -2,9 +2,10 @@ import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
+import { endAtOnce, leaveWordForNextStart, takeEarlyBrowser } from './early_browser';
 import { findBrowser } from './find_browser';
 import { DevToolsPipe, type DevToolsSession } from './pipe';
-import { prepareProfile } from './profile';
+import { prepareProfile, tidyProfile } from './profile';
 
 export interface BrowserOptions {
   profile: string;
@@ -37,15 +38,41 @@ const UNWANTED_FEATURES = [
 ];
 
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  const { profile, inspectPort } = options;
+  const early = takeEarlyBrowser(profile, startCommand(options));
+  if (early) {
+    tidyProfile(profile);
+    const { pid, output, input } = early;
+    return { pid, pipe: new DevToolsPipe(output, input, () => endAtOnce(pid)) };
+  }
   const path = findBrowser();
-  await prepareProfile(options.profile);
-  const browser = spawn(path, browserArguments(options), {
+  await prepareProfile(profile);
+  const args = browserArguments(options);
+  if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
+  const browser = spawn(path, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     env: { ...process.env, ...(options.look && TOOLKIT_LOOKS[options.look]) },
   });
   const [, , , output, input] = browser.stdio as unknown as Duplex[];
   if (!output || !input || !browser.pid) throw new Error(`浏览器无法启动：${path}`);
   return { pid: browser.pid, pipe: new DevToolsPipe(output, input, () => browser.kill('SIGKILL')) };
+}
+
+/** To be called last: the browser may be started again from then on. */
+export function prepareNextStart(options: BrowserOptions): void {
+  leaveWordForNextStart(options.profile, startCommand(options));
+}
+
+/** For the launcher's shell, which adds the debugging port of its run. */
+function startCommand(options: BrowserOptions): string {
+  const quote = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
+  const look = Object.entries(options.look ? TOOLKIT_LOOKS[options.look] : {});
+  return [
+    // A copy of the data folder is not to open the first one's profile.
+    `[ ${quote(options.profile)} -ef "$profile" ] || exit`,
+    ...look.map(([name, value]) => `export ${name}=${quote(value)}`),
+    `exec ${[findBrowser(), ...browserArguments(options)].map(quote).join(' ')} "$@"`,
+  ].join('\n');
 }
 
 /** A page as the browser announces it. */
@@ -141,8 +168,8 @@ export function takePage(
   });
 }
 
-function browserArguments({ profile, address, width, height, inspectPort }: BrowserOptions): string[] {
-  const args = [
+function browserArguments({ profile, address, width, height }: BrowserOptions): string[] {
+  return [
     `--app=${address}`,
     `--user-data-dir=${profile}`,
     // Otherwise it is the one that was used last, which may have been a view's.
@@ -169,9 +196,8 @@ function browserArguments({ profile, address, width, height, inspectPort }: Brow
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
     `--disable-features=${UNWANTED_FEATURES.join()}`,
+    ...platformArguments(),
   ];
-  if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
-  return [...args, ...platformArguments()];
 }
 
 function platformArguments(): string[] {

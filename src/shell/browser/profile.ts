@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { EARLY } from './early_browser';
 
 /** The window offers nothing that a browser offers, and shows no frame of the browser's own. */
 const PREFERENCES = {
@@ -43,9 +44,14 @@ export async function prepareProfile(profile: string): Promise<void> {
     // A profile that has been used keeps its own.
   }
   await release(profile);
-  // The store of a view ends with it; these are its settings.
+  tidyProfile(profile);
+}
+
+/** Takes away what earlier runs have left. The store of a view ends with it; its folder holds the settings. */
+export function tidyProfile(profile: string): void {
   for (const name of readdirSync(profile)) {
-    if (name.startsWith(VIEW)) rmSync(join(profile, name), { recursive: true, force: true });
+    if ([VIEW, EARLY].some((start) => name.startsWith(start)))
+      rmSync(join(profile, name), { recursive: true, force: true });
   }
 }
 

@@ -35,7 +35,7 @@ import type {
 import type { PageHost } from './contents';
 import { dressWindow } from './dress_window';
 import { installBridge, pageObjects } from './first_page';
-import { type Browser, launchBrowser, takePage } from './launch';
+import { type Browser, type BrowserOptions, launchBrowser, prepareNextStart, takePage } from './launch';
 import { watchRequests } from './page_requests';
 import { PageSchemes } from './page_schemes';
 import { PageSocket } from './page_socket';
@@ -61,7 +61,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   private readonly road = new QuitRoad(
     this,
     () => [...this.windows],
-    () => process.exit(0),
+    () => this.end(),
   );
   private readonly earlyStarts: string[][] = [];
   /** Until the first window has appeared. */
@@ -69,6 +69,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   private browser: Promise<OpenBrowser> | undefined;
   /** From the moment its process runs, long before it has a page. */
   private launched: Promise<Browser> | undefined;
+  private lastLaunch: BrowserOptions | undefined;
   private lastBrowserEnded: Promise<void> | undefined;
   private desktop: X11Desktop | null = null;
   private notePreparedPage = () => {};
@@ -313,8 +314,16 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   private async launch(address: string, { width, height, look }: WindowOptions): Promise<Browser> {
     // Two browsers can't share a profile.
     await this.lastBrowserEnded;
+    this.lastBrowserEnded = undefined;
     const { profile, inspectPort } = this;
-    return launchBrowser({ profile, address, width, height, look, inspectPort });
+    this.lastLaunch = { profile, address, width, height, look, inspectPort };
+    return launchBrowser(this.lastLaunch);
+  }
+
+  private end(): void {
+    // One that is quit while it starts has not taken its profile yet, and would meet the next one there.
+    if (this.lastLaunch && this.lastBrowserEnded) prepareNextStart(this.lastLaunch);
+    process.exit(0);
   }
 
   private async startBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
