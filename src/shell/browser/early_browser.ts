@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
@@ -32,9 +32,7 @@ export function leaveWordForNextStart(profile: string, command: string): void {
 
 /** The browser that the launcher has started, if it is the one that this command would start now. */
 export function takeEarlyBrowser(profile: string, command: string): EarlyBrowser | null {
-  const pid = Number(process.env.KV_EARLY_BROWSER);
-  // Only the first window is opened by it, and no program that is started from here has one.
-  delete process.env.KV_EARLY_BROWSER;
+  const pid = takeNumber();
   if (!pid) return null;
   const output = new Socket({ fd: OUTPUT, readable: false, writable: true });
   const input = new Socket({ fd: INPUT, readable: true, writable: false });
@@ -44,6 +42,30 @@ export function takeEarlyBrowser(profile: string, command: string): EarlyBrowser
   endAtOnce(pid);
   for (const end of [output, input]) end.on('error', () => {}).destroy();
   return null;
+}
+
+/** Before an end without a window, and ahead of a box that its window would cover. */
+export function dropEarlyBrowser(): void {
+  const pid = takeNumber();
+  if (pid) endAtOnce(pid);
+}
+
+/**
+ * Of two starts at once, one may have taken the word and the other one the data folder. The first one ends, and its
+ * browser with it; until then the profile isn't free.
+ */
+export function isStartedElsewhere(profile: string): boolean {
+  return readdirSync(profile).some((name) => {
+    const [, pid] = name.match(/^start-(\d+)$/) ?? [];
+    return pid !== undefined && Number(pid) !== process.pid && existsSync(`/proc/${pid}`);
+  });
+}
+
+/** Only the first window is opened by it, and no program that is started from here has one. */
+function takeNumber(): number {
+  const pid = Number(process.env.KV_EARLY_BROWSER);
+  delete process.env.KV_EARLY_BROWSER;
+  return pid;
 }
 
 export function endAtOnce(pid: number): void {

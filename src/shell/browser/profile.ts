@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { EARLY } from './early_browser';
+import { EARLY, isStartedElsewhere } from './early_browser';
 
 /** The window offers nothing that a browser offers, and shows no frame of the browser's own. */
 const PREFERENCES = {
@@ -83,6 +83,7 @@ export function prepareViewFolder(profile: string, number: number, proxyPort: nu
  */
 async function release(profile: string): Promise<void> {
   const until = performance.now() + LEAVING_MS;
+  while (isStartedElsewhere(profile) && performance.now() < until) await wait(20);
   for (let pid = holder(profile); pid !== null; pid = holder(profile)) {
     if (performance.now() > until) process.kill(pid, 'SIGKILL');
     await wait(20);

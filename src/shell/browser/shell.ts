@@ -34,6 +34,7 @@ import type {
 } from '../types';
 import type { PageHost } from './contents';
 import { dressWindow } from './dress_window';
+import { dropEarlyBrowser } from './early_browser';
 import { installBridge, pageObjects } from './first_page';
 import { type Browser, type BrowserOptions, launchBrowser, prepareNextStart, takePage } from './launch';
 import { watchRequests } from './page_requests';
@@ -151,6 +152,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   /** The browser ends by itself as soon as the pipe breaks. */
   exitNow(status: number): void {
+    dropEarlyBrowser();
     process.exit(status);
   }
 
@@ -198,6 +200,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   async showFatalBox(box: { title: string; text: string; button: string }): Promise<void> {
     console.error(`${box.title}: ${box.text}`);
+    dropEarlyBrowser();
     // A window that was only warmed up is still white, and would cover the box.
     if (this.windows.size === 0) await (await this.launched?.catch(() => undefined))?.pipe.endBrowser();
     await this.dialogs.tell(box).catch(() => {
