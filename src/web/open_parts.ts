@@ -77,6 +77,11 @@ export function isServerClosing(resourceKey: string): boolean {
   return [...closing.value].some((part) => part.resourceKey === resourceKey);
 }
 
+/** How many parts have something under way on a server that would end with them. */
+export function countBusyOnServers(): number {
+  return [...openParts].filter((part) => part.resourceKey !== THIS_MACHINE && part.isBusy?.()).length;
+}
+
 /** Something in the tab would have to ask before it closes. */
 export function hasUnsavedWork(tabId: string): boolean {
   return [...openParts].some((part) => part.tabId === tabId && part.hasUnsaved?.());

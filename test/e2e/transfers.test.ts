@@ -72,6 +72,13 @@ test('a transfer goes on while its page is loaded anew, and the new page can sto
   await program.page.waitForFunction(() => 'sftp' in window);
   const { completedBytes } = await task();
   await until(async () => expect((await task()).completedBytes).toBeGreaterThan(completedBytes));
+
+  // Whoever closes the window hears of it first.
+  await program.display.run('wmctrl', '-c', 'Kelvo');
+  const question = program.page.getByRole('dialog');
+  await question.getByText('还有 1 个传输未完成').waitFor();
+  await question.getByRole('button', { name: '取消' }).click();
+
   expect(await given('controlTransfer', { ...(await task()), action: 'cancel' })).toMatchObject({
     state: 'canceled',
     termId: null,

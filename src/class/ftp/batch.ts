@@ -58,16 +58,21 @@ interface ProgressNews {
   bytesOverall: number;
 }
 
+/** A server takes what is sent in bursts. What is told as the speed is that of the last seconds. */
+const SPEED_OVER_MS = 5000;
+
 /** Only the end itself is told as 100 percent. */
 function trackProgress(total: number, onNews: (news: ProgressNews) => void): TransferProgress {
   const tracker = new TransferProgress();
-  let last = { time: performance.now() - NEWS_EVERY_MS, bytes: 0 };
+  let first = { time: performance.now() - NEWS_EVERY_MS, bytes: 0 };
+  const told = [first];
   tracker.reportTo(({ bytesOverall }) => {
     const time = performance.now();
     const progress = (bytesOverall / total) * 100;
-    if (time - last.time < NEWS_EVERY_MS || !(progress < 100)) return;
-    const bytes = Math.round(((bytesOverall - last.bytes) * 1000) / (time - last.time));
-    last = { time, bytes: bytesOverall };
+    if (time - (told.at(-1) ?? first).time < NEWS_EVERY_MS || !(progress < 100)) return;
+    while (told[0] && time - told[0].time > SPEED_OVER_MS) first = told.shift() ?? first;
+    const bytes = Math.round(((bytesOverall - first.bytes) * 1000) / (time - first.time));
+    told.push({ time, bytes: bytesOverall });
     onNews({ fileName: tracker.fileName, progress, bytes, bytesOverall });
   });
   return tracker;

@@ -4,6 +4,7 @@ export default {
   empty: {
     title: '开始管理远程文件',
     description: '添加 FTP 服务器，集中完成文件浏览、上传下载与目录管理。',
+    choose: '从服务器列表中打开一台，即可浏览、上传和下载文件。',
     feature1: '统一管理多个 FTP 站点',
     feature2: '支持导入已有连接配置',
     feature3: '常用服务器快速再次连接',

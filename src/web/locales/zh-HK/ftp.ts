@@ -4,6 +4,7 @@ export default {
   empty: {
     title: '開始管理遠端檔案',
     description: '新增 FTP 伺服器，集中完成檔案瀏覽、上載下載與目錄管理。',
+    choose: '從伺服器清單中開啟一台，即可瀏覽、上載和下載檔案。',
     feature1: '統一管理多個 FTP 站點',
     feature2: '支援匯入已有連線配置',
     feature3: '常用伺服器快速再次連線',
