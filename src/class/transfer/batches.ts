@@ -201,15 +201,24 @@ export class TransferBatches {
     });
     const check = (item: PreparedItem, signal?: AbortSignal) =>
       assertUnchanged(direction, item, session, signal);
-    await severalAtOnce(items, (item) => check(item));
-    assertLive(session);
-
     const source = this.sources.ensure(session);
     const now = Date.now();
+    const taskOf = (item: PreparedItem) => ({
+      ...newTask(item, direction, source, session.id, now),
+      ...agreementOn(item),
+    });
+    try {
+      await severalAtOnce(items, (item) => check(item));
+      assertLive(session);
+    } catch (error) {
+      if (!session.ended.aborted) throw error;
+      // The line was lost meanwhile. One click sends them over the next one.
+      return this.queue.keepForLater(items.map(taskOf));
+    }
     this.queue.admit(
       source,
       items.map((item) => ({
-        task: { ...newTask(item, direction, source, session.id, now), ...agreementOn(item) },
+        task: taskOf(item),
         session,
         allowOverwrite: item.conflict,
         mayRiskOld: false,

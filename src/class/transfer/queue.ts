@@ -61,6 +61,12 @@ export class TransferQueue {
     return views;
   }
 
+  /** Lists tasks that nobody can begin now. */
+  keepForLater(tasks: TransferTask[]): void {
+    const end = { state: 'failed', phase: 'finished', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' } as const;
+    this.history().enqueue(tasks.map((task) => ({ ...task, ...end, endedAt: task.createdAt, termId: null })));
+  }
+
   private add(
     { task, session, allowOverwrite, mayRiskOld, checkTarget }: QueuedTransfer,
     claim: string,

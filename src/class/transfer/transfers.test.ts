@@ -285,6 +285,19 @@ test('after a lost line, what had begun is unknown and the rest is free; all is 
   );
 });
 
+test('files that were being looked at once more when the line was lost are in the list, to be sent again', async () => {
+  const line = await open(`terminal:${HOST_ID}`);
+  const files = write(local, { one: 'mine', two: 'mine' });
+  const { token } = await transfers().batches.checkUpload(line.id, remote, files);
+  server.freeze();
+  const queued = transfers().batches.upload(line.id, remote, files, 2, { token, allowOverwrite: false });
+  line.disconnect();
+  server.thaw();
+  await queued;
+  const left = { state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN', capabilities: { retry: true } };
+  await until(() => expect(tasks()).toMatchObject([left, left]));
+});
+
 test('an old file that looks like the new one at both ends is not taken for it after a lost line', async () => {
   const id = '79';
   insertRow(requireHandle('dataSource'), Terminal, { ...accessByKey(server), id, name: 'far' });
