@@ -1,6 +1,6 @@
 import type { ServiceResult } from '../types/service_result';
 import { t } from './locales';
-import type { OperationResult } from './widgets/OperationResultDialog.vue';
+import type { OperationResult } from './widgets/dialogs/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from './widgets/toasts';
 
 /** What a service answers. A failure is shown to the person and gives undefined. */

@@ -1,6 +1,6 @@
 import { t } from './locales';
 import { closeParts, type OpenPart } from './open_parts';
-import { askToConfirm } from './widgets/confirm_dialog';
+import { askToConfirm } from './widgets/dialogs/confirm_dialog';
 import { showErrorToast } from './widgets/toasts';
 
 const resourceKeyOf = (key: string) => `console:${key}`;

@@ -4,7 +4,7 @@ import { errorText } from '../failure';
 import { giveFocusBack } from '../focus';
 import { t } from '../locales';
 import { useCloudAccountStore } from '../stores/cloud_account';
-import { askToConfirm } from '../widgets/confirm_dialog';
+import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
 import { showErrorToast } from '../widgets/toasts';
 
 /** Signing in and out, for every place that shows the account. */

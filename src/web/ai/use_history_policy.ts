@@ -3,7 +3,7 @@ import { type AgentHistoryPolicy, DEFAULT_AGENT_HISTORY } from '../../rules/agen
 import { SETTING_RULES } from '../../rules/settings';
 import { t } from '../locales';
 import { useSettingsStore } from '../stores/settings';
-import { askToConfirm } from '../widgets/confirm_dialog';
+import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../widgets/toasts';
 
 const NUMBERS = ['maxConversations', 'eventRetentionDays', 'artifactTtlDays'] as const;

@@ -1,5 +1,5 @@
 import { assetImageUrl, fileIconByExtension } from '../widgets/asset_images';
-import type { TableColumn } from '../widgets/table_columns';
+import type { TableColumn } from '../widgets/lists/table_columns';
 
 /** A file as the shared list draws it. Each screen makes these of its own records. */
 export interface FileRow {

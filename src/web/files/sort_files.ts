@@ -1,4 +1,4 @@
-import type { TableSort } from '../widgets/table_columns';
+import type { TableSort } from '../widgets/lists/table_columns';
 import type { FileRow } from './file_rows';
 
 /** Folders stand first whatever the order, "web9" before "web10", and equal ones go by their names. */

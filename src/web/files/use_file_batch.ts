@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 import { whileServerWorks } from '../calls';
-import type { OperationResult } from '../widgets/OperationResultDialog.vue';
+import type { OperationResult } from '../widgets/dialogs/OperationResultDialog.vue';
 import { showSuccessToast } from '../widgets/toasts';
 
 export type FileBatch = ReturnType<typeof useFileBatch>;

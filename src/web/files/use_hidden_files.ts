@@ -1,6 +1,6 @@
 import { computed, watch } from 'vue';
 import { useConfigStore } from '../stores/config';
-import type { MenuItem } from '../widgets/menu_items';
+import type { MenuItem } from '../widgets/menus/menu_items';
 import { useLocalFileState } from './use_local_file_state';
 
 export const isHiddenName = (name: string) => name.startsWith('.');

@@ -1,5 +1,5 @@
 import { t } from '../locales';
-import { askToConfirm } from '../widgets/confirm_dialog';
+import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
 
 /** Asks before a running transfer is ended. */
 export function mayEndTransfer(): Promise<boolean> {

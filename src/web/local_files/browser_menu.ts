@@ -1,4 +1,4 @@
-import type { MenuItem } from '../widgets/menu_items';
+import type { MenuItem } from '../widgets/menus/menu_items';
 
 const GROUPS = [
   [

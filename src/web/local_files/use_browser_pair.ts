@@ -2,7 +2,7 @@ import type { LocalFileEntry } from '../../types/local_file';
 import type { LocalPlatform } from '../../types/local_profile';
 import type { FilePair, PairedFile } from '../files/pair/file_pair';
 import { usePairedPane } from '../files/pair/use_paired_pane';
-import type { MenuItem } from '../widgets/menu_items';
+import type { MenuItem } from '../widgets/menus/menu_items';
 import { unsettledTexts } from './editor/local_text';
 import type { LocalFileRow } from './local_file_rows';
 import { isPathIn } from './local_paths';

@@ -1,5 +1,5 @@
-import { ancestorIdPath, findTreeNodeById } from '../widgets/tree_walk';
-import type { DropPlace } from '../widgets/use_row_drag';
+import { ancestorIdPath, findTreeNodeById } from '../widgets/lists/tree_walk';
+import type { DropPlace } from '../widgets/lists/use_row_drag';
 
 /**
  * The group, and the position that counts from 1, of a row that is dropped at another one. Groups and what

@@ -1,4 +1,4 @@
-import type { MenuItem } from '../widgets/menu_items';
+import type { MenuItem } from '../widgets/menus/menu_items';
 
 const REMOVE = { value: 'remove', labelKey: 'global.handel2', image: 'icon-del.png' } as const;
 const BATCH = { value: 'batch', labelKey: 'rightClick.multiple', image: 'icon-checkbox.png' } as const;

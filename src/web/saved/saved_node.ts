@@ -1,8 +1,8 @@
 import type { ServiceResult } from '../../types/service_result';
 import { callEach } from '../calls';
 import { t } from '../locales';
-import type { OperationResult } from '../widgets/OperationResultDialog.vue';
-import { treeNodes } from '../widgets/tree_walk';
+import type { OperationResult } from '../widgets/dialogs/OperationResultDialog.vue';
+import { treeNodes } from '../widgets/lists/tree_walk';
 
 /** A saved server as its list shows it, or a group of them. */
 export interface SavedNode<Node> {

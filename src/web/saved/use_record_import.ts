@@ -3,8 +3,8 @@ import type { ImportedRecord } from '../../types/imported_record';
 import type { ServiceResult } from '../../types/service_result';
 import { answerOf } from '../calls';
 import { t } from '../locales';
-import { askToConfirm } from '../widgets/confirm_dialog';
-import type { OperationResult } from '../widgets/OperationResultDialog.vue';
+import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
+import type { OperationResult } from '../widgets/dialogs/OperationResultDialog.vue';
 
 /** Imports records from a file; `imported` is what an `OperationResultDialog` shows afterwards. */
 export function useRecordImport() {

@@ -3,7 +3,7 @@ import { isSessionClosing, registerOpenPart } from '../open_parts';
 import { TransferCloseGuard } from './close_guard';
 
 const mocks = vi.hoisted(() => ({ confirmDialog: vi.fn(), showErrorToast: vi.fn() }));
-vi.mock('../widgets/confirm_dialog', () => ({ confirmDialog: mocks.confirmDialog }));
+vi.mock('../widgets/dialogs/confirm_dialog', () => ({ confirmDialog: mocks.confirmDialog }));
 vi.mock('../widgets/toasts', () => ({ showErrorToast: mocks.showErrorToast }));
 vi.mock('../locales', () => ({
   t: (path: string, values: object = {}) => [path.split('.').at(-1), ...Object.values(values)].join(' '),

@@ -1,6 +1,6 @@
 import { t } from '../locales';
 import { closeParts, type OpenPart } from '../open_parts';
-import { confirmDialog } from '../widgets/confirm_dialog';
+import { confirmDialog } from '../widgets/dialogs/confirm_dialog';
 import { transferQuestion } from './transfer_question';
 
 /**

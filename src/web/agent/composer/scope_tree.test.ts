@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { treeNodes } from '../../widgets/tree_walk';
+import { treeNodes } from '../../widgets/lists/tree_walk';
 import { type ScopeNode, searchScope } from './scope_tree';
 
 const server = (title: string, detail: string): ScopeNode => ({

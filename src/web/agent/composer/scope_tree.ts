@@ -2,7 +2,7 @@ import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { FtpNode } from '../../../types/saved_ftp';
 import type { HostGroupNode, HostTree, SavedHost } from '../../../types/saved_host';
-import { treeNodes } from '../../widgets/tree_walk';
+import { treeNodes } from '../../widgets/lists/tree_walk';
 
 /** A line of the tree from which the resources of a task are chosen. */
 export interface ScopeNode {

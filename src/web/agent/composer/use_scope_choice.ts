@@ -6,7 +6,7 @@ import { useAgentSession } from '../../stores/agent_session/agent_session';
 import { useHostsStore } from '../../stores/hosts';
 import { useSavedFtpStore } from '../../stores/saved_ftp';
 import { useNewestAnswer } from '../../use_newest_answer';
-import { treeNodes } from '../../widgets/tree_walk';
+import { treeNodes } from '../../widgets/lists/tree_walk';
 import { ftpNodes, hostNodes, type ScopeNode, searchScope } from './scope_tree';
 import { useLocalScope } from './use_local_scope';
 

@@ -2,7 +2,7 @@ import type { AgentConversationDTO } from '../../../types/agent_contract';
 import { t } from '../../locales';
 import { useAgentSession } from '../../stores/agent_session/agent_session';
 import type { BulkCounts } from '../../stores/agent_session/conversations';
-import { askToConfirm } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 
 /** What can be done with conversations as a whole. Each says how it went. */

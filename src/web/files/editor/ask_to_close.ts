@@ -1,5 +1,5 @@
 import { t } from '../../locales';
-import { askToConfirm } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast } from '../../widgets/toasts';
 
 interface ClosingText {

@@ -1,7 +1,7 @@
 import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
 import { t } from '../../locales';
-import { askToConfirm } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 
 /** Why a text could not be kept: others take all the room. */
 export const DRAFTS_FULL = 'LOCAL_RESOURCE_LIMIT';

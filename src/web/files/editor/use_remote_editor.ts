@@ -4,7 +4,7 @@ import { TEXT_CHANGED, TEXT_GONE } from '../../../types/remote_text';
 import type { ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
 import { t } from '../../locales';
-import { askToConfirm } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import { RemoteDocument } from './remote_document';

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core';
 import { computed, onScopeDispose, ref } from 'vue';
 import { t } from '../../locales';
-import { isLeftByDrag } from '../../widgets/left_by_drag';
+import { isLeftByDrag } from '../../widgets/lists/left_by_drag';
 import type { FileRow } from '../file_rows';
 import type { FilePair, PairedFile, PairedPane, RemotePane, Side } from './file_pair';
 

@@ -1,6 +1,6 @@
 import { nextTick, ref, watch } from 'vue';
 import { t } from '../../locales';
-import { confirmDialog } from '../../widgets/confirm_dialog';
+import { confirmDialog } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 
 interface PanelWork {

@@ -5,7 +5,7 @@ import { codeOf } from '../../failure';
 import type { EditorDocument } from '../../files/editor/editor_document';
 import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
-import { askToConfirm } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast } from '../../widgets/toasts';
 
 /** Milliseconds without a key until what was typed is stored. */

@@ -1,5 +1,5 @@
 import { GROUP_ITEMS, type RowAction, SERVER_ITEMS } from '../../saved/row_menus';
-import type { MenuItem } from '../../widgets/menu_items';
+import type { MenuItem } from '../../widgets/menus/menu_items';
 import type { HostTreeNode } from './host_tree';
 
 const HOST_MENU = [

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { treeNodes } from '../../widgets/tree_walk';
+import { treeNodes } from '../../widgets/lists/tree_walk';
 import { destinationOf } from './host_moves';
 import { buildHostTree, type HostTreeNode, type ListedHostGroup } from './host_tree';
 

@@ -1,5 +1,5 @@
-import { findTreeNodeByKey } from '../../widgets/tree_walk';
-import type { DropPlace } from '../../widgets/use_row_drag';
+import { findTreeNodeByKey } from '../../widgets/lists/tree_walk';
+import type { DropPlace } from '../../widgets/lists/use_row_drag';
 import type { HostTreeNode } from './host_tree';
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ancestorIdPath, findTreeNodeByKey } from '../../widgets/tree_walk';
+import { ancestorIdPath, findTreeNodeByKey } from '../../widgets/lists/tree_walk';
 import { buildHostTree, filterHostTree } from './host_tree';
 
 const host = (id: string, name: string, address: string) => ({

@@ -1,4 +1,4 @@
-import type { MenuItem } from '../../widgets/menu_items';
+import type { MenuItem } from '../../widgets/menus/menu_items';
 
 /** The part of a menu that splits a pane. */
 export function splitItems(toTheRight: boolean, downwards: boolean): MenuItem[] {

@@ -1,7 +1,7 @@
 import { onDeactivated, onUnmounted, shallowRef } from 'vue';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import { type DropPosition, dropPosition } from '../../stores/panes/drop_position';
-import { isLeftByDrag } from '../../widgets/left_by_drag';
+import { isLeftByDrag } from '../../widgets/lists/left_by_drag';
 import { endLayoutDrag, getDragSource } from './layout_drag';
 import { getPaneHost } from './pane_hosts';
 import { settleTab } from './settle';

@@ -1,6 +1,6 @@
 import { t } from '../../locales';
 import { type ClosingScope, closeParts, type OpenPart, THIS_MACHINE } from '../../open_parts';
-import { askToConfirm } from '../../widgets/confirm_dialog';
+import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 
 /**
  * Closes everything of this machine, or some tabs or a pane of it; true when it may go off the page. Asks where

@@ -1,4 +1,4 @@
-import type { MenuItem } from '../../widgets/menu_items';
+import type { MenuItem } from '../../widgets/menus/menu_items';
 import { splitItems } from '../layout/split_items';
 
 interface LocalPaneChoices {

@@ -1,5 +1,5 @@
-import type { MenuItem } from '../../widgets/menu_items';
-import { findSite, SITE_MENU } from '../../widgets/site_menu';
+import type { MenuItem } from '../../widgets/menus/menu_items';
+import { findSite, SITE_MENU } from '../../widgets/menus/site_menu';
 import { splitItems } from '../layout/split_items';
 import type { SshTerminalSession } from '../session/session';
 

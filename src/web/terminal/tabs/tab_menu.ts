@@ -1,6 +1,6 @@
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
-import type { MenuItem } from '../../widgets/menu_items';
-import { closingMenu } from '../../widgets/tab_closing';
+import type { MenuItem } from '../../widgets/menus/menu_items';
+import { closingMenu } from '../../widgets/tabs/tab_closing';
 import { splitItems } from '../layout/split_items';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';

@@ -1,5 +1,5 @@
 import type { SplitDirection } from '../../stores/panes/pane_tree';
-import type { MenuItem } from '../../widgets/menu_items';
+import type { MenuItem } from '../../widgets/menus/menu_items';
 import type { LayoutDragSource, ResourceKind } from '../layout/layout_drag';
 
 /** A tab as the tab bar shows it. */

@@ -1,7 +1,7 @@
 import { computed, onUnmounted, ref, watch } from 'vue';
 import { t } from '../../locales';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
-import { isLeftByDrag } from '../../widgets/left_by_drag';
+import { isLeftByDrag } from '../../widgets/lists/left_by_drag';
 import { beginLayoutDrag, endLayoutDrag, getDragSource, getDropTab, setDropTab } from '../layout/layout_drag';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';

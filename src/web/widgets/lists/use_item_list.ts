@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref, watch } from 'vue';
-import { isEditableTarget, isImeComposing } from './key_events';
+import { isEditableTarget, isImeComposing } from '../key_events';
 import { useItemSelection } from './use_item_selection';
 import { keyOfElement, type ListedItem, useItemsInSight } from './use_items_in_sight';
 import { useMarquee } from './use_marquee';

@@ -1,5 +1,5 @@
 import { createApp, h, ref } from 'vue';
-import { kitLocale, t } from '../locales';
+import { kitLocale, t } from '../../locales';
 import ConfirmDialog, { type Question } from './ConfirmDialog.vue';
 
 const CLOSING_ANIMATION = 300;

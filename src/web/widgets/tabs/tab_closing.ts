@@ -1,4 +1,4 @@
-import type { MenuItem } from './menu_items';
+import type { MenuItem } from '../menus/menu_items';
 
 /** The part of a tab's menu that closes it or others. */
 export function closingMenu(tabs: readonly unknown[], at: number, disabled = false): MenuItem[] {

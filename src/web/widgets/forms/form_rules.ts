@@ -1,6 +1,6 @@
 import type { FormItemRule } from 'element-plus';
-import { t } from '../locales';
-import type { TextPath } from '../locales/paths';
+import { t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
 
 export function requiredRule(message: TextPath): FormItemRule {
   return { required: true, message: t(message), trigger: 'blur' };

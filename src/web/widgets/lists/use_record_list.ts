@@ -1,9 +1,9 @@
 import { reactive, ref, shallowRef } from 'vue';
-import type { RecordList } from '../../types/record_list';
-import type { ServiceResult } from '../../types/service_result';
-import { reportOutcome } from '../calls';
-import { keepRead } from '../stores/live_records';
-import { askToConfirm } from './confirm_dialog';
+import type { RecordList } from '../../../types/record_list';
+import type { ServiceResult } from '../../../types/service_result';
+import { reportOutcome } from '../../calls';
+import { keepRead } from '../../stores/live_records';
+import { askToConfirm } from '../dialogs/confirm_dialog';
 
 interface ListedRecords<Entry> {
   name: RecordList;

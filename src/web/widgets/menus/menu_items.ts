@@ -1,4 +1,4 @@
-import type { TextPath } from '../locales/paths';
+import type { TextPath } from '../../locales/paths';
 
 /** One line of a menu. */
 export interface MenuItem {
