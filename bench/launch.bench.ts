@@ -50,7 +50,7 @@ for (let round = 0; round <= ROUNDS; round++) {
 empty.close();
 display.close();
 rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-compare('Launch to a usable window, beside the bare browser', usable, bare, 1.5);
+compare('Launch to a usable window, beside the bare browser', usable, bare, 1.35);
 compare('Launch to the first terminal, beside the bare browser', terminal, bare, 2);
 
 /** Until each of these holds in the page, one after the other. */

@@ -240,7 +240,7 @@ test.skipIf(!hasOwnDisks)('a full disk stops no start, and is named', async () =
   // The browser clears its own files away, which would make room again.
   const script = `mkdir "$HOME/full" && mount -t tmpfs -o size=60m tmpfs "$HOME/full" && cp -a "$HOME/data/." "$HOME/full"
     cat /dev/zero >> "$HOME/full/fill" 2>/dev/null
-    while kill -0 $$ && sleep 0.1; do cat /dev/zero >> "$HOME/full/fill"; done 2>/dev/null &
+    while kill -0 $$ && sleep 0.01; do cat /dev/zero >> "$HOME/full/fill"; done 2>/dev/null &
     exec "$0" --data-dir="$HOME/full" 2>&1`;
   const program = spawn('unshare', [...OWN_DISKS, 'sh', '-c', script, launcher], {
     env: { ...process.env, HOME: home, DISPLAY: display.name },
