@@ -5,6 +5,7 @@ import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
 import { knownHosts } from '../class/host_key/known_hosts';
 import { localIpcAuthority } from '../class/local/caller';
+import { ssh2 } from '../class/ssh/library';
 import { requireHandle } from '../common/common';
 import { releaseForQuit } from '../common/quit';
 import { Terminal } from '../entity/terminal';
@@ -99,6 +100,21 @@ test('when the page has gone, every session ends, the one still on its way throu
     [0, 1],
   ]);
   await silent.close();
+});
+
+test('a locked key has a code of its own, but not that of a jump host, whose login is another one', async () => {
+  const lock = { passphrase: 'secret', cipher: 'aes256-ctr', rounds: 1 };
+  const key = { auType: 1, privateKey: ssh2.utils.generateKeyPairSync('ed25519', lock).private };
+  for (const passphrase of ['', 'wrong']) {
+    const login = { ...key, passphrase };
+    expect(await Ssh.connection({ ...host, ...login })).toMatchObject({ ok: false, code: 'SSH_KEY_LOCKED' });
+    const jump = { id: `jump${passphrase}`, host: server.host, port: server.port, user: 'me', ...login };
+    requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
+    expect(await Ssh.connection({ ...host, proxyType: 2, jumpId: jump.id })).toEqual({
+      ok: false,
+      error: expect.stringMatching(/^SSH 跳板连接失败: 私钥/),
+    });
+  }
 });
 
 test('a key that cannot be read and a jump host that lets nobody in or through fail the call, an address that leads nowhere fails the session', async () => {

@@ -14,6 +14,9 @@ export type SshStatus = (typeof sshStatus)[keyof typeof sshStatus];
 /** The `level` of a refused login. Test this, never the message. */
 export const SSH_AUTH_FAILED_LEVEL = 'client-authentication';
 
+/** The `code` of a connection that can't begin: the private key's passphrase is missing or wrong. */
+export const SSH_KEY_LOCKED = 'SSH_KEY_LOCKED';
+
 export interface SshStatusEvent {
   termId: string;
   type: 'status';

@@ -228,6 +228,36 @@ test('a login that servers share is corrected where it was refused, and they go 
   await paneWith('ready>').waitFor();
 });
 
+test('a locked key asks for its passphrase until it is right, which brings the terminal and its files', async () => {
+  const { port, user, lockedKey } = server;
+  const { privateKey, passphrase } = lockedKey;
+  await page.evaluate(
+    async (access) => {
+      await window.settings.setExplorerPosition('bottom');
+      // By another name, as a server is saved once for each login.
+      await window.terminal.add({ ...access, host: 'localhost', name: '锁住的钥匙' });
+    },
+    { port, user, privateKey, auType: 1, osType: 0, proxyType: 0 },
+  );
+  const form = page.getByRole('dialog', { name: '修改登录凭据' });
+  const phrase = form.getByLabel('密钥密码', { exact: true });
+  await openHost('锁住的钥匙');
+  await paneWith('请填写私钥的口令').waitFor();
+  await phrase.fill('wrong');
+  await form.getByRole('button', { name: '保存' }).click();
+  await paneWith('私钥的口令不正确').waitFor();
+  await phrase.fill(passphrase);
+  await form.getByRole('button', { name: '保存' }).click();
+  await page.getByRole('button', { name: '信任并连接' }).click();
+  await paneWith('tester$').waitFor();
+  await page.locator('.file-pane:visible').getByRole('row', { name: 'etc' }).waitFor();
+  await page.evaluate(() => window.settings.setExplorerPosition('hidden'));
+  await page
+    .locator('.tab-card', { hasText: '锁住的钥匙' })
+    .getByRole('button', { name: '关闭当前' })
+    .click();
+});
+
 test('with every server closed, the last ones are a click away', async () => {
   for (const name of ['共用登录', '换密码', '工作机']) {
     await page.locator('.tab-card', { hasText: name }).getByRole('button', { name: '关闭当前' }).click();

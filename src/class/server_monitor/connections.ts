@@ -10,6 +10,7 @@ import { type FileClient, FileConnection } from '../file_thread/connection';
 import { onLocalIpcInvalidated } from '../local/caller';
 import type { ConnectionError } from '../ssh/client';
 import { HostMistake } from '../ssh/prepare';
+import { LockedKeyError } from '../ssh/private_key';
 import { ServerSession } from '../ssh/session';
 import { SessionList } from '../ssh/session_list';
 import { lost, SshMonitorError } from './errors';
@@ -108,6 +109,8 @@ async function idOf(opening: Promise<MonitorConnection>): Promise<string> {
     return (await opening).id;
   } catch (error) {
     if (error instanceof HostMistake) throw invalid(error.message);
+    // The page offers to correct the login, which brings this connection back as well.
+    if (error instanceof LockedKeyError) throw error;
     if (error instanceof CodedError)
       throw new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCONNECTED');
     if (error instanceof Refusal && !(error instanceof MissingRecord)) {

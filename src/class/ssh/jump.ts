@@ -20,7 +20,7 @@ export function createJumpStream(
 ): Promise<Duplex> {
   return new Promise((resolve, reject) => {
     const cancel = () => settle(new Refusal(say('JUMP_CANCELED')));
-    const jump = new SshConnection(
+    const jump = connectTo(
       { ...jumpHost, handshakeLimitMs: 0 },
       {
         ready: () =>
@@ -47,6 +47,15 @@ export function createJumpStream(
     };
     if (signal?.aborted) cancel();
   });
+}
+
+/** A private key that can't be used is the jump host's own too, never that of the host behind it. */
+function connectTo(...jumpHost: ConstructorParameters<typeof SshConnection>): SshConnection {
+  try {
+    return new SshConnection(...jumpHost);
+  } catch (error) {
+    throw failure(error as Error);
+  }
 }
 
 /** Names the jump host, or a person would look for the mistake at the host behind it. */

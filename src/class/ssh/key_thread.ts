@@ -1,7 +1,7 @@
 /** Unlocks one private key, which takes seconds where its owner wanted it so, and ends. */
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../../common/errors';
-import { readPrivateKey } from './private_key';
+import { LockedKeyError, readPrivateKey } from './private_key';
 import type { LockedKey, UnlockedKey } from './unlocked_keys';
 
 const { privateKey, passphrase } = workerData as LockedKey;
@@ -11,6 +11,6 @@ function unlock(): UnlockedKey {
   try {
     return { privateKey: readPrivateKey(privateKey, passphrase).getPrivatePEM() };
   } catch (error) {
-    return { refusal: messageOf(error) };
+    return { refusal: messageOf(error), isLocked: error instanceof LockedKeyError };
   }
 }

@@ -1,14 +1,22 @@
 import type { ParsedKey } from 'ssh2';
-import { Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { SSH_KEY_LOCKED } from '../../types/ssh_event';
 import { ssh2 } from './library';
 import { fromPkcs8, isPkcs8 } from './pkcs8';
+
+/** The passphrase is missing or wrong, which the person can correct in the login. */
+export class LockedKeyError extends CodedError<typeof SSH_KEY_LOCKED> {
+  constructor(message: string) {
+    super(message, SSH_KEY_LOCKED);
+  }
+}
 
 /** Takes a quarter of a second or more when the key is locked. */
 export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
   // A file may hold several keys; the first one counts.
   const [key] = [parseAnyForm(text, passphrase)].flat();
-  if (key instanceof Error) throw new Refusal(reasonOfKey(key, text, passphrase));
+  if (key instanceof Error) throw keyError(key, text, passphrase);
   if (!key?.isPrivateKey()) throw new Refusal('privateKey value does not contain a (valid) private key');
   return key;
 }
@@ -16,10 +24,10 @@ export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
 /** Of OpenSSH's own form only the library's complaint tells that a key is locked; the others say so at their top. */
 const COMPLAINT = /passphrase|decrypt|integrity/i;
 
-function reasonOfKey({ message }: Error, text: string, passphrase: string | undefined): string {
+function keyError({ message }: Error, text: string, passphrase: string | undefined): Error {
   if (!COMPLAINT.test(message) && !text.includes('ENCRYPTED'))
-    return say('KEY_UNREADABLE', { reason: message });
-  return say(passphrase ? 'KEY_PASSPHRASE_WRONG' : 'KEY_NEEDS_PASSPHRASE');
+    return new Refusal(say('KEY_UNREADABLE', { reason: message }));
+  return new LockedKeyError(say(passphrase ? 'KEY_PASSPHRASE_WRONG' : 'KEY_NEEDS_PASSPHRASE'));
 }
 
 /** OpenSSL writes the curve's name ahead of the key, which repeats it. */

@@ -6,6 +6,7 @@ import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { HostMistake, PERSON, prepareConnection } from './prepare';
+import { LockedKeyError } from './private_key';
 import type { ServerSession } from './session';
 
 /** All sessions of one kind, from the start of their handshake to their end. */
@@ -28,7 +29,8 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
     try {
       session.begin(options);
     } catch (error) {
-      throw new Refusal(say('SSH_CONNECT_FAILED', { reason: reasonOf(error) }));
+      const message = say('SSH_CONNECT_FAILED', { reason: reasonOf(error) });
+      throw error instanceof LockedKeyError ? new LockedKeyError(message) : new Refusal(message);
     }
     this.sessions.set(session.id, session);
     session.ended.addEventListener('abort', () => this.sessions.delete(session.id));

@@ -2,13 +2,14 @@ import { createHash } from 'node:crypto';
 import { Refusal } from '../../common/errors';
 import { startThread } from '../../common/thread';
 import type { Login } from './client';
+import { LockedKeyError } from './private_key';
 
 export interface LockedKey {
   privateKey: string;
   passphrase: string;
 }
 
-export type UnlockedKey = { privateKey: string } | { refusal: string };
+export type UnlockedKey = { privateKey: string } | { refusal: string; isLocked: boolean };
 
 /** Kept in memory until the program ends, as a key agent keeps them. */
 const unlocked = new Map<string, UnlockedKey>();
@@ -30,7 +31,9 @@ export function withOpenKey<L extends Login>(login: L): L {
   const { privateKey, passphrase } = login;
   const outcome = privateKey && passphrase && unlocked.get(idOf({ privateKey, passphrase }));
   if (!outcome) return login;
-  if ('refusal' in outcome) throw new Refusal(outcome.refusal);
+  if ('refusal' in outcome) {
+    throw outcome.isLocked ? new LockedKeyError(outcome.refusal) : new Refusal(outcome.refusal);
+  }
   return { ...login, privateKey: outcome.privateKey, passphrase: undefined };
 }
 

@@ -1,6 +1,7 @@
 import { computed, onMounted, onUnmounted, ref } from 'vue';
 import {
   SSH_AUTH_FAILED_LEVEL,
+  SSH_KEY_LOCKED,
   type SshStatus,
   type SshStatusEvent,
   sshStatus,
@@ -78,6 +79,7 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     }
     if (!answer.ok) {
       lose(sshStatus.ERROR, answer.error);
+      if (answer.code === SSH_KEY_LOCKED) reportRefusedLogin(member);
       return;
     }
     current = answer.data;

@@ -2,7 +2,12 @@ import { createSharedComposable, useInterval } from '@vueuse/core';
 import { onUnmounted, ref, shallowRef, watch } from 'vue';
 import type { MonitorSample } from '../../../types/server_monitor';
 import type { ServiceFailure } from '../../../types/service_result';
-import { SSH_AUTH_FAILED_LEVEL, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
+import {
+  SSH_AUTH_FAILED_LEVEL,
+  SSH_KEY_LOCKED,
+  type SshStatusEvent,
+  sshStatus,
+} from '../../../types/ssh_event';
 import { isAwaited } from '../../focus';
 import { useTerminalStore } from '../../stores/terminal';
 import {
@@ -48,7 +53,12 @@ export function useServerMonitor(serverKey: string) {
     sample.value = undefined;
     if (!server) return;
     const answer = await window.monitoring.connection({ ...server.params });
-    if (!answer.ok) return fail({ kind: 'unknown', message: answer.error });
+    if (!answer.ok) {
+      const isKeyLocked = answer.code === SSH_KEY_LOCKED;
+      fail({ kind: isKeyLocked ? 'auth' : 'unknown', message: answer.error });
+      if (isKeyLocked && !isGone) waitForReconnect(member);
+      return;
+    }
     id = answer.data;
     if (isGone) leave();
   }

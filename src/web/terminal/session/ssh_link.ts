@@ -1,6 +1,6 @@
 import type { HostAccess } from '../../../types/saved_host';
 import { NO_ANSWER } from '../../../types/service_result';
-import { type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
+import { SSH_KEY_LOCKED, type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
 import { isAwaited } from '../../focus';
 import { t } from '../../locales';
 import { useTerminalStore } from '../../stores/terminal';
@@ -83,8 +83,10 @@ export class SshLink implements TerminalTransport {
     const kept = this.keptEvents.get(answer.id) ?? [];
     this.keptEvents.clear();
     if (!answer.id) {
+      this.authFailed = answer.isKeyLocked;
       this.end(`${answer.error}\r\n`);
       showErrorToast(answer.error);
+      if (this.authFailed) this.onAuthFailed?.();
       return false;
     }
     this.id = answer.id;
@@ -138,10 +140,11 @@ export class SshLink implements TerminalTransport {
   }
 
   /** Takes the server's parameters from the store, where an edit of the host has left them. */
-  private async open(): Promise<{ id: string; error: string }> {
+  private async open(): Promise<{ id: string; error: string; isKeyLocked: boolean }> {
     const server = useTerminalStore().serverList.find(({ key }) => key === this.serverKey);
     const answer = await window.ssh.connection({ ...(server?.params ?? this.firstParams) });
-    return answer.ok ? { id: answer.data, error: '' } : { id: '', error: answer.error };
+    if (answer.ok) return { id: answer.data, error: '', isKeyLocked: false };
+    return { id: '', error: answer.error, isKeyLocked: answer.code === SSH_KEY_LOCKED };
   }
 
   private receive(event: SshEvent): void {
