@@ -43,7 +43,13 @@ test.skipIf('enableCompileCache' in Module)(
     // As long as before, which is all that Node itself looks at.
     writeFileSync(file, 'exports.word = () => require("./other.cjs").word() + 2;');
     expect(start().word()).toBe('other2');
-    writeFileSync(code, kept.subarray(0, 100));
-    expect(start().word()).toBe('other2');
+    const damaged = Buffer.from(kept);
+    damaged.writeUInt8(kept.readUInt8(kept.length >> 1) ^ 4, kept.length >> 1);
+    for (const bytes of [kept.subarray(0, 100), damaged]) {
+      writeFileSync(code, bytes);
+      expect(start().word()).toBe('other2');
+      await saveCompiledCode();
+      expect(readFileSync(code).equals(bytes)).toBe(false);
+    }
   },
 );

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { rename, writeFile } from 'node:fs/promises';
 import Module, { createRequire } from 'node:module';
@@ -10,6 +11,8 @@ import { constants, Script } from 'node:vm';
 type CompiledCode = Map<string, Buffer>;
 
 let save: (() => Promise<void>) | undefined;
+
+const DIGEST_BYTES = 20;
 
 /** How Node runs a file that it has read; every module goes through here. */
 interface Loader {
@@ -71,17 +74,25 @@ function readCode(path: string): CompiledCode {
   try {
     // It is run as it stands: in a folder that others can write to, it may be somebody else's.
     if (process.getuid && statSync(path).uid !== process.getuid()) return new Map();
-    return deserialize(readFileSync(path));
+    const file = readFileSync(path);
+    const code = file.subarray(DIGEST_BYTES);
+    // Node takes it unseen, and one wrong bit would end every start.
+    return digest(code).equals(file.subarray(0, DIGEST_BYTES)) ? deserialize(code) : new Map();
   } catch {
     // The first start has none.
     return new Map();
   }
 }
 
+/** Against damage, not against people: the fastest one will do. */
+function digest(bytes: Buffer): Buffer {
+  return createHash('sha1').update(bytes).digest();
+}
+
 async function writeCode(path: string, code: CompiledCode): Promise<void> {
   try {
-    // Never half of it, which nobody would notice.
-    await writeFile(`${path}.${process.pid}`, serialize(code), { mode: 0o600 });
+    const bytes = serialize(code);
+    await writeFile(`${path}.${process.pid}`, Buffer.concat([digest(bytes), bytes]), { mode: 0o600 });
     await rename(`${path}.${process.pid}`, path);
   } catch {
     // Without it the next start only takes longer.

@@ -1,6 +1,7 @@
 import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
+  copyFileSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -71,7 +72,8 @@ function processes(folder = home): { pid: number; command: string }[] {
 }
 
 function browserProcess(folder = home): number {
-  const isBrowser = (command: string) => command.includes('--app=') && !command.includes('--type=');
+  const isBrowser = (command: string) =>
+    command.includes('--remote-debugging-pipe') && !command.includes('--type=');
   return Number(processes(folder).find(({ command }) => isBrowser(command))?.pid);
 }
 
@@ -93,6 +95,32 @@ test('whatever is killed, nothing stays behind and the next start works', async 
   const fourth = await startProgram({ home, display });
   expect(await fourth.page.evaluate(() => window.settings.get())).toMatchObject({ ok: true });
   await fourth.stop();
+});
+
+test("a browser that starts ahead of the program opens nothing by itself, and is in nobody's way", async () => {
+  const copy = join(home, 'copy');
+  for (const folder of ['bin', 'dist']) mkdirSync(join(copy, folder), { recursive: true });
+  copyFileSync(launcher, join(copy, 'bin/kv-term'));
+  writeFileSync(join(copy, 'dist/current'), `${join(copy, 'program')}\n0\n`);
+  /** Starts the browser as the last run has left word, with this script in the program's place. */
+  const startWith = (script: string) => {
+    writeFileSync(join(copy, 'program'), `#!/bin/sh\n${script}`, { mode: 0o755 });
+    const env = { ...process.env, HOME: home, DISPLAY: display.name };
+    const command = [join(copy, 'bin/kv-term'), `--data-dir=${join(home, 'data')}`] as const;
+    return spawnSync(command[0], [command[1]], { env, encoding: 'utf8' }).stdout;
+  };
+  const quit = async (program: Program) => {
+    program.process.kill('SIGTERM');
+    expect(await program.ended).toBe(0);
+  };
+  await quit(await startProgram({ home, display }));
+  // Somebody else may hold the page's port by now.
+  const targets = startWith(`printf '{"id":1,"method":"Target.getTargets"}\\0' >&5; sed -z q <&6`);
+  expect(targets).toContain('"targetInfos":[]');
+  await quit(await startProgram({ home, display }));
+
+  startWith('kill -9 $$');
+  await quit(await startProgram({ home, display }));
 });
 
 test('a start while the last program is still ending becomes the next one', async () => {

@@ -1,4 +1,12 @@
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
 import { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
@@ -38,7 +46,7 @@ export function takeEarlyBrowser(profile: string, command: string): EarlyBrowser
   const input = new Socket({ fd: INPUT, readable: true, writable: false });
   // The launcher has become this process.
   if (readText(join(profile, `${EARLY}${process.pid}`)) === command) return { pid, output, input };
-  // Our port was taken, or a newer program has other wishes.
+  // A newer program has other wishes, or the person another look.
   endAtOnce(pid);
   for (const end of [output, input]) end.on('error', () => {}).destroy();
   return null;
@@ -51,14 +59,20 @@ export function dropEarlyBrowser(): void {
 }
 
 /**
- * Of two starts at once, one may have taken the word and the other one the data folder. The first one ends, and its
- * browser with it; until then the profile isn't free.
+ * Of two starts at once, one may have taken the word and the other one the data folder; or the one with the word was
+ * killed. That one's browser ends soon. Until then the profile isn't free, though the browser may not hold it yet.
  */
 export function isStartedElsewhere(profile: string): boolean {
-  return readdirSync(profile).some((name) => {
-    const [, pid] = name.match(/^start-(\d+)$/) ?? [];
-    return pid !== undefined && Number(pid) !== process.pid && existsSync(`/proc/${pid}`);
-  });
+  return readdirSync(profile).some((name) => /^start-\d+-to$/.test(name) && isRead(join(profile, name)));
+}
+
+function isRead(pipe: string): boolean {
+  try {
+    closeSync(openSync(pipe, constants.O_WRONLY | constants.O_NONBLOCK));
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Only the first window is opened by it, and no program that is started from here has one. */

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import { endAtOnce, leaveWordForNextStart, takeEarlyBrowser } from './early_browser';
 import { findBrowser } from './find_browser';
 import { DevToolsPipe, type DevToolsSession } from './pipe';
@@ -25,6 +26,9 @@ export interface Browser {
 /** Until the page is drawn, the window has the colours of the toolkit that the browser goes by on Linux. */
 const TOOLKIT_LOOKS = { light: { GTK_THEME: 'Adwaita' }, dark: { GTK_THEME: 'Adwaita:dark' } };
 
+/** An early browser that doesn't listen after so long is replaced. */
+const LISTENING_MS = 5000;
+
 const UNWANTED_FEATURES = [
   // Draws a typed key 14 ms later, at the 95th percentile.
   'DeferRendererTasksAfterInput',
@@ -41,13 +45,17 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   const { profile, inspectPort } = options;
   const early = takeEarlyBrowser(profile, startCommand(options));
   if (early) {
-    tidyProfile(profile);
     const { pid, output, input } = early;
-    return { pid, pipe: new DevToolsPipe(output, input, () => endAtOnce(pid)) };
+    const pipe = new DevToolsPipe(output, input, () => endAtOnce(pid));
+    if (await openFirstWindow(options, pipe)) {
+      tidyProfile(profile);
+      return { pid, pipe };
+    }
+    endAtOnce(pid);
   }
   const path = findBrowser();
   await prepareProfile(profile);
-  const args = browserArguments(options);
+  const args = browserArguments(options, `--app=${options.address}`);
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
   const browser = spawn(path, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -63,7 +71,10 @@ export function prepareNextStart(options: BrowserOptions): void {
   leaveWordForNextStart(options.profile, startCommand(options));
 }
 
-/** For the launcher's shell, which adds the debugging port of its run. */
+/**
+ * For the launcher's shell, which adds the debugging port of its run. No window yet: until the program holds the
+ * page's port, a stranger may, whose page would stay in the profile and be taken for ours.
+ */
 function startCommand(options: BrowserOptions): string {
   const quote = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
   const look = Object.entries(options.look ? TOOLKIT_LOOKS[options.look] : {});
@@ -71,7 +82,7 @@ function startCommand(options: BrowserOptions): string {
     // A copy of the data folder is not to open the first one's profile.
     `[ ${quote(options.profile)} -ef "$profile" ] || exit`,
     ...look.map(([name, value]) => `export ${name}=${quote(value)}`),
-    `exec ${[findBrowser(), ...browserArguments(options)].map(quote).join(' ')} "$@"`,
+    `exec ${[findBrowser(), ...browserArguments(options, '--no-startup-window')].map(quote).join(' ')} "$@"`,
   ].join('\n');
 }
 
@@ -109,19 +120,48 @@ export function turnAway(page: DevToolsSession): void {
 export function openFurtherWindow(profile: string, folder: string, address: string): void {
   const command = [
     findBrowser(),
-    `--user-data-dir=${profile}`,
-    `--profile-directory=${folder}`,
+    ...windowArguments(profile, folder, address),
     '--incognito',
-    `--app=${address}`,
     ...platformArguments(),
   ];
-  // What a second start of the browser would say here, and takes longer to begin with than the window to open.
-  const line = connect(join(profile, 'SingletonSocket'));
-  line.once('connect', () => line.end(['START', profile, ...command].join('\0')));
-  line.once('error', () => {
-    if (line.bytesWritten === 0) startSecond(command);
+  void tellBrowser(profile, command).then((isTold) => {
+    if (!isTold) startSecond(command);
   });
-  line.resume();
+}
+
+/**
+ * The early browser takes the wish while it still starts, and fulfils it as soon as it can. False when it has ended,
+ * or doesn't listen.
+ */
+async function openFirstWindow({ profile, address }: BrowserOptions, pipe: DevToolsPipe): Promise<boolean> {
+  const command = [findBrowser(), ...windowArguments(profile, 'Default', address), ...platformArguments()];
+  const patience = AbortSignal.timeout(LISTENING_MS);
+  let isGone = false;
+  pipe.once('closed', () => {
+    isGone = true;
+  });
+  while (!isGone && !patience.aborted) {
+    if (await tellBrowser(profile, command)) return true;
+    await wait(5);
+  }
+  return false;
+}
+
+function windowArguments(profile: string, folder: string, address: string): string[] {
+  return [`--user-data-dir=${profile}`, `--profile-directory=${folder}`, `--app=${address}`];
+}
+
+/** Says what a second start of the browser would say, and takes longer to begin with than the window to open. */
+function tellBrowser(profile: string, command: string[]): Promise<boolean> {
+  const line = connect(join(profile, 'SingletonSocket'));
+  return new Promise((resolve) => {
+    line.once('connect', () => {
+      line.end(['START', profile, ...command].join('\0'));
+      resolve(true);
+    });
+    line.on('error', () => resolve(false));
+    line.resume();
+  });
 }
 
 /** It hands its arguments over to the running browser, and ends. */
@@ -168,9 +208,9 @@ export function takePage(
   });
 }
 
-function browserArguments({ profile, address, width, height }: BrowserOptions): string[] {
+function browserArguments({ profile, width, height }: BrowserOptions, window: string): string[] {
   return [
-    `--app=${address}`,
+    window,
     `--user-data-dir=${profile}`,
     // Otherwise it is the one that was used last, which may have been a view's.
     '--profile-directory=Default',
