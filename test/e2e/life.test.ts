@@ -98,29 +98,37 @@ test('whatever is killed, nothing stays behind and the next start works', async 
 });
 
 test("a browser that starts ahead of the program opens nothing by itself, and is in nobody's way", async () => {
-  const copy = join(home, 'copy');
+  // Longer than the path of a socket may be.
+  const deep = join(home, 'deep'.repeat(25));
+  const copy = join(deep, 'copy');
   for (const folder of ['bin', 'dist']) mkdirSync(join(copy, folder), { recursive: true });
   copyFileSync(launcher, join(copy, 'bin/kv-term'));
   writeFileSync(join(copy, 'dist/current'), `${join(copy, 'program')}\n0\n`);
   /** Starts the browser as the last run has left word, with this script in the program's place. */
   const startWith = (script: string) => {
     writeFileSync(join(copy, 'program'), `#!/bin/sh\n${script}`, { mode: 0o755 });
-    const env = { ...process.env, HOME: home, DISPLAY: display.name };
-    const command = [join(copy, 'bin/kv-term'), `--data-dir=${join(home, 'data')}`] as const;
+    const env = { ...process.env, HOME: deep, DISPLAY: display.name };
+    const command = [join(copy, 'bin/kv-term'), `--data-dir=${join(deep, 'data')}`] as const;
     return spawnSync(command[0], [command[1]], { env, encoding: 'utf8' }).stdout;
   };
   const quit = async (program: Program) => {
     program.process.kill('SIGTERM');
     expect(await program.ended).toBe(0);
   };
-  await quit(await startProgram({ home, display }));
+  await quit(await startProgram({ home: deep, display }));
   // Somebody else may hold the page's port by now.
   const targets = startWith(`printf '{"id":1,"method":"Target.getTargets"}\\0' >&5; sed -z q <&6`);
   expect(targets).toContain('"targetInfos":[]');
-  await quit(await startProgram({ home, display }));
+  await quit(await startProgram({ home: deep, display }));
 
   startWith('kill -9 $$');
-  await quit(await startProgram({ home, display }));
+  await quit(await startProgram({ home: deep, display }));
+
+  const last = await startProgram({ home: deep, display });
+  expect(processes().map(({ command }) => command)).toContainEqual(
+    expect.stringContaining('--no-startup-window'),
+  );
+  await quit(last);
 });
 
 test('a start while the last program is still ending becomes the next one', async () => {

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { readlink } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
@@ -152,8 +153,11 @@ function windowArguments(profile: string, folder: string, address: string): stri
 }
 
 /** Says what a second start of the browser would say, and takes longer to begin with than the window to open. */
-function tellBrowser(profile: string, command: string[]): Promise<boolean> {
-  const line = connect(join(profile, 'SingletonSocket'));
+async function tellBrowser(profile: string, command: string[]): Promise<boolean> {
+  // The system takes no socket by a long path, and this one leads to a short one.
+  const socket = await readlink(join(profile, 'SingletonSocket')).catch(() => null);
+  if (socket === null) return false;
+  const line = connect(socket);
   return new Promise((resolve) => {
     line.once('connect', () => {
       line.end(['START', profile, ...command].join('\0'));
