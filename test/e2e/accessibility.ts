@@ -9,14 +9,14 @@ export async function findBarriers(page: Page, within = 'html'): Promise<string[
   // The hint of a button stays for a moment after the pointer has left it; one under the pointer stays for good.
   const hint = page.locator('.el-popper.is-dark:visible').first();
   await hint.waitFor({ state: 'hidden', timeout: 2000 }).catch(() => {});
-  // Nor is a half-faded colour anybody's.
+  await page.evaluate(axe.source);
+  // Nor is a half-faded colour anybody's, so nothing else stands between this and the look.
   await page.evaluate(() => {
     const ending = document
       .getAnimations()
       .filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
     return Promise.allSettled(ending.map(({ finished }) => finished)).then(() => undefined);
   });
-  await page.evaluate(axe.source);
   const { violations } = await page.evaluate(
     (part) => (window as unknown as { axe: typeof axe }).axe.run(part),
     within,

@@ -82,7 +82,10 @@ export class TerminalInput {
   /** The session takes keys, though it may still be busy with its start. */
   open(): void {
     clearTimeout(this.startTimer);
-    this.startTimer = window.setTimeout(() => this.begin(), SILENT_START);
+    // In two steps: after a standstill, what the shell has shown meanwhile comes ahead of the second one.
+    this.startTimer = window.setTimeout(() => {
+      this.startTimer = window.setTimeout(() => this.begin(), SILENT_START / 2);
+    }, SILENT_START / 2);
   }
 
   /** The session has written, and has its cursor behind this text. */
