@@ -40,12 +40,12 @@ export interface AskedCall {
 }
 
 /** On this machine only a summary of a call is kept, so these come with the preview. */
-const LOCAL_TOOLS: Record<string, { impact?: TextPath; needs?: 'command' | 'content' | 'path' }> = {
+const LOCAL_TOOLS: Record<string, { impact?: TextPath; needs?: 'command' | 'content' }> = {
   local_command_exec: { impact: 'aiAgentPanel.approval.commandImpact', needs: 'command' },
   local_file_write_atomic: { impact: 'aiAgentPanel.approval.writeImpact', needs: 'content' },
-  local_file_rollback: { impact: 'aiAgentPanel.approval.rollbackImpact', needs: 'path' },
+  local_file_rollback: { impact: 'aiAgentPanel.approval.rollbackImpact' },
   local_file_delete: { impact: 'aiAgentPanel.approval.deleteImpact' },
-  native_file_create: { needs: 'content' },
+  native_file_create: { impact: 'aiAgentPanel.approval.createImpact' },
 };
 
 /** Of the summary, what the preview doesn't show anyway. */
@@ -101,9 +101,7 @@ function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO
     impact: impact ? t(impact) : '',
     replacements: [],
     parameters: listParameters({ ...Object.fromEntries(kept), ...others }),
-    isWhole: needs
-      ? Boolean(needs === 'path' ? path : texts[needs] !== undefined)
-      : !impact || !!localPreview,
+    isWhole: localPreview !== undefined && path !== '' && (!needs || texts[needs] !== undefined),
   };
 }
 

@@ -369,6 +369,7 @@ export default {
       'Writes the checked version of the target file in one step and keeps a recovery backup. Refuses to overwrite external changes.',
     rollbackImpact:
       'Restores this change after checking the current file and the backup. Access to the original folder must still be valid.',
+    createImpact: 'Creates an empty file there. Nothing is replaced if the name is taken.',
     deleteImpact:
       'Moves the target file to the system trash, never deleting it permanently instead. Restore it from the system trash.',
     commandImpact:
