@@ -1,7 +1,8 @@
 /**
  * Takes the browser's own habits out of the window: its keys, its menu, its zoom, and what it does
  * with links and files that nothing on the page wants. The page always comes first: what it has
- * handled, by `preventDefault`, is left alone.
+ * handled, by `preventDefault`, is left alone. A key whose event it only stops is its own as well:
+ * the browser makes nothing more of that one, and neither does the program.
  */
 
 /** With Ctrl or Command these act on the text under the cursor, not on the browser. */
@@ -32,7 +33,9 @@ export interface Habits {
 export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside, paste }: Habits): void {
   afterPage('keydown', (event) => {
     if (isPaste(event)) paste();
-    const accelerator = accelerators.find((one) => matchesAccelerator(event, one));
+    const accelerator = event.cancelBubble
+      ? undefined
+      : accelerators.find((one) => matchesAccelerator(event, one));
     if (accelerator) runAccelerator(accelerator);
     if (isCopy(event)) document.execCommand('copy');
     if (accelerator || isBrowserKey(event)) event.preventDefault();
@@ -50,7 +53,7 @@ export function replaceBrowserHabits({ accelerators, runAccelerator, openOutside
   openLinksOutside(openOutside);
 }
 
-/** Listens behind every listener of the page, however late that one came. */
+/** Listens behind every listener of the page, however late that one came, and behind the one that stops the event. */
 export function afterPage<K extends keyof WindowEventMap>(
   type: K,
   act: (event: WindowEventMap[K]) => void,
@@ -58,11 +61,19 @@ export function afterPage<K extends keyof WindowEventMap>(
   const last = (event: WindowEventMap[K]) => {
     if (!event.defaultPrevented) act(event);
   };
-  const moveToEnd = () => {
+  const follow = (event: WindowEventMap[K]) => {
     removeEventListener(type, last);
     addEventListener(type, last);
+    for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+      const stop = event[name].bind(event);
+      event[name] = () => {
+        stop();
+        // Once this listener is through, which may still take the event by `preventDefault`.
+        queueMicrotask(() => last(event));
+      };
+    }
   };
-  addEventListener(type, moveToEnd, { capture: true });
+  addEventListener(type, follow, { capture: true });
 }
 
 function refuseZoom(event: WheelEvent): void {

@@ -23,7 +23,7 @@ import type { PageUtils } from './utils';
 import { installWindowGrip } from './window_grip';
 
 export { drawIcon } from './icon';
-export { guardSite, openWithoutBars } from './site';
+export { guardSite, replaceSiteHabits } from './site';
 
 /** Where nobody can be reached, each attempt ends at once. */
 const ASK_AGAIN_AFTER_MS = 50;

@@ -5,7 +5,7 @@ import { SITE_BINDING } from './setup';
 /** What a site may leave to the browser: to search, reload, zoom and go back in it. */
 const SITE_KEYS = new Set(['f', 'g', 'r', 'f3', 'f5', '0', '+', '-', '=']);
 
-/** Out of the site's reach: without this, browser keys open windows of the browser. */
+/** Out of the site's reach: the key that leads from it to the rest of the window. */
 export function guardSite(): void {
   const tellShell = (window as unknown as Record<string, (text: string) => void>)[SITE_BINDING];
   addEventListener(
@@ -18,17 +18,23 @@ export function guardSite(): void {
     },
     { capture: true },
   );
+}
+
+/** Runs among the site's own scripts, ahead of them: only there is seen which events they stop. */
+export function replaceSiteHabits(): void {
+  // They would open windows of the browser, or close the site.
   afterPage('keydown', (event) => {
     const isSiteKey = SITE_KEYS.has(event.key.toLowerCase()) || (event.altKey && !event.ctrlKey);
     if (isBrowserKey(event) && !isSiteKey) event.preventDefault();
   });
+  openWithoutBars();
 }
 
 /**
- * Runs among the site's own scripts, ahead of them. What a site opens beside its page would come in a window with the
- * browser's tabs and bars; without them it can stand where the site stands.
+ * What a site opens beside its page would come in a window with the browser's tabs and bars; without them it can stand
+ * where the site stands.
  */
-export function openWithoutBars(): void {
+function openWithoutBars(): void {
   const openWindow = window.open.bind(window);
   /** Where the site's own window is, so that nothing is seen to move. */
   const bare = () => `popup,left=${screenX},top=${screenY},width=${innerWidth},height=${innerHeight}`;

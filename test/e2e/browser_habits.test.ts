@@ -3,7 +3,10 @@ import { openBareWindow } from './bare_window';
 
 const PAGE = `<!doctype html>
 <input id="field" style="position:fixed;top:200px;left:200px">
+<input id="apart">
 <script>
+  // As a field in a list does, so that its keys aren't the list's.
+  apart.addEventListener('keydown', (event) => event.stopPropagation());
   // The page sees every key, and may still take it.
   const keys = [];
   addEventListener('keydown', (event) => event.defaultPrevented || keys.push(event.key));
@@ -34,6 +37,9 @@ test('keys and clicks that the page leaves alone do nothing', async () => {
     'ctrl+shift+i',
   ];
   for (const key of keys) await xdotool('key', key);
+  await evaluate('apart.focus()');
+  for (const key of [...keys, 'x']) await xdotool('key', key);
+  await expect.poll(() => evaluate('apart.value')).toBe('x');
   await xdotool('mousemove', '500', '500', 'click', '3', 'keydown', 'ctrl', 'click', '4', 'keyup', 'ctrl');
   await xdotool('mousemove', '230', '235', 'click', '1', 'type', 'ab');
   await xdotool('key', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+v');

@@ -200,6 +200,18 @@ test('through a proxy on this machine, too, a console reaches its panel alone, w
   await useProxy('');
 });
 
+test('a console whose page keeps its keys to itself stays open, and alone', async () => {
+  const one = await openConsole('plain');
+  const before = await windows();
+  await one.evaluate("addEventListener('keydown', (event) => event.stopImmediatePropagation(), true)");
+  await one.evaluate("document.querySelector('#name').focus()");
+  for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+w', 'x'])
+    await program.display.run('xdotool', 'key', key);
+  await expect.poll(() => one.evaluate("document.querySelector('#name').value")).toBe('x');
+  expect(await windows()).toEqual(before);
+  await call('destroy', one.key);
+});
+
 test('a console finds nothing that an earlier one has stored', async () => {
   const first = await openConsole('plain');
   const before = await seenWindows();

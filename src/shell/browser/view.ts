@@ -41,7 +41,7 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
     page.attempt('Runtime.enable'),
     page.attempt('Runtime.addBinding', { name: SITE_BINDING, executionContextName: GUARD }),
     page.attempt('Page.addScriptToEvaluateOnNewDocument', { source: run('guardSite'), worldName: GUARD }),
-    page.attempt('Page.addScriptToEvaluateOnNewDocument', { source: run('openWithoutBars') }),
+    page.attempt('Page.addScriptToEvaluateOnNewDocument', { source: run('replaceSiteHabits') }),
     page.attempt('Runtime.runIfWaitingForDebugger'),
   ]);
   return page;
