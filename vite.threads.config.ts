@@ -11,7 +11,7 @@ export default defineConfig({
       input: {
         agent_text_thread: 'src/class/agent/records/text_thread.ts',
         certificate_thread: 'src/shell/browser/certificate_thread.ts',
-        file_thread: 'src/class/file_thread/main.ts',
+        file_thread: 'src/class/server/thread/main.ts',
         key_thread: 'src/class/ssh/key_thread.ts',
         page_thread: 'src/class/agent/web/page_thread.ts',
         small_files_thread: 'src/class/ftp/small_files_thread.ts',

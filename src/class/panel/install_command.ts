@@ -1,7 +1,7 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { shellWord } from '../ssh/guarded_script';
+import { shellWord } from '../server/shell_word';
 
 /**
  * Runs under any login shell, with the script's address and digest as its arguments. Nobody can type a password

@@ -1,8 +1,8 @@
 import { say } from '../../common/say';
 import type { PlainTextCode } from '../../rules/texts';
 import type { DiskCapacity, MonitorErrorCode, MonitorSample } from '../../types/server_monitor';
-import type { FileClient } from '../file_thread/connection';
-import { CommandError, type CommandErrorCode, runCommand } from '../ssh/command';
+import { CommandError, type CommandErrorCode, runCommand } from '../server/command';
+import type { FileClient } from '../server/connection';
 import { parseCapacity, SSH_MONITOR_CAPACITY_COMMAND } from './capacity';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
 import { lost, SshMonitorError } from './errors';

@@ -4,11 +4,11 @@ import { Refusal } from '../../common/errors';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { say } from '../../common/say';
 import type { RemoteAttributes, RemoteUser } from '../../types/remote_file';
-import { CommandFailure, isNotRun } from '../ssh/command';
-import type { OnServer, OpenServer } from './open_server';
-import type { RemoteFiles } from './remote_files';
+import { CommandFailure, isNotRun } from '../server/command';
+import type { OnServer, OpenServer } from '../server/open_server';
+import type { RemoteFiles } from '../server/remote_files';
+import { type RemoteStats, timeText } from '../server/remote_stats';
 import { escapePath, isSftpRemoteRootPath, requirePath } from './remote_path';
-import { type RemoteStats, timeText } from './remote_stats';
 import { eachInTree } from './trees';
 
 const SPECIAL_BITS = 0o7000;

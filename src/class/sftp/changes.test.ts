@@ -20,10 +20,10 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser } from '../../../test/peers/own_users';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { messageOf } from '../../common/errors';
+import type { OnServer } from '../server/open_server';
 import { changePermissions, readAttributes } from './attributes';
 import { deleteEntry, moveEntries } from './changes';
 import { executeSftpClipboardTransaction } from './clipboard_transaction';
-import type { OnServer } from './open_server';
 import type { SftpSession } from './session';
 import { transactionAdapter } from './transaction_adapter';
 

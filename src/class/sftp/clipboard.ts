@@ -5,6 +5,7 @@ import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
+import { failureAt } from '../server/remote_files';
 import {
   type ClipboardOperation,
   createSftpClipboardPayload,
@@ -14,7 +15,6 @@ import {
   type SftpClipboardPayload,
 } from './clipboard_payload';
 import { MAX_DIRECTORY_PATH_LENGTH } from './last_directory';
-import { failureAt } from './remote_files';
 import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
 import { sftpSessions } from './sessions';

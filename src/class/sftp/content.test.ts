@@ -9,8 +9,8 @@ import { accessByKey, accessTo, type SshServer, startSshServer } from '../../../
 import { until } from '../../../test/peers/until';
 import { TEXT_CHANGED } from '../../types/remote_text';
 import { knownHosts } from '../host_key/known_hosts';
+import type { RemoteFiles } from '../server/remote_files';
 import { readText, writeNewText, writeText } from './content';
-import type { RemoteFiles } from './remote_files';
 import { inSession, sftpSessions } from './sessions';
 
 let handles: Handles;

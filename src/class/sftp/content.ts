@@ -2,11 +2,11 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import type { OnServer } from '../server/open_server';
+import type { RemoteFiles } from '../server/remote_files';
 import { type DecodedText, decodeText } from '../storage/decode_text';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
-import type { OnServer } from './open_server';
 import { contentOf, putFile } from './put_file';
-import type { RemoteFiles } from './remote_files';
 import { requirePath } from './remote_path';
 
 /** What is larger doesn't belong in an editor, and would have to fit into memory several times. */

@@ -1,8 +1,8 @@
 import { say } from '../../common/say';
 import type { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
+import type { OnServer } from '../server/open_server';
 import { copiesIn } from '../storage/files_beside';
-import type { OnServer } from './open_server';
 import { requirePath } from './remote_path';
 
 export async function listDirectory(onServer: OnServer, location: string): Promise<PackedList<RemoteEntry>> {

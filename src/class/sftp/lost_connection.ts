@@ -2,8 +2,9 @@
  * A server notices late that a line was cut, and until then works on for it. So each connection has its process there
  * noted down, and the next one ends that with all that runs below it.
  */
+
+import type { OpenServer } from '../server/open_server';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
-import type { OpenServer } from './open_server';
 
 /** Gives when the process $1 started: in ticks since the start of the system, and which start that was. */
 const STARTED = `started() {

@@ -22,9 +22,9 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser, ownUser } from '../../../test/peers/own_users';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
+import type { RemoteFiles } from '../server/remote_files';
 import { keptFiles } from '../storage/files_beside';
 import { contentOf, type PutOptions, putFile } from './put_file';
-import type { RemoteFiles } from './remote_files';
 import type { SftpSession } from './session';
 
 const SMALL = 100_000;

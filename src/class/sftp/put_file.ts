@@ -9,12 +9,12 @@
  * nothing: the next connection with the server tidies up, or copies to its end what had begun.
  */
 import { posix } from 'node:path';
+import type { OpenServer } from '../server/open_server';
+import { isRefused, type RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { ssh2 } from '../ssh/library';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
-import type { OpenServer } from './open_server';
 import { PutError } from './put_error';
-import { isRefused, type RemoteFiles } from './remote_files';
-import type { RemoteStats } from './remote_stats';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
 
 const { STATUS_CODE } = ssh2.utils.sftp;

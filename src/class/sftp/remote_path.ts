@@ -2,7 +2,7 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { shellWord } from '../ssh/guarded_script';
+import { shellWord } from '../server/shell_word';
 
 export type EscapePath = (path: string) => string;
 

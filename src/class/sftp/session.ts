@@ -4,14 +4,14 @@ import pLimit from 'p-limit';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
-import { type FileClient, FileConnection } from '../file_thread/connection';
-import { type CommandLimits, outputOf, runCommand, runToEnd } from '../ssh/command';
+import { type CommandLimits, outputOf, runCommand, runToEnd } from '../server/command';
+import { type FileClient, FileConnection } from '../server/connection';
+import { endpointOf, type OpenServer, placeOf } from '../server/open_server';
+import { RemoteFiles } from '../server/remote_files';
 import type { SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
 import { isTidy } from '../storage/files_beside';
 import { noteConnection } from './lost_connection';
-import { endpointOf, type OpenServer, placeOf } from './open_server';
-import { RemoteFiles } from './remote_files';
 import { tidyServer } from './tidy_server';
 
 /** The person closes the session, its line is lost, or the program ends. */

@@ -4,9 +4,9 @@ import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../local/caller';
+import type { OnServer } from '../server/open_server';
 import { SessionList } from '../ssh/session_list';
 import { isConnectionKey } from './clipboard_payload';
-import type { OnServer } from './open_server';
 import { type SessionEnd, SftpSession } from './session';
 
 /** The sessions for remote files, by the ids under which the page knows them. */

@@ -1,13 +1,13 @@
 /** How a file that has arrived on a server takes the place of an old one. */
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
-import { isNotRun } from '../ssh/command';
+import { isNotRun } from '../server/command';
+import type { OpenServer } from '../server/open_server';
+import { isRefused, type RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { noteBeside } from '../storage/files_beside';
-import type { OpenServer } from './open_server';
 import { PutError } from './put_error';
-import { isRefused, type RemoteFiles } from './remote_files';
 import { escapePath } from './remote_path';
-import type { RemoteStats } from './remote_stats';
 
 /** The bits of a mode that can be changed. */
 const RIGHTS = 0o7777;

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { longestCopyMs } from '../../common/longest_copy';
+import type { OpenServer } from '../server/open_server';
+import type { RemoteFiles } from '../server/remote_files';
 import { type PlaceAccess, tidyUp } from '../storage/files_beside';
 import { endConnection } from './lost_connection';
-import type { OpenServer } from './open_server';
-import type { RemoteFiles } from './remote_files';
 import { copyScript } from './take_place';
 import { removeTree } from './trees';
 

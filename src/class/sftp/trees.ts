@@ -3,11 +3,11 @@ import { posix } from 'node:path';
 import pLimit from 'p-limit';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { isNotRun } from '../ssh/command';
-import type { OpenServer } from './open_server';
-import type { RemoteFiles } from './remote_files';
+import { isNotRun } from '../server/command';
+import type { OpenServer } from '../server/open_server';
+import type { RemoteFiles } from '../server/remote_files';
+import type { RemoteFileEntry } from '../server/remote_stats';
 import { escapePath } from './remote_path';
-import type { RemoteFileEntry } from './remote_stats';
 
 /** A far server's answers take their time. */
 const REQUESTS_AT_ONCE = 64;

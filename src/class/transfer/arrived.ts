@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
-import type { RemoteFiles } from '../sftp/remote_files';
+import type { RemoteFiles } from '../server/remote_files';
 import type { TransferTask } from './types';
 import { ENDS_BYTES, localPieces, readEnds, remotePieces } from './watch_source';
 

@@ -1,7 +1,7 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
-import type { FileClient } from '../file_thread/connection';
-import { RemoteFiles } from '../sftp/remote_files';
-import type { RemoteStats } from '../sftp/remote_stats';
+import type { FileClient } from '../server/connection';
+import { RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { SftpTransferError } from './errors';
 
 const ANSWER_LIMIT_MS = 10_000;

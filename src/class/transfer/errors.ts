@@ -13,7 +13,7 @@ export class SftpTransferError extends CodedError<TransferErrorCode> {
   }
 }
 
-/** The system's codes, the numbers of the SFTP protocol, and what putting a file and running a command fail with. */
+/** The system's codes, the numbers of the SFTP protocol, and what putting a file, moving a piece of it and running a command fail with. */
 const CODES = new Map<unknown, TransferErrorCode>([
   ['ENOENT', 'SFTP_TRANSFER_PATH_MISSING'],
   [2, 'SFTP_TRANSFER_PATH_MISSING'],
@@ -39,6 +39,8 @@ const CODES = new Map<unknown, TransferErrorCode>([
   ['FILE_NO_SPACE', 'SFTP_TRANSFER_NO_SPACE'],
   ['FILE_NO_ROOM_BESIDE', 'SFTP_TRANSFER_NO_ROOM_BESIDE'],
   ['FILE_INCOMPLETE', 'SFTP_TRANSFER_INCOMPLETE'],
+  ['PIECE_MISSING', 'SFTP_TRANSFER_SOURCE_CHANGED'],
+  ['PIECE_NOT_WRITTEN', 'SFTP_TRANSFER_NO_SPACE'],
   ['COMMAND_UNKNOWN', 'SFTP_TRANSFER_UNKNOWN'],
 ]);
 

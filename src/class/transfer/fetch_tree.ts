@@ -2,7 +2,7 @@ import { chmod, mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { isLocalName } from '../local/path';
-import type { RemoteFiles } from '../sftp/remote_files';
+import type { RemoteFiles } from '../server/remote_files';
 import { eachAtOnce } from './each_at_once';
 import type { AssertCurrent } from './execution';
 import { askInTime, createSftpTransferScanBudget, type TreeEntry, walkRemoteTree } from './remote_tree';

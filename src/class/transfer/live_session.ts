@@ -1,4 +1,4 @@
-import type { RemoteFiles } from '../sftp/remote_files';
+import type { RemoteFiles } from '../server/remote_files';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
 import { SftpTransferError } from './errors';

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
-import type { OpenServer } from '../sftp/open_server';
-import type { RemoteFiles } from '../sftp/remote_files';
-import type { RemoteStats } from '../sftp/remote_stats';
+import type { OpenServer } from '../server/open_server';
+import type { RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { copyInto, findMoreThanRights, replaceName, takeName } from '../sftp/take_place';
 import { eachAtOnce } from './each_at_once';
 import { SftpTransferError } from './errors';

@@ -1,8 +1,8 @@
 import { posix } from 'node:path';
-import type { OpenServer } from '../sftp/open_server';
-import { isRefused, type RemoteFiles } from '../sftp/remote_files';
+import type { OpenServer } from '../server/open_server';
+import { isRefused, type RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { escapePath } from '../sftp/remote_path';
-import type { RemoteStats } from '../sftp/remote_stats';
 import { besidePath } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';

@@ -8,7 +8,7 @@ import { systemPath } from '../../common/byte_names';
 import { isLocalFilePathWithin } from '../local/path';
 import { realPathOf } from '../local/real_path';
 import { nativeHelper } from '../process/native_helper';
-import type { RemoteFiles } from '../sftp/remote_files';
+import type { RemoteFiles } from '../server/remote_files';
 import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
 import type { SftpSession } from '../sftp/session';
 import { transferStat, transferTimeout } from './bounded_wait';

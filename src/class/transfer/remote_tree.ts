@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import { isBesideName } from '../../common/beside_name';
-import type { RemoteFiles } from '../sftp/remote_files';
-import type { RemoteFileEntry, RemoteStats } from '../sftp/remote_stats';
+import type { RemoteFiles } from '../server/remote_files';
+import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
 import { openTransferDirectory, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { FileClient } from '../file_thread/connection';
-import type { CallLimits } from '../file_thread/thread';
-import type { OpenLocalFile } from '../file_thread/thread_client';
-import type { RemoteFiles } from '../sftp/remote_files';
-import { type CommandResult, isNotRun, runCommand } from '../ssh/command';
+import { type CommandResult, isNotRun, runCommand } from '../server/command';
+import type { FileClient } from '../server/connection';
+import type { CallLimits } from '../server/file_thread';
+import type { RemoteFiles } from '../server/remote_files';
+import type { OpenLocalFile } from '../server/thread/thread_client';
 import { filesInTime } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';

@@ -4,7 +4,7 @@ import { TerminalCredential } from '../../entity/terminal_credential';
 import { HostAuth, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { sha256 } from '../digest';
-import { endpointOf } from '../sftp/open_server';
+import { endpointOf } from '../server/open_server';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
 import { isToldByHistory, SftpTransferError, transferErrorCode } from './errors';

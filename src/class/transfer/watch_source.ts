@@ -1,6 +1,6 @@
 import { lstat, open } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
-import type { RemoteFiles } from '../sftp/remote_files';
+import type { RemoteFiles } from '../server/remote_files';
 import { SftpTransferError } from './errors';
 import { isRewritten, localMetadata, type NodeMetadata } from './tree_stamp';
 

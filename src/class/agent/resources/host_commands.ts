@@ -1,4 +1,4 @@
-import { CommandError } from '../../ssh/command';
+import { CommandError } from '../../server/command';
 import { REMOTE_LINUX_SSH_ADAPTER } from './adapters';
 import type { RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';

@@ -1,9 +1,9 @@
 import { CodedError, Refusal } from '../../../common/errors';
-import { readEntries } from '../../file_thread/directory_listing';
-import type { OpenServer } from '../../sftp/open_server';
+import type { OpenServer } from '../../server/open_server';
+import type { RemoteFiles } from '../../server/remote_files';
+import type { RemoteStats } from '../../server/remote_stats';
+import { readEntries } from '../../server/thread/directory_listing';
 import { contentOf, putFile } from '../../sftp/put_file';
-import type { RemoteFiles } from '../../sftp/remote_files';
-import type { RemoteStats } from '../../sftp/remote_stats';
 import { swap } from '../../sftp/take_place';
 import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
 import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';

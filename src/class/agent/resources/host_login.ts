@@ -2,9 +2,9 @@ import { messageOf, Refusal } from '../../../common/errors';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { UntrustedHostKeyError } from '../../host_key/verify';
-import type { OnServer } from '../../sftp/open_server';
+import { type CommandLimits, type CommandResult, outputOf } from '../../server/command';
+import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
-import { type CommandLimits, type CommandResult, outputOf } from '../../ssh/command';
 import { buildSshConnectConfig } from '../../ssh/prepare';
 
 /** The library's own words for a login that may do nothing more at the same time. Nothing has begun then. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../../common/errors';
-import { shellWord } from '../../ssh/guarded_script';
+import { shellWord } from '../../server/shell_word';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
 import {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type AgentRuns, openAgentRuns, tool } from '../../../../../test/peers/agent_runs';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import { CommandError } from '../../../ssh/command';
+import { CommandError } from '../../../server/command';
 import { DatabaseAgentArtifactStore } from '../../records/artifacts';
 import type { AgentTool } from '../../tools/tool';
 

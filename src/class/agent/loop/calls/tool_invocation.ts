@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../common/errors';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import { CommandError } from '../../../ssh/command';
+import { CommandError } from '../../../server/command';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
 import type { ActiveRun } from '../active_run';
 import type { AdmittedCall } from './call_identity';

@@ -1,5 +1,5 @@
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { schemaOf } from '../schema';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 

@@ -1,6 +1,6 @@
 /** Folders where only commands reach them. No tool needs that so far: those for folders go by SFTP. */
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { validateFilePath } from './arguments';
 import { FILE_TYPES, firstOf, listScript, parseEntries } from './directory_entries';
 import { aboutPath } from './server_file';

@@ -1,5 +1,5 @@
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { schemaOf } from '../schema';
 import { withWayBack } from '../way_back';
 import { aboutPath } from './server_file';

@@ -1,6 +1,6 @@
 /** The lines of a server's file that matter: those with a word in them, the first, the last. */
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { boundedCount } from '../../records/bounded_count';
 import { decodeUtf8Page } from '../../resources/utf8_page';
 import { schemaOf } from '../schema';

@@ -1,5 +1,5 @@
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { firstOf, listScript, parseEntries } from './directory_entries';

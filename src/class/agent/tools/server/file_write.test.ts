@@ -5,7 +5,7 @@ import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { addToAccessList, attributesOf } from '../../../../../test/peers/extended_attributes';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import { until } from '../../../../../test/peers/until';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { fileRollbackTool } from './file_rollback';
 import { fileWriteAtomicTool } from './file_write';

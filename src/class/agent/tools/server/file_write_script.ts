@@ -4,7 +4,7 @@
  */
 import { Refusal } from '../../../../common/errors';
 import { sha256 } from '../../../digest';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { redactAgentText } from '../../policy/redaction';
 import { validateFilePath } from './arguments';
 import { aboutPath, DIGEST, fromBase64 } from './server_file';

@@ -1,6 +1,6 @@
 /** How a server is connected, and what it can reach. */
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';

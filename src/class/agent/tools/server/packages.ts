@@ -1,6 +1,6 @@
 /** The packages of a server, whichever manager it has. */
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { giveUp } from './server_script';

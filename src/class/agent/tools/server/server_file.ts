@@ -1,5 +1,5 @@
 /** How scripts open a file of a server, and what they print of it. */
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { filtered, giveUp, requireCommands } from './server_script';
 
 /** What this login may not reach must not seem to be missing. */

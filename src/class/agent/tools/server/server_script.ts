@@ -1,5 +1,5 @@
 /** What the scripts that tools send to a server are made of. */
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 
 /** Ends the script with a word on why. */
 export const giveUp = (exitCode: number, reason: string) =>

@@ -1,5 +1,5 @@
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { schemaOf } from '../schema';
 import { fieldsOf } from './server_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';

@@ -1,6 +1,6 @@
 /** What systemd knows of a server's services. */
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';

@@ -1,6 +1,6 @@
 /** What is known of a saved host, and a command on it that no other tool covers. */
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../ssh/guarded_script';
+import { shellWord } from '../../../server/shell_word';
 import { schemaOf } from '../schema';
 import { executeAgentCommand, failureOf, requireTarget, serverTool } from './server_tool';
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Client, ClientChannel } from 'ssh2';
-import { bytesOfText } from '../../common/byte_names';
-import { CommandError, notRun } from './command';
+import { bytesOfText } from '../../../common/byte_names';
+import { CommandError } from '../command';
+import { notRun } from './running_command';
 
 /** Whoever changes one small file after the other meets the same shell; then it makes room for others. */
 const IDLE_MS = 5000;

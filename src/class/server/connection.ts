@@ -5,10 +5,10 @@ import type { ClientEvents } from '../ssh/client';
 import { Connection, type StartedClient } from '../ssh/connection';
 import type { SshConnectOptions } from '../ssh/options';
 import { readPrivateKey } from '../ssh/private_key';
+import { type Arguments, type CallLimits, fileThread, type Method, type Result } from './file_thread';
 import { received } from './messages';
 import { PortStream } from './port_stream';
-import { type Arguments, type CallLimits, fileThread, type Method, type Result } from './thread';
-import type { ThreadClientStart } from './thread_client';
+import type { ThreadClientStart } from './thread/thread_client';
 
 /** A connection for remote files and for commands, whose work is done in a thread of its own. */
 export class FileConnection extends Connection<FileClient> {

@@ -3,8 +3,8 @@
  * local files that are moved over them. Beside all that, no terminal would answer a key at once.
  */
 import { parentPort } from 'node:worker_threads';
-import { keepBytesOfNames } from '../../common/library_names';
-import { type Call, memoryOf, packed, type Reply, type Request, sendable, unpacked } from './messages';
+import { keepBytesOfNames } from '../../../common/library_names';
+import { type Call, memoryOf, packed, type Reply, type Request, sendable, unpacked } from '../messages';
 import { ThreadClient } from './thread_client';
 
 /** Whoever waits for signs of life looks every second. */

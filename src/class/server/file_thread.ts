@@ -9,7 +9,7 @@ import {
   type ThreadClientEvent,
   unpacked,
 } from './messages';
-import type { ThreadClient, ThreadClientStart } from './thread_client';
+import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
 
 export interface CallLimits {
   /** Asks the call to stop; it still answers. */

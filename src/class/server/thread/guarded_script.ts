@@ -1,5 +1,4 @@
-/** One word for a POSIX shell, whatever the text holds. */
-export const shellWord = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+import { shellWord } from '../shell_word';
 
 /**
  * Reads the end of the connection's input: a stop, or a line that was cut. Then it kills the shell $$ with all that

@@ -1,9 +1,16 @@
 import { type FileHandle, open } from 'node:fs/promises';
-import { systemPath } from '../../common/byte_names';
-import { SftpTransferError } from '../transfer/errors';
+import { systemPath } from '../../../common/byte_names';
+import { CodedError } from '../../../common/errors';
 
 /** Requests that are larger than 250 KB take two trips on most servers. */
 const REQUEST_BYTES = 128 * 1024;
+
+/** What neither the system nor the server calls a failure. */
+export class PieceError extends CodedError<'PIECE_MISSING' | 'PIECE_NOT_WRITTEN'> {
+  constructor(code: PieceError['code']) {
+    super(code, code);
+  }
+}
 
 /** Asks the server to read or to take the bytes of one request. */
 type AskServer = (part: Buffer, position: number) => Promise<void>;
@@ -43,7 +50,7 @@ export class LocalFile {
     await inRequests(block, offset, heard, read);
     for (let done = 0; done < length; ) {
       const { bytesWritten } = await this.file.write(block, done, length - done, offset + done);
-      if (bytesWritten === 0) throw new SftpTransferError('SFTP_TRANSFER_NO_SPACE');
+      if (bytesWritten === 0) throw new PieceError('PIECE_NOT_WRITTEN');
       done += bytesWritten;
     }
     this.blocks.push(block);
@@ -54,7 +61,7 @@ export class LocalFile {
     const block = this.takeBlock(length);
     for (let done = 0; done < length; ) {
       const { bytesRead } = await this.file.read(block, done, length - done, offset + done);
-      if (bytesRead === 0) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
+      if (bytesRead === 0) throw new PieceError('PIECE_MISSING');
       done += bytesRead;
     }
     await inRequests(block, offset, heard, write);

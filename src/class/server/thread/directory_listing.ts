@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
-import type { RemoteEntry } from '../../types/remote_file';
-import type { RemoteFiles } from '../sftp/remote_files';
-import { type RemoteFileEntry, timeText } from '../sftp/remote_stats';
+import type { RemoteEntry } from '../../../types/remote_file';
+import type { RemoteFiles } from '../remote_files';
+import { type RemoteFileEntry, timeText } from '../remote_stats';
 
 /** Servers give a hundred entries at a time, which would make a large directory of a far one slow. */
 const REQUESTS_AT_ONCE = 8;

@@ -1,5 +1,5 @@
 /** What the program and its thread for remote files say to each other. */
-import type { ThreadClient, ThreadClientStart } from './thread_client';
+import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
 
 export type Request =
   | { client: number; start: ThreadClientStart }

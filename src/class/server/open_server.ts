@@ -1,6 +1,6 @@
-import type { CommandLimits } from '../ssh/command';
 import type { SshConnectOptions } from '../ssh/options';
 import { serverPlace } from '../storage/files_beside';
+import type { CommandLimits } from './command';
 import type { RemoteFiles } from './remote_files';
 
 /** A server that somebody is logged in to. */
@@ -9,7 +9,7 @@ export interface OpenServer {
   readonly place: string;
   /** Gives what a command prints, and fails with what it complains about. */
   run(command: string, limits?: CommandLimits): Promise<string>;
-  /** For a script that may not stop in the middle, see `runToEnd` in `ssh/command`. Gives its exit code. */
+  /** For a script that may not stop in the middle, see `runToEnd` in `server/command`. Gives its exit code. */
   runToEnd(script: string): Promise<number>;
 }
 

@@ -10,8 +10,8 @@ import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { knownHosts } from '../host_key/known_hosts';
 import { ServerLogin } from '../sftp/server_login';
+import { baseOptions } from '../ssh/options';
 import type { CommandOptions, CommandResult } from './command';
-import { baseOptions } from './options';
 
 let handles: Handles;
 beforeAll(() => {

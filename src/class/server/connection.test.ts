@@ -11,7 +11,7 @@ import { openNotices, trust } from '../host_key/notices';
 import { createProxySocket } from '../proxy/proxy_socket';
 import { SftpSession } from '../sftp/session';
 import { baseOptions } from '../ssh/options';
-import { fileThread } from './thread';
+import { fileThread } from './file_thread';
 
 let handles: Handles;
 let server: SshServer;

@@ -1,21 +1,21 @@
 import type { Duplex } from 'node:stream';
 import type { MessagePort } from 'node:worker_threads';
 import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
-import { CodedError } from '../../common/errors';
-import { say } from '../../common/say';
-import { unlessSilent } from '../../common/unless_silent';
-import { piecesOf } from '../../types/packed_list';
-import { NO_ANSWER } from '../../types/service_result';
-import { RemoteFiles } from '../sftp/remote_files';
-import { type Login, openSocket, startClient } from '../ssh/client';
-import { type CommandOptions, type CommandResult, runInThread } from '../ssh/command';
-import { LastingShell } from '../ssh/lasting_shell';
-import { ssh2 } from '../ssh/library';
-import { SftpTransferError } from '../transfer/errors';
+import { CodedError } from '../../../common/errors';
+import { say } from '../../../common/say';
+import { unlessSilent } from '../../../common/unless_silent';
+import { piecesOf } from '../../../types/packed_list';
+import { NO_ANSWER } from '../../../types/service_result';
+import { type Login, openSocket, startClient } from '../../ssh/client';
+import { ssh2 } from '../../ssh/library';
+import type { CommandOptions, CommandResult } from '../command';
+import { type Call, sendable, type ThreadClientEvent } from '../messages';
+import { PortStream } from '../port_stream';
+import { RemoteFiles } from '../remote_files';
 import { readListing } from './directory_listing';
-import { LocalFile } from './local_file';
-import { type Call, sendable, type ThreadClientEvent } from './messages';
-import { PortStream } from './port_stream';
+import { LastingShell } from './lasting_shell';
+import { LocalFile, PieceError } from './local_file';
+import { runInThread } from './running_command';
 
 const { STATUS_CODE } = ssh2.utils.sftp;
 
@@ -184,7 +184,7 @@ export class ThreadClient {
     await this.localFile(to).fill(offset, length, heard, async (part, position) => {
       for (let done = 0; done < part.length; ) {
         const read = await this.readInto(part.subarray(done), from, position + done);
-        if (read === 0) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
+        if (read === 0) throw new PieceError('PIECE_MISSING');
         done += read;
       }
     });

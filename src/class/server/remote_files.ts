@@ -5,10 +5,10 @@ import type { PlainTextCode } from '../../rules/texts';
 import { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
 import { NO_ANSWER } from '../../types/service_result';
-import type { FileClient } from '../file_thread/connection';
-import type { PlainRequest } from '../file_thread/thread_client';
 import { ssh2 } from '../ssh/library';
+import type { FileClient } from './connection';
 import { type RemoteFacts, type RemoteFileEntry, RemoteStats } from './remote_stats';
+import type { PlainRequest } from './thread/thread_client';
 
 const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;
 

@@ -1,0 +1,129 @@
+import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import type { PlainTextCode, TextCode } from '../../rules/texts';
+import type { FileClient } from './connection';
+
+/** How a command fails that the server hasn't brought to an end of its own. */
+export const FAILURES = {
+  /** Nothing has been done: this login may run no commands, or has as many as the server allows. */
+  COMMAND_NOT_RUN: 'SSH_COMMAND_NOT_RUN',
+  /** It was killed, with everything that it had started, and so after the next two. */
+  COMMAND_STOPPED: 'SSH_COMMAND_CANCELED',
+  COMMAND_TIMEOUT: 'SSH_COMMAND_TIMEOUT',
+  COMMAND_OUTPUT_LIMIT: 'SSH_COMMAND_OUTPUT_LIMIT',
+  /** Nobody has confirmed that it ended, or how: it may have done all of its work, and may still run. */
+  COMMAND_UNKNOWN: 'SSH_COMMAND_UNKNOWN',
+} as const satisfies Record<string, TextCode>;
+
+export type CommandErrorCode = keyof typeof FAILURES;
+
+export class CommandError extends CodedError<CommandErrorCode> {
+  constructor(code: CommandErrorCode, message = say(FAILURES[code])) {
+    super(message, code);
+    if (code === 'COMMAND_STOPPED') this.name = 'AbortError';
+  }
+}
+
+/** A command that was killed gets so long to end, and one that is never killed, too. */
+export const KILL_LIMIT_MS = 1500;
+
+/** This login may run no commands, or not now. Nothing has been done. */
+export const isNotRun = (error: unknown): boolean =>
+  error instanceof CommandError && error.code === 'COMMAND_NOT_RUN';
+
+export interface CommandOptions {
+  /** What the command reads; without it, nothing. */
+  input?: string;
+  /** From the request to the end. Without it a command takes as long as it takes. */
+  timeoutMs?: number;
+  /** For each of the two outputs. */
+  maxOutputChars?: number;
+  /** A command that prints more is killed, in place of having its outputs cut. */
+  endsAtOutputLimit?: boolean;
+  /**
+   * For a command that would leave damage in the middle: it is never killed. A stop, a time limit and a lost line only
+   * end the wait for it, and then nobody knows how it ends.
+   */
+  runsToEnd?: boolean;
+}
+
+export interface CommandLimits extends CommandOptions {
+  /** Kills the command. */
+  signal?: AbortSignal | undefined;
+}
+
+export interface CommandResult {
+  stdout: string;
+  stderr: string;
+  /** Null after a signal. */
+  exitCode: number | null;
+  /** The signal that ended the command, as the server names it ("TERM"), or the empty text. */
+  signal: string;
+  /** Some output went beyond the limit and is missing. */
+  truncated: boolean;
+  durationMs: number;
+}
+
+/**
+ * Runs a command on a server; gives or throws only once it has ended, with everything that it started. `sh` reads it,
+ * whatever the login's own shell is; a path or another text becomes a part of it by `shellWord`.
+ */
+export async function runCommand(
+  client: FileClient,
+  command: string,
+  { signal, ...options }: CommandLimits = {},
+): Promise<CommandResult> {
+  if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
+  try {
+    return await client.call('runCommand', [command, options], signal && { signal });
+  } catch (error) {
+    throw toCommandError(error);
+  }
+}
+
+function toCommandError(error: unknown): CommandError {
+  const { code, message } = error as Partial<CommandError>;
+  return code && code in FAILURES ? new CommandError(code, message) : new CommandError('COMMAND_UNKNOWN');
+}
+
+/**
+ * Runs a script that would leave damage in the middle, such as one that writes into a file that stands: once begun it
+ * comes to its end, whatever becomes of the connection, and a stop soon ends the wait for it. Gives the exit code; what
+ * the script prints goes nowhere.
+ */
+export async function runToEnd(client: FileClient, script: string, signal?: AbortSignal): Promise<number> {
+  if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
+  const running = client.call('runToEnd', [script]).catch((error) => {
+    throw toCommandError(error);
+  });
+  if (!signal) return running;
+  const waiting = new AbortController();
+  const givenUp = new Promise<never>((_, reject) => {
+    const giveUp = () => setTimeout(() => reject(new CommandError('COMMAND_UNKNOWN')), KILL_LIMIT_MS).unref();
+    signal.addEventListener('abort', giveUp, { signal: waiting.signal });
+  });
+  return Promise.race([running, givenUp]).finally(() => waiting.abort());
+}
+
+/** The command ran, and said no. */
+export class CommandFailure extends Refusal {}
+
+/** How the programs of a server end their complaints. */
+const COMPLAINTS: [ending: RegExp, text: PlainTextCode][] = [
+  [/Permission denied|Operation not permitted/, 'NO_PERMISSION'],
+  [/No space left on device|Disk quota exceeded/, 'DISK_FULL'],
+  [/Read-only file system/, 'READ_ONLY_DISK'],
+  [/No such file or directory/, 'NO_SUCH_FILE'],
+];
+
+/** The complaint itself stays beside what it means: it names the file. */
+function explained(complaint: string): string {
+  const [, text] = COMPLAINTS.find(([ending]) => ending.test(complaint)) ?? [];
+  return text ? say('REASON_ABOUT', { reason: say(text), subject: complaint.trim() }) : complaint;
+}
+
+/** For a command that does one thing: gives what it printed, and fails with what it complains about. */
+export function outputOf({ stdout, stderr, exitCode }: CommandResult): string {
+  if (exitCode !== 0) throw new CommandFailure(explained(stderr) || `Command exited with code ${exitCode}`);
+  return stdout.trim();
+}
