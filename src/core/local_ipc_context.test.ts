@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../../test/peers/until';
-import { assertLocalIpcContext, onLocalIpcInvalidated } from '../class/local/caller';
+import { assertLocalIpcContext, onLocalIpcInvalidated } from '../class/page_document/caller';
 import { common } from '../common/common';
 import type { ContentsEvents, ShellContents, ShellWindow } from '../shell/types';
 import type { LocalIpcContext } from '../types/local_ipc_context';

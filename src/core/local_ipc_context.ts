@@ -1,4 +1,4 @@
-import { localIpcAuthority } from '../class/local/caller';
+import { localIpcAuthority } from '../class/page_document/caller';
 import { common } from '../common/common';
 import type { InvokeEvent, ShellContents } from '../shell/types';
 import type { LocalIpcContext } from '../types/local_ipc_context';

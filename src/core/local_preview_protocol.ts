@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { onLocalIpcInvalidated } from '../class/local/caller';
+import { onLocalIpcInvalidated } from '../class/page_document/caller';
 import { common } from '../common/common';
 import type { SchemeHooks, SchemeRequest, Shell } from '../shell/types';
 import type { LocalIpcContext } from '../types/local_ipc_context';

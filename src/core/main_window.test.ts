@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { RecordingShell, type RecordingWindow } from '../../test/peers/recording_shell';
-import { onLocalIpcInvalidated } from '../class/local/caller';
+import { onLocalIpcInvalidated } from '../class/page_document/caller';
 import { JsonStore } from '../class/storage/json_store';
 import { common } from '../common/common';
 import { isQuitting, noteQuit } from '../common/quit';

@@ -38,7 +38,7 @@ import { retryRun } from '../class/agent/runs/retry';
 import { startTask } from '../class/agent/runs/start';
 import { stopRun } from '../class/agent/runs/stop';
 import { listTools } from '../class/agent/tools/catalogue';
-import { assertLocalIpcContext } from '../class/local/caller';
+import { assertLocalIpcContext } from '../class/page_document/caller';
 import { AGENT_CONTRACT } from '../rules/agent_contract';
 import type { AgentGrantScope } from '../rules/agent_permissions';
 import type { AgentTask } from '../types/agent_contract';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { localIpcAuthority } from '../class/local/caller';
 import { LocalProfileError, localProfileErrorCode } from '../class/local/checks';
+import { localIpcAuthority } from '../class/page_document/caller';
 import { common } from '../common/common';
 import type { ShellWindow } from '../shell/types';
 import type { LocalIpcContext } from '../types/local_ipc_context';

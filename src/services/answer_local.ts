@@ -1,5 +1,5 @@
-import { callerSignal } from '../class/local/caller';
 import { LocalProfileError } from '../class/local/checks';
+import { callerSignal } from '../class/page_document/caller';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
 

@@ -4,7 +4,7 @@ import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/p
 import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
 import { knownHosts } from '../class/host_key/known_hosts';
-import { localIpcAuthority } from '../class/local/caller';
+import { localIpcAuthority } from '../class/page_document/caller';
 import { ssh2 } from '../class/ssh/library';
 import { requireHandle } from '../common/common';
 import { releaseForQuit } from '../common/quit';

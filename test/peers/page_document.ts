@@ -1,4 +1,4 @@
-import { localIpcAuthority } from '../../src/class/local/caller';
+import { localIpcAuthority } from '../../src/class/page_document/caller';
 import { common } from '../../src/common/common';
 import { getLocalIpcContext, prepareLocalIpcContext } from '../../src/core/local_ipc_context';
 import type { LocalIpcContext } from '../../src/types/local_ipc_context';

@@ -33,7 +33,7 @@ import { FtpOperator } from '../../services/ftp';
 import { Proxy as Proxies } from '../../services/proxy';
 import { TEXT_CHANGED, TEXT_GONE } from '../../types/remote_text';
 import type { ServiceResult } from '../../types/service_result';
-import { localIpcAuthority } from '../local/caller';
+import { localIpcAuthority } from '../page_document/caller';
 import { isTidy, noteBeside } from '../storage/files_beside';
 
 const { ends, told, given, open, names, handles } = useFtp();

@@ -5,7 +5,7 @@ import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
 import { FTP_CANCELED } from '../../types/ftp_session';
 import type { FtpAccess } from '../../types/saved_ftp';
-import { onLocalIpcInvalidated } from '../local/caller';
+import { onLocalIpcInvalidated } from '../page_document/caller';
 import { type FtpClient, logInToFtp } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { LocalCallerError } from './caller';
+import { LocalCallerError } from '../page_document/caller';
 import { LocalProfileError } from './checks';
 import {
   isLocalFilePathWithin,

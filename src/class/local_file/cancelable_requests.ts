@@ -1,7 +1,7 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { callerSignal } from '../local/caller';
 import { LocalFileError } from '../local/path';
+import { callerSignal } from '../page_document/caller';
 
 /** Requests that their page can call off by the id that it gave them. */
 export class CancelableRequests {

@@ -13,7 +13,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../test/peers/bad_disks';
 import type { LocalFileEntry, LocalFileWarning } from '../../types/local_file';
-import { LocalCallerError } from '../local/caller';
+import { LocalCallerError } from '../page_document/caller';
 import { LocalFileDeviceState } from './device_state';
 import { LocalFiles, type LocalFilesDependencies } from './listing';
 

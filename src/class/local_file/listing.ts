@@ -13,10 +13,10 @@ import type {
 } from '../../types/local_file';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalPlatform } from '../../types/local_profile';
-import { callerSignal } from '../local/caller';
 import { requireLocalPlatform, requireLocalProfileId } from '../local/checks';
 import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import { invalidRequest, requireFields } from '../local/requests';
+import { callerSignal } from '../page_document/caller';
 import { requestKey } from './cancelable_requests';
 import { type LocalFileDeviceState, localFileState } from './device_state';
 import { askFolder, FolderReader } from './folder_reader';

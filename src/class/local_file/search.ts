@@ -8,7 +8,6 @@ import type {
   LocalFileSearchStarted,
 } from '../../types/local_file_search';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { callerSignal } from '../local/caller';
 import { requireLocalProfileId } from '../local/checks';
 import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import {
@@ -18,6 +17,7 @@ import {
   requireOneOf,
   requireWholeNumber,
 } from '../local/requests';
+import { callerSignal } from '../page_document/caller';
 import { nativeHelper } from '../process/native_helper';
 import { SEARCHED_ENTRIES, SEARCHED_FILE_BYTES } from './limits';
 import { parseNamePattern } from './name_pattern';

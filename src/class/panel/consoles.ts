@@ -5,7 +5,7 @@ import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
 import type { ShellView, ViewOptions } from '../../shell/types';
 import type { ConsoleBounds, ConsoleEvent } from '../../types/panel';
-import { onLocalIpcInvalidated } from '../local/caller';
+import { onLocalIpcInvalidated } from '../page_document/caller';
 
 /** The open web consoles. At most one is on screen; the others go on unseen. */
 class PanelConsoles {

@@ -5,7 +5,7 @@ import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { SavedPanel } from '../../types/panel';
-import { onLocalIpcInvalidated } from '../local/caller';
+import { onLocalIpcInvalidated } from '../page_document/caller';
 import { clientOf } from './clients';
 import { PanelRequestError } from './errors';
 import { MonitorScheduler, type PollTarget } from './monitor_scheduler';

@@ -6,7 +6,7 @@ import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
 import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
-import { onLocalIpcInvalidated } from '../local/caller';
+import { onLocalIpcInvalidated } from '../page_document/caller';
 import { type FileClient, FileConnection } from '../server/connection';
 import type { ConnectionError } from '../ssh/client';
 import { HostMistake } from '../ssh/prepare';

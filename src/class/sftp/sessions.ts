@@ -3,7 +3,7 @@ import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
-import { onLocalIpcInvalidated } from '../local/caller';
+import { onLocalIpcInvalidated } from '../page_document/caller';
 import type { OnServer } from '../server/open_server';
 import { SessionList } from '../ssh/session_list';
 import { isConnectionKey } from './clipboard_payload';

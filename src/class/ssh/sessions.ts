@@ -4,7 +4,7 @@ import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { HostAccess } from '../../types/saved_host';
-import { onLocalIpcInvalidated } from '../local/caller';
+import { onLocalIpcInvalidated } from '../page_document/caller';
 import { logIn } from './connection';
 import { PERSON, prepareConnection, requireAddress } from './prepare';
 import { SessionList } from './session_list';

@@ -2,10 +2,10 @@
 import { requireHandle } from '../../../common/common';
 import { onQuit } from '../../../common/quit';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
-import { onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalPlatform } from '../../local/checks';
 import { localTerminalProfiles } from '../../local_terminal/profiles/profiles';
 import { localTerminalSessions } from '../../local_terminal/sessions';
+import { onLocalIpcInvalidated } from '../../page_document/caller';
 import { nativeHelper } from '../../process/native_helper';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';

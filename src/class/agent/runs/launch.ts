@@ -2,7 +2,7 @@ import { tellFailure } from '../../../common/tell_failure';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { assertLocalIpcContext } from '../../local/caller';
+import { assertLocalIpcContext } from '../../page_document/caller';
 import { AgentRuntime } from '../loop/agent_runtime';
 import { DatabaseAgentPolicyEngine } from '../loop/calls/policy_engine';
 import { AgentLLMClientFactory, type AgentModelSelection } from '../loop/model_choice';

@@ -6,7 +6,7 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { callerSignal } from '../../local/caller';
+import { callerSignal } from '../../page_document/caller';
 import { parseJson } from '../../parse_json';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { hashLocalAgentPermissionBinding } from '../policy/local_binding';

@@ -2,7 +2,7 @@ import { lazy } from '../../../common/lazy';
 import { isQuitting, onQuit } from '../../../common/quit';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { onLocalIpcInvalidated } from '../../local/caller';
+import { onLocalIpcInvalidated } from '../../page_document/caller';
 import { localAgentOwner } from '../machine/sessions/owner';
 import { thisMachine } from '../machine/this_machine';
 import { LocalAgentContextError } from '../policy/local_errors';

@@ -9,7 +9,6 @@ import type {
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalNode } from '../../../types/local_node';
-import { onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId } from '../../local/checks';
 import {
   isLocalFilePathWithin,
@@ -18,6 +17,7 @@ import {
   normalizeLocalFilePath,
 } from '../../local/path';
 import { invalidRequest, requireFields, requireOneOf } from '../../local/requests';
+import { onLocalIpcInvalidated } from '../../page_document/caller';
 import type { FileTask } from '../file_work';
 import { lookAtNode, removeLocalTarget } from '../native_changes';
 import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from './file_writes';

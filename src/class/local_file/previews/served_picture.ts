@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { callerSignal } from '../../local/caller';
 import { LocalFileError, localFileErrorCode } from '../../local/path';
+import { callerSignal } from '../../page_document/caller';
 import type { OpenFile } from '../open_file';
 import type { LocalPreviewImage } from '../preview_format';
 import type { ByteRange } from './byte_range';

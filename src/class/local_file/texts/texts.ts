@@ -12,10 +12,10 @@ import type {
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { isSha256, sha256 } from '../../digest';
-import { callerSignal, onLocalIpcInvalidated } from '../../local/caller';
 import { requireLocalProfileId } from '../../local/checks';
 import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
 import { invalidRequest, requireFields } from '../../local/requests';
+import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
 import { THIS_MACHINE } from '../../storage/files_beside';
 import { TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';

@@ -1,5 +1,5 @@
 import type { LocalIpcContext } from '../../../../types/local_ipc_context';
-import { assertLocalIpcContext, callerSignal } from '../../../local/caller';
+import { assertLocalIpcContext, callerSignal } from '../../../page_document/caller';
 
 /** The page document that has the agent work on this machine. What it has begun ends with it. */
 export interface LocalAgentOwner {

@@ -5,7 +5,7 @@
 import { setMaxListeners } from 'node:events';
 import { common } from '../../common/common';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalError } from './checks';
+import { LocalError } from '../local/checks';
 import { LocalIpcAuthority } from './ipc_authority';
 
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;
