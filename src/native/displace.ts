@@ -1,4 +1,4 @@
-import { LocalFileError } from '../class/local/path';
+import { LocalError } from '../class/local/local_error';
 import { type HeldFolder, isSupported } from './held_folder';
 
 export interface Displacement {
@@ -14,7 +14,7 @@ export interface Displacement {
 }
 
 /** What somebody else has put there at the last moment couldn't get its name back. It lies in the work folder. */
-export class LeftAside extends LocalFileError {
+export class LeftAside extends LocalError {
   constructor(readonly old: string) {
     super('LOCAL_OPERATION_OUTCOME_UNKNOWN');
   }

@@ -1,5 +1,5 @@
 import type { BigIntStats } from 'node:fs';
-import { LocalFileError } from '../class/local/path';
+import { LocalError } from '../class/local/local_error';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { HeldFolder } from './held_folder';
 import type { NodeIdentity } from './operations';
@@ -38,4 +38,4 @@ export function requireContent(node: BigIntStats, expected: NodeVersion): void {
   if (!isSame) throw changed();
 }
 
-export const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');
+export const changed = () => new LocalError('LOCAL_FILE_CHANGED');

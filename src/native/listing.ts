@@ -1,7 +1,8 @@
 import { accessSync, constants, lstatSync, readFileSync, type Stats, statSync } from 'node:fs';
 import { access, lstat, readlink, stat } from 'node:fs/promises';
 import { basename, dirname, sep } from 'node:path';
-import { LocalFileError, localFileErrorCode } from '../class/local/path';
+import { LocalError } from '../class/local/local_error';
+import { localFileErrorCode } from '../class/local/path';
 import { realPathSync } from '../class/local/real_path';
 import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
 import { systemPath } from '../common/byte_names';
@@ -41,7 +42,7 @@ export function listingOperations(readAttributes: ReadAttributes): ListingOperat
       return listing.next();
     },
     readListing() {
-      if (!listing) throw new LocalFileError('LOCAL_LIST_EXPIRED');
+      if (!listing) throw new LocalError('LOCAL_LIST_EXPIRED');
       return listing.next();
     },
     closeListing,
@@ -156,7 +157,7 @@ class Listing implements Disposable {
   }
 
   #requireSame(identity: string): void {
-    if (identity !== this.#identity) throw new LocalFileError('LOCAL_FILE_CHANGED');
+    if (identity !== this.#identity) throw new LocalError('LOCAL_FILE_CHANGED');
   }
 }
 
@@ -173,7 +174,7 @@ function identityOf(path: string): string {
 
 function folderIdentity(path: string): string {
   const info = statSync(systemPath(path), { bigint: true });
-  if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
+  if (!info.isDirectory()) throw new LocalError('LOCAL_FILE_NOT_DIRECTORY');
   return `${info.dev}:${info.ino}`;
 }
 
@@ -235,7 +236,7 @@ async function soon<T>(call: Promise<T>): Promise<T> {
   call.then(returned, returned);
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new LocalFileError('LOCAL_OPERATION_TIMEOUT')), ELSEWHERE_LIMIT_MS);
+    timer = setTimeout(() => reject(new LocalError('LOCAL_OPERATION_TIMEOUT')), ELSEWHERE_LIMIT_MS);
   });
   try {
     return await Promise.race([call, limit]);

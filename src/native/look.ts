@@ -1,7 +1,8 @@
 import { accessSync, type BigIntStats, constants, lstatSync, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256 } from '../class/digest';
-import { LocalFileError, localFileErrorCode } from '../class/local/path';
+import { LocalError } from '../class/local/local_error';
+import { localFileErrorCode } from '../class/local/path';
 import { realPathSync } from '../class/local/real_path';
 import { systemPath } from '../common/byte_names';
 import { isWriteProtected, ORDINARY_RIGHTS } from '../common/file_rights';
@@ -61,7 +62,7 @@ export function lookAtNode(path: string, readAttributes: ReadAttributes): LocalN
 function findFolder(path: string): { folder: LocalFolder; info: BigIntStats } {
   const realPath = realPathSync(path);
   const info = lstatSync(systemPath(realPath), { bigint: true });
-  if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
+  if (!info.isDirectory()) throw new LocalError('LOCAL_FILE_NOT_DIRECTORY');
   const refusal = refusalOf(realPath, info);
   return { folder: { realPath, device: String(info.dev), inode: String(info.ino), refusal }, info };
 }

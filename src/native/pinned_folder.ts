@@ -1,5 +1,5 @@
 import { type BigIntStats, closeSync, fstatSync, readSync } from 'node:fs';
-import { LocalFileError } from '../class/local/path';
+import { LocalError } from '../class/local/local_error';
 import type { LocalErrorCode } from '../types/local_error_code';
 import type { Names } from './names';
 import type { GuardRequest, NodeInfo, PinningOperations, PinRequest } from './operations';
@@ -110,5 +110,5 @@ function infoText({ dev, ino, mode, size, mtimeNs, ctimeNs }: BigIntStats): Node
 }
 
 function fail(code: LocalErrorCode): never {
-  throw new LocalFileError(code);
+  throw new LocalError(code);
 }

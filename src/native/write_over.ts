@@ -1,6 +1,6 @@
 import { fchmodSync, fstatSync, fsyncSync, ftruncateSync, readSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { LocalFileError } from '../class/local/path';
+import { LocalError } from '../class/local/local_error';
 import { newBesideName } from '../common/beside_name';
 import type { BesideNotes } from './beside_notes';
 import { changed } from './identity';
@@ -46,7 +46,7 @@ export async function writeOver(
   beside.forget(content);
 }
 
-class HalfWritten extends LocalFileError {
+class HalfWritten extends LocalError {
   constructor() {
     super('LOCAL_OPERATION_OUTCOME_UNKNOWN');
   }

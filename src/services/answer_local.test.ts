@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { LocalProfileError, localProfileErrorCode } from '../class/local/checks';
+import { LocalError, localProfileErrorCode } from '../class/local/local_error';
 import { localIpcAuthority } from '../class/page_document/caller';
 import { common } from '../common/common';
 import type { ShellWindow } from '../shell/types';
@@ -39,7 +39,7 @@ test('the page gets a value, or one text and a code of the domain', async () => 
   expect(await answer(failing)).toEqual({ ok: false, error: 'failed', code: 'LOCAL_INTERNAL_ERROR' });
   expect(log).toHaveBeenLastCalledWith(secret, 'LOCAL_INTERNAL_ERROR');
   // The document is there; what it asked for belongs to another one.
-  const foreign = () => Promise.reject(new LocalProfileError('LOCAL_CALLER_FORBIDDEN'));
+  const foreign = () => Promise.reject(new LocalError('LOCAL_CALLER_FORBIDDEN'));
   expect(await answer(foreign)).toEqual({ ok: false, error: 'failed', code: 'LOCAL_CALLER_FORBIDDEN' });
 });
 

@@ -1,4 +1,4 @@
-import { LocalProfileError } from '../class/local/checks';
+import { LocalError } from '../class/local/local_error';
 import { callerSignal } from '../class/page_document/caller';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
@@ -33,7 +33,7 @@ export async function answerLocal<T, Code extends string>(
   let signal: AbortSignal | undefined;
   try {
     signal = callerSignal(context);
-    if (surplus.length > 0) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+    if (surplus.length > 0) throw new LocalError('LOCAL_REQUEST_INVALID');
     const data = await work(signal);
     signal.throwIfAborted();
     return { ok: true, data: (data ?? null) as Answer<T> };

@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { LocalProfileError } from '../class/local/checks';
-import { LocalFileError } from '../class/local/path';
+import { LocalError } from '../class/local/local_error';
 import { CodedError, Refusal } from '../common/errors';
 import { answer } from './base';
 
@@ -13,8 +12,8 @@ test('the page hears what a domain means and what the system says, and the log h
   const failures: [thrown: unknown, answer: object, logged: boolean][] = [
     [new Refusal('名称不能为空'), { error: '名称不能为空' }, false],
     [new CodedError('请先登录', 1004), { error: '请先登录', code: 1004 }, false],
-    [new LocalProfileError('LOCAL_PROFILE_IN_USE'), { code: 'LOCAL_PROFILE_IN_USE' }, false],
-    [new LocalFileError('LOCAL_FILE_EXISTS'), { code: 'LOCAL_FILE_EXISTS' }, false],
+    [new LocalError('LOCAL_PROFILE_IN_USE'), { code: 'LOCAL_PROFILE_IN_USE' }, false],
+    [new LocalError('LOCAL_FILE_EXISTS'), { code: 'LOCAL_FILE_EXISTS' }, false],
     [full, { error: '磁盘空间不足，请腾出空间后重试' }, true],
     [new TypeError("Cannot read properties of undefined (reading 'id')"), { error: ours }, true],
     [Object.assign(new TypeError('wrong'), { code: 'ERR_INVALID_ARG_TYPE' }), { error: ours }, true],

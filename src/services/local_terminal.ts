@@ -1,5 +1,5 @@
-import { LocalProfileError, localProfileErrorCode } from '../class/local/checks';
 import { localTerminalErrorLog } from '../class/local/error_log';
+import { LocalError, localProfileErrorCode } from '../class/local/local_error';
 import { localTerminalProfiles } from '../class/local_terminal/profiles/profiles';
 import { localTerminalSessions } from '../class/local_terminal/sessions';
 import { requireHandle } from '../common/common';
@@ -137,7 +137,7 @@ function run<T>(
 /** One dialog at a time, whoever asks. */
 async function selectPath(kind: unknown): Promise<string | null> {
   if ((kind !== 'executable' && kind !== 'directory') || LocalTerminal._selectingPath)
-    throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+    throw new LocalError('LOCAL_REQUEST_INVALID');
   LocalTerminal._selectingPath = true;
   try {
     const folders = kind === 'directory';

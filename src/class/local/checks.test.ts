@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { LocalCallerError } from '../page_document/caller';
-import { localProfileErrorCode, requireLocalAbsolutePath } from './checks';
-import { LocalFileError } from './path';
+import { requireLocalAbsolutePath } from './checks';
+import { LocalError, localProfileErrorCode } from './local_error';
 
 test.each([
   ['linux', '/a/../b//', '/b/'],
@@ -27,6 +27,6 @@ test('no system error is named outside the domain', () => {
   expect(localProfileErrorCode(Object.assign(new Error('/secret'), { code: 'ENOENT' }))).toBe(
     'LOCAL_INTERNAL_ERROR',
   );
-  expect(localProfileErrorCode(new LocalFileError('LOCAL_FILE_EXISTS'))).toBe('LOCAL_FILE_EXISTS');
+  expect(localProfileErrorCode(new LocalError('LOCAL_FILE_EXISTS'))).toBe('LOCAL_FILE_EXISTS');
   expect(localProfileErrorCode(new LocalCallerError())).toBe('LOCAL_CALLER_FORBIDDEN');
 });

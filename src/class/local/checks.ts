@@ -3,28 +3,12 @@
  * document. A value matches its contract exactly or is refused with one code; nothing unknown is
  * kept, and stored data that fails is never repaired here.
  */
+
 import { posix, win32 } from 'node:path';
-import { CodedError } from '../../common/errors';
 import { hasExactKeys } from '../../rules/records';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
-
-/** What every part that acts on the local machine fails with: only the code reaches the page. */
-export class LocalError extends CodedError<LocalErrorCode> {}
-
-/** The cause stays in the main process, for the error log. */
-export class LocalProfileError extends LocalError {
-  override readonly name = 'LocalProfileError';
-
-  constructor(code: LocalErrorCode, options?: ErrorOptions) {
-    super(code, code, options);
-  }
-}
-
-/** The code that may leave a local domain: no system error is named outside of it. */
-export function localProfileErrorCode(error: unknown): LocalErrorCode {
-  return error instanceof LocalError ? error.code : 'LOCAL_INTERNAL_ERROR';
-}
+import { LocalError } from './local_error';
 
 /** A plain record whose own keys are exactly the given ones, in any order. */
 export function requireLocalRecord<K extends string>(
@@ -32,16 +16,16 @@ export function requireLocalRecord<K extends string>(
   fields: readonly K[],
   code: LocalErrorCode,
 ): Record<K, unknown> {
-  if (!hasExactKeys(value, fields)) throw new LocalProfileError(code);
+  if (!hasExactKeys(value, fields)) throw new LocalError(code);
   return value;
 }
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
-/** Any identifier of the local domains. It only names a thing and grants nothing. */
-export function requireLocalProfileId(value: unknown): string {
+/** In the one spelling. An identifier only names a thing and grants nothing. */
+export function requireUuid(value: unknown): string {
   const id = asUuid(value);
-  if (id === undefined) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  if (id === undefined) throw new LocalError('LOCAL_REQUEST_INVALID');
   return id;
 }
 
@@ -52,7 +36,7 @@ export function asUuid(value: unknown): string | undefined {
 
 export function requireLocalPlatform(value: unknown): LocalPlatform {
   if (value === 'win32' || value === 'darwin' || value === 'linux') return value;
-  throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+  throw new LocalError('LOCAL_PLATFORM_UNSUPPORTED');
 }
 
 export const CONTROL = /\p{Cc}/u;
@@ -101,5 +85,5 @@ export function requireLocalWslDirectory(value: unknown): string {
   return requireLocalAbsolutePath(value, 'linux');
 }
 
-const invalidPath = () => new LocalProfileError('LOCAL_PATH_INVALID');
-const invalidProfile = () => new LocalProfileError('LOCAL_PROFILE_INVALID');
+const invalidPath = () => new LocalError('LOCAL_PATH_INVALID');
+const invalidProfile = () => new LocalError('LOCAL_PROFILE_INVALID');

@@ -1,6 +1,6 @@
 import { untilAborted } from '../../common/until_aborted';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from './checks';
+import { LocalError } from './local_error';
 
 /**
  * Like `untilAborted`, with a time limit. `work` hears of the caller's end and of the limit by one signal, and puts the
@@ -14,7 +14,7 @@ export async function withDeadline<T>(
 ): Promise<T> {
   caller.throwIfAborted();
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new LocalProfileError(code)), milliseconds).unref();
+  const timer = setTimeout(() => limit.abort(new LocalError(code)), milliseconds).unref();
   const signal = AbortSignal.any([caller, limit.signal]);
   try {
     return await untilAborted(

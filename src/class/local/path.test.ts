@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import { LocalCallerError } from '../page_document/caller';
-import { LocalProfileError } from './checks';
+import { LocalError } from './local_error';
 import {
   isLocalFilePathWithin,
-  LocalFileError,
   localFileErrorCode,
   normalizeLocalFilePath,
   requireLocalFileName,
@@ -15,7 +14,7 @@ function outcome(accept: () => unknown): unknown {
   try {
     return accept();
   } catch (error) {
-    expect(error).toBeInstanceOf(LocalFileError);
+    expect(error).toBeInstanceOf(LocalError);
     return REFUSED;
   }
 }
@@ -92,8 +91,8 @@ test.each([
 
 test('a failure leaves the domain as one code', () => {
   const failures: [unknown, string][] = [
-    [new LocalFileError('LOCAL_LIST_EXPIRED'), 'LOCAL_LIST_EXPIRED'],
-    [new LocalProfileError('LOCAL_PROFILE_INVALID'), 'LOCAL_PROFILE_INVALID'],
+    [new LocalError('LOCAL_LIST_EXPIRED'), 'LOCAL_LIST_EXPIRED'],
+    [new LocalError('LOCAL_PROFILE_INVALID'), 'LOCAL_PROFILE_INVALID'],
     [Object.assign(new Error('/secret'), { code: 'ENOENT' }), 'LOCAL_FILE_NOT_FOUND'],
     [new LocalCallerError(), 'LOCAL_CALLER_FORBIDDEN'],
     [{ code: 'LOCAL_TRANSFER_LIMIT' }, 'LOCAL_INTERNAL_ERROR'],

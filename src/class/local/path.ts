@@ -3,9 +3,10 @@
  * paths and reports a failure. The rules are lexical: nothing is expanded and no disk is read, so a
  * caller that needs the real location resolves it and passes the result through them again.
  */
+
 import { posix, win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalError, localProfileErrorCode } from './checks';
+import { LocalError, localProfileErrorCode } from './local_error';
 
 /** The longest path that Windows can name, in UTF-16 code units. */
 const MAX_PATH_UNITS = 32_767;
@@ -20,15 +21,6 @@ const LONG_PATH_PREFIX = /^\\\\\?\\(?:(unc\\)|(?=[a-z]:\\))/i;
 const WINDOWS_FORBIDDEN = /[<>"|?*]/;
 const WINDOWS_RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 const ENDS_WITH_SPACE_OR_DOT = /[ .]$/;
-
-/** Carries a code and nothing else: no path and no text of the system may reach the page. */
-export class LocalFileError extends LocalError {
-  override readonly name = 'LocalFileError';
-
-  constructor(code: LocalErrorCode) {
-    super(code, code);
-  }
-}
 
 /** The one spelling of an absolute path; it is its own normal form. */
 export function normalizeLocalFilePath(value: unknown, platform: string): string {
@@ -126,5 +118,5 @@ function hasControlCharacter(text: string): boolean {
   return /[\0-\x1f]/.test(text);
 }
 
-const invalidPath = () => new LocalFileError('LOCAL_PATH_INVALID');
-const invalidName = () => new LocalFileError('LOCAL_NAME_INVALID');
+const invalidPath = () => new LocalError('LOCAL_PATH_INVALID');
+const invalidName = () => new LocalError('LOCAL_NAME_INVALID');

@@ -1,8 +1,9 @@
 import { constants } from 'node:fs';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
-import { LocalProfileError, requireLocalAbsolutePath } from './checks';
+import { requireLocalAbsolutePath } from './checks';
 import { withDeadline } from './deadline';
+import { LocalError } from './local_error';
 import { sharedPathCalls } from './shared_path_calls';
 
 export interface LocalPathFileSystem {
@@ -35,14 +36,14 @@ export async function checkLocalProfilePath(
       kind === 'directory'
         ? entry.isDirectory()
         : entry.isFile() && (!mustBeProgram || [requested, real].every(isWindowsProgram));
-    if (!fits) throw new LocalProfileError('LOCAL_PATH_INVALID');
+    if (!fits) throw new LocalError('LOCAL_PATH_INVALID');
     await ask(() => fileSystem.access(real, accessMode(kind, platform)));
     return real;
   } catch (error) {
     // Whoever has gone learns nothing of the disk.
     signal.throwIfAborted();
-    if (error instanceof LocalProfileError) throw error;
-    throw new LocalProfileError(pathCheckCode(error), { cause: error });
+    if (error instanceof LocalError) throw error;
+    throw new LocalError(pathCheckCode(error), { cause: error });
   }
 }
 

@@ -1,6 +1,7 @@
 /** Values of a request from the page. Whatever doesn't fit is refused, and nothing is put right. */
+
 import { requireLocalRecord } from './checks';
-import { LocalFileError } from './path';
+import { LocalError } from './local_error';
 
 /** The request itself, which has exactly these fields. */
 export function requireFields<K extends string>(value: unknown, fields: readonly K[]): Record<K, unknown> {
@@ -24,4 +25,4 @@ export function requireBoolean(value: unknown): boolean {
   return value;
 }
 
-export const invalidRequest = () => new LocalFileError('LOCAL_REQUEST_INVALID');
+export const invalidRequest = () => new LocalError('LOCAL_REQUEST_INVALID');

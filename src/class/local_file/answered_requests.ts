@@ -1,5 +1,5 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 
 /** Remembers what came of each request, so that one that comes again is not done again. */
 export class AnsweredRequests {
@@ -15,7 +15,7 @@ export class AnsweredRequests {
   /** A request that `run` refuses by throwing at once has not been one. */
   once<T>(id: string, signature: string, run: () => Promise<T>): Promise<T> {
     const present = this.#answers.get(id);
-    if (present && present.signature !== signature) throw new LocalFileError(this.misused);
+    if (present && present.signature !== signature) throw new LocalError(this.misused);
     if (present) return present.answer as Promise<T>;
     const answer = run();
     const [oldest] = this.#answers.keys();

@@ -1,6 +1,6 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { callerSignal } from '../page_document/caller';
 
 /** Requests that their page can call off by the id that it gave them. */
@@ -14,7 +14,7 @@ export class CancelableRequests {
   open(owner: LocalIpcContext, id: string): { readonly signal: AbortSignal } & Disposable {
     const caller = callerSignal(owner);
     const key = requestKey(owner, id);
-    if (this.#open.has(key)) throw new LocalFileError(this.repeated);
+    if (this.#open.has(key)) throw new LocalError(this.repeated);
     const cancel = new AbortController();
     this.#open.set(key, cancel);
     return {
@@ -25,7 +25,7 @@ export class CancelableRequests {
 
   /** One that isn't open, or no longer, is none the worse for it. */
   cancel(owner: LocalIpcContext, id: string): void {
-    this.#open.get(requestKey(owner, id))?.abort(new LocalFileError('LOCAL_OPERATION_CANCELED'));
+    this.#open.get(requestKey(owner, id))?.abort(new LocalError('LOCAL_OPERATION_CANCELED'));
   }
 }
 

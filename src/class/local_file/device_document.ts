@@ -1,12 +1,12 @@
 import { common } from '../../common/common';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import type { JsonStore } from '../storage/json_store';
 
 /** The device's document; a write is on the disk when `set` returns. */
 export type DeviceDocument = Pick<JsonStore, 'get' | 'set'>;
 
 export function requireDeviceDocument(): DeviceDocument {
-  if (!common.deviceStore) throw new LocalFileError('LOCAL_STATE_INVALID');
+  if (!common.deviceStore) throw new LocalError('LOCAL_STATE_INVALID');
   return common.deviceStore;
 }
 
@@ -41,7 +41,7 @@ export class DeviceRecord<T extends object> {
     try {
       this.document.set(this.key, { schemaVersion: 1, ...next });
     } catch {
-      throw new LocalFileError('LOCAL_STATE_WRITE_FAILED');
+      throw new LocalError('LOCAL_STATE_WRITE_FAILED');
     }
     this.#value = next;
     return structuredClone(next);
@@ -52,7 +52,7 @@ export class DeviceRecord<T extends object> {
       const value = this.document.get(this.key);
       return value === undefined ? undefined : this.parse(value);
     } catch {
-      throw new LocalFileError('LOCAL_STATE_INVALID');
+      throw new LocalError('LOCAL_STATE_INVALID');
     }
   }
 }

@@ -10,8 +10,9 @@ import type {
   LocalFileStateSnapshot,
 } from '../../types/local_file';
 import type { LocalPlatform } from '../../types/local_profile';
-import { requireLocalPlatform, requireLocalProfileId, requireLocalRecord } from '../local/checks';
-import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../local/path';
+import { requireLocalPlatform, requireLocalRecord, requireUuid } from '../local/checks';
+import { LocalError } from '../local/local_error';
+import { localFilePathKey, normalizeLocalFilePath } from '../local/path';
 import {
   invalidRequest,
   requireBoolean,
@@ -99,14 +100,14 @@ export class LocalFileDeviceState {
     const state = this.get();
     const label = name === undefined ? this.#nameOf(path) : requireDisplayName(name);
     if (state.favorites.some((favorite) => this.#key(favorite) === this.#key({ path }))) return state;
-    if (state.favorites.length >= MAX_FAVORITES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (state.favorites.length >= MAX_FAVORITES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     const favorites = [...state.favorites, { id: randomUUID(), path, name: label }];
     return this.#record.write({ ...state, favorites });
   }
 
   renameFavorite(value: unknown): LocalFileStateSnapshot {
     const fields = requireFields(value, ['id', 'name']);
-    const id = requireLocalProfileId(fields.id);
+    const id = requireUuid(fields.id);
     const name = requireDisplayName(fields.name);
     const state = this.get();
     requireFavorite(state, id).favorite.name = name;
@@ -116,7 +117,7 @@ export class LocalFileDeviceState {
   /** One place up or down; at the end of the list it stays. */
   moveFavorite(value: unknown): LocalFileStateSnapshot {
     const fields = requireFields(value, ['id', 'offset']);
-    const id = requireLocalProfileId(fields.id);
+    const id = requireUuid(fields.id);
     if (fields.offset !== -1 && fields.offset !== 1) throw invalidRequest();
     const state = this.get();
     const { favorite, index } = requireFavorite(state, id);
@@ -128,7 +129,7 @@ export class LocalFileDeviceState {
   }
 
   removeFavorite(value: unknown): LocalFileStateSnapshot {
-    const id = requireLocalProfileId(value);
+    const id = requireUuid(value);
     const state = this.get();
     const favorites = state.favorites.filter((favorite) => favorite.id !== id);
     return this.#record.write({ ...state, favorites });
@@ -162,7 +163,7 @@ export class LocalFileDeviceState {
     );
     if (stored.schemaVersion !== 1) throw invalidRequest();
     const favorites = this.#parseList(stored.favorites, MAX_FAVORITES, ['id', 'path', 'name'], (fields) => ({
-      id: requireLocalProfileId(fields.id),
+      id: requireUuid(fields.id),
       path: this.#path(fields.path),
       name: requireDisplayName(fields.name),
     })) satisfies LocalFileFavorite[];
@@ -244,6 +245,6 @@ function requireDisplayName(value: unknown): string {
 function requireFavorite({ favorites }: LocalFileStateSnapshot, id: string) {
   const index = favorites.findIndex((favorite) => favorite.id === id);
   const favorite = favorites[index];
-  if (!favorite) throw new LocalFileError('LOCAL_FILE_NOT_FOUND');
+  if (!favorite) throw new LocalError('LOCAL_FILE_NOT_FOUND');
   return { favorite, index };
 }

@@ -1,5 +1,5 @@
 import { withDeadline } from '../local/deadline';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 
 /** One piece of work, as it sees itself. */
 export class FileTask {
@@ -48,15 +48,14 @@ export class FileWork {
       );
     } catch (error) {
       if (!task) onEnd();
-      if (task?.isSubmitted && task.signal.aborted)
-        throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+      if (task?.isSubmitted && task.signal.aborted) throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
       throw error;
     }
   }
 
   /** Completes when no call of the system is under way any more. */
   async shutdown(): Promise<void> {
-    this.#end.abort(new LocalFileError('LOCAL_OPERATION_CANCELED'));
+    this.#end.abort(new LocalError('LOCAL_OPERATION_CANCELED'));
     await Promise.allSettled(this.#running);
   }
 

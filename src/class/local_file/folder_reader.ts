@@ -1,6 +1,6 @@
 import type { ListingOperations } from '../../native/operations';
 import { withDeadline } from '../local/deadline';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { nativeHelper } from '../process/native_helper';
 import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../process/native_process';
 
@@ -19,7 +19,7 @@ export class FolderReader {
   #answer: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    if (readers >= MAX_READERS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (readers >= MAX_READERS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     this.#process = nativeHelper.take();
     readers += 1;
   }
@@ -36,7 +36,7 @@ export class FolderReader {
       return await withDeadline(signal, ANSWER_LIMIT_MS, () => answer);
     } catch (error) {
       if (!(error instanceof NoNativeAnswer)) throw error;
-      throw new LocalFileError(error.reason === 'died' ? 'LOCAL_FILE_UNSUPPORTED' : 'LOCAL_INTERNAL_ERROR');
+      throw new LocalError(error.reason === 'died' ? 'LOCAL_FILE_UNSUPPORTED' : 'LOCAL_INTERNAL_ERROR');
     }
   }
 

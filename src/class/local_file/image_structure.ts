@@ -1,4 +1,4 @@
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { type LocalPreviewImage, tag, webp } from './preview_format';
 
 /** Gives exactly these bytes of the file. */
@@ -125,7 +125,7 @@ class ImageStructure {
   }
 
   async #read(position: number, length: number): Promise<Buffer> {
-    if (++this.#reads > MAX_READS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (++this.#reads > MAX_READS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     if (position + length > this.size) throw new Damaged();
     const bytes = await this.readAt(position, length);
     if (bytes.length !== length) throw new Damaged();

@@ -2,7 +2,7 @@ import { lazy } from '../../common/lazy';
 import { isPlainRecord } from '../../rules/records';
 import type { LocalFileLayoutPreferences } from '../../types/local_file';
 import { requireLocalRecord } from '../local/checks';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import { type DeviceDocument, DeviceRecord, requireDeviceDocument } from './device_document';
 
@@ -51,7 +51,7 @@ function parseStored(value: unknown): LocalFileLayoutPreferences {
     fields,
     'LOCAL_STATE_INVALID',
   );
-  if (schemaVersion !== 1) throw new LocalFileError('LOCAL_STATE_INVALID');
+  if (schemaVersion !== 1) throw new LocalError('LOCAL_STATE_INVALID');
   if (hasSyncMode) requireOneOf(syncMode, ['auto', 'open', 'off']);
   return parsePreferences(rest);
 }

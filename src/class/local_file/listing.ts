@@ -13,8 +13,9 @@ import type {
 } from '../../types/local_file';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalPlatform } from '../../types/local_profile';
-import { requireLocalPlatform, requireLocalProfileId } from '../local/checks';
-import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import { requireLocalPlatform, requireUuid } from '../local/checks';
+import { LocalError } from '../local/local_error';
+import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import { invalidRequest, requireFields } from '../local/requests';
 import { callerSignal } from '../page_document/caller';
 import { requestKey } from './cancelable_requests';
@@ -70,7 +71,7 @@ export class LocalFiles {
   /** One that has ended already is fine. */
   cancelList(owner: LocalIpcContext, requestId: unknown): void {
     this.dependencies.callerSignal(owner);
-    this.#listings.get(requestKey(owner, requireLocalProfileId(requestId)))?.end();
+    this.#listings.get(requestKey(owner, requireUuid(requestId)))?.end();
   }
 
   /** Of the node itself, when it is a link. */
@@ -97,7 +98,7 @@ export class LocalFiles {
   }
 
   async #operate<T>(work: () => Promise<T>): Promise<T> {
-    if (this.#operations >= MAX_OPERATIONS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (this.#operations >= MAX_OPERATIONS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     this.#operations += 1;
     try {
       return await work();
@@ -107,8 +108,8 @@ export class LocalFiles {
   }
 
   #open(key: string, document: AbortSignal, { path, filter }: ListRequest): Listing {
-    if (this.#listings.has(key)) throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
-    if (this.#listings.size >= MAX_LISTINGS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (this.#listings.has(key)) throw new LocalError('LOCAL_REQUEST_CONFLICT');
+    if (this.#listings.size >= MAX_LISTINGS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     const { showHidden } = this.dependencies.state.get().preferences;
     const listing = new Listing({ path, filter, showHidden }, document, () => {
       if (this.#listings.get(key) === listing) this.#listings.delete(key);
@@ -120,9 +121,9 @@ export class LocalFiles {
 
   #continue(key: string, { path, filter }: ListRequest, cursor: unknown): Listing {
     const listing = this.#listings.get(key);
-    if (!listing) throw new LocalFileError('LOCAL_LIST_EXPIRED');
+    if (!listing) throw new LocalError('LOCAL_LIST_EXPIRED');
     const isSame = listing.request.path === path && listing.request.filter === filter;
-    if (!isSame || listing.cursor !== cursor) throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+    if (!isSame || listing.cursor !== cursor) throw new LocalError('LOCAL_REQUEST_CONFLICT');
     return listing;
   }
 
@@ -147,7 +148,7 @@ export class LocalFiles {
       ...(hasCursor ? ['cursor'] : []),
     ]);
     const path = normalizeLocalFilePath(fields.path, this.dependencies.platform);
-    const requestId = requireLocalProfileId(fields.requestId);
+    const requestId = requireUuid(fields.requestId);
     const { filter, cursor = hasCursor ? null : undefined } = fields;
     if (typeof filter !== 'string' || [...filter].length > MAX_FILTER_LENGTH || filter.includes('\0'))
       throw invalidRequest();
@@ -209,7 +210,7 @@ class Listing {
   /** Whoever waits for a part hears of it at once. */
   readonly end = (): void => {
     if (this.#end.signal.aborted) return;
-    this.#end.abort(this.document.reason ?? new LocalFileError('LOCAL_OPERATION_CANCELED'));
+    this.#end.abort(this.document.reason ?? new LocalError('LOCAL_OPERATION_CANCELED'));
     clearTimeout(this.#idle);
     this.document.removeEventListener('abort', this.end);
     void this.#reader.release();

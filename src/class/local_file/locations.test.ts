@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { LocalFileDeviceState } from './device_state';
 import { type LocationSources, readLocations } from './locations';
 import { mountPointsIn } from './mount_points';
@@ -19,7 +19,7 @@ test('on Windows drives and the shares that the person has been to are offered, 
     return { roots: roots.map(({ kind, path }) => `${kind} ${path}`), warnings };
   };
   const share = 'unc \\\\server\\share\\';
-  const failing = () => Promise.reject(new LocalFileError('LOCAL_OPERATION_TIMEOUT'));
+  const failing = () => Promise.reject(new LocalError('LOCAL_OPERATION_TIMEOUT'));
   expect(await find(failing)).toEqual({
     roots: ['home C:\\Users\\me', share],
     warnings: [{ path: null, code: 'LOCAL_OPERATION_TIMEOUT' }],

@@ -1,9 +1,9 @@
 /** What every call of the helper program by this domain shares. */
+
 import { basename } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
-import { LocalError } from '../local/checks';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 
 /** The code of this program for each system error that one kind of call can meet. */
 export type SystemCodes = { readonly [systemError: string]: LocalErrorCode };
@@ -14,7 +14,7 @@ export async function withSystemCodes<T>(codes: SystemCodes, call: Promise<T>): 
     return await call;
   } catch (error) {
     if (error instanceof LocalError || !(error instanceof Error && 'code' in error)) throw error;
-    throw new LocalFileError(systemCode(codes, error.code));
+    throw new LocalError(systemCode(codes, error.code));
   }
 }
 
@@ -33,5 +33,5 @@ export function throughDescriptor(path: string, descriptor: number | undefined):
 
 /** Paths can be judged by any platform's rules; what is done is done on this machine. */
 export function requireOwnPlatform(platform: LocalPlatform): void {
-  if (platform !== process.platform) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (platform !== process.platform) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
 }

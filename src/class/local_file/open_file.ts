@@ -1,7 +1,7 @@
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { realPathOf } from '../local/real_path';
 
 const isWindows = process.platform === 'win32';
@@ -28,7 +28,7 @@ export class OpenFile {
   static async open(path: string, signal: AbortSignal): Promise<OpenFile> {
     const realPath = await realPathOf(path);
     const info = await stat(systemPath(realPath), { bigint: true });
-    if (!info.isFile()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+    if (!info.isFile()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
     signal.throwIfAborted();
     const file = new OpenFile(path, realPath, info, await open(systemPath(realPath), READ));
     try {
@@ -88,4 +88,4 @@ export function isUnchanged(before: BigIntStats, now: BigIntStats): boolean {
   );
 }
 
-const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');
+const changed = () => new LocalError('LOCAL_FILE_CHANGED');

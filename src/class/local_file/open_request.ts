@@ -1,4 +1,4 @@
-import { requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
 import { normalizeLocalFilePath } from '../local/path';
 import { requireFields } from '../local/requests';
 
@@ -7,6 +7,6 @@ export function parseOpenRequest(value: unknown): { path: string; requestId: str
   const { path, requestId } = requireFields(value, ['path', 'requestId']);
   return {
     path: normalizeLocalFilePath(path, process.platform),
-    requestId: requireLocalProfileId(requestId),
+    requestId: requireUuid(requestId),
   };
 }

@@ -2,6 +2,7 @@
  * Work inside one exact directory. A path names a directory only until somebody renames it or puts a link
  * in its place; a pinned one stays the same until it is let go.
  */
+
 import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
@@ -17,7 +18,8 @@ import type {
 import type { LocalPlatform } from '../../types/local_profile';
 import { isSha256 } from '../digest';
 import { withDeadline } from '../local/deadline';
-import { isLocalFilePathWithin, LocalFileError, localFilePathKey } from '../local/path';
+import { LocalError } from '../local/local_error';
+import { isLocalFilePathWithin, localFilePathKey } from '../local/path';
 import { realPathOf } from '../local/real_path';
 import { nativeHelper } from '../process/native_helper';
 import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../process/native_process';
@@ -52,11 +54,11 @@ export async function withLocalSearchDirectory<T>(
   run: (access: LocalSearchDirectoryAccess) => Promise<T>,
 ): Promise<T> {
   check(signal);
-  if (!isLocalFilePathWithin(root, directory, platform)) throw new LocalFileError('LOCAL_PATH_INVALID');
+  if (!isLocalFilePathWithin(root, directory, platform)) throw new LocalError('LOCAL_PATH_INVALID');
   const { real, info } = await lookAt(directory, signal);
   if (localFilePathKey(real, platform) !== localFilePathKey(directory, platform))
-    throw new LocalFileError('LOCAL_FILE_CHANGED');
-  if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+    throw new LocalError('LOCAL_FILE_CHANGED');
+  if (!info.isDirectory()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
 
   const pinned = new LocalFileSearchPlatform(platform, signal, { maxFileBytes: ANY_FILE_BYTES });
   try {
@@ -105,7 +107,7 @@ export class LocalFileSearchPlatform {
     { maxFileBytes = SEARCHED_FILE_BYTES }: { maxFileBytes?: number } = {},
   ) {
     const isAllowed = maxFileBytes >= SEARCHED_FILE_BYTES && maxFileBytes <= ANY_FILE_BYTES;
-    if (!Number.isInteger(maxFileBytes) || !isAllowed) throw new LocalFileError('LOCAL_REQUEST_INVALID');
+    if (!Number.isInteger(maxFileBytes) || !isAllowed) throw new LocalError('LOCAL_REQUEST_INVALID');
     this.#platform = platform;
     this.#signal = signal;
     this.#maxFileBytes = maxFileBytes;
@@ -131,7 +133,7 @@ export class LocalFileSearchPlatform {
 
   /** The number of the pinned directory's volume, which only Windows has. */
   directoryDevice(): bigint {
-    if (this.#closed || this.#pinnedDevice === null) throw new LocalFileError('LOCAL_FILE_CHANGED');
+    if (this.#closed || this.#pinnedDevice === null) throw new LocalError('LOCAL_FILE_CHANGED');
     return this.#pinnedDevice;
   }
 
@@ -143,7 +145,7 @@ export class LocalFileSearchPlatform {
   ): Promise<void> {
     const isName = name !== '' && name !== '.' && name !== '..' && !/[\\/:\0]/.test(name);
     if (this.#platform !== 'win32' || !isName || !isSha256(digest))
-      throw new LocalFileError('LOCAL_REQUEST_INVALID');
+      throw new LocalError('LOCAL_REQUEST_INVALID');
     this.directoryDevice();
     await this.#ask('guardFile', { name, device: String(dev), inode: String(ino), digest });
   }
@@ -232,7 +234,7 @@ export class LocalFileSearchPlatform {
     this.#process ??= nativeHelper.take();
     const process = this.#process;
     const givenUp = new Promise<never>((_, reject) => {
-      this.#giveUp = (code = 'LOCAL_OPERATION_CANCELED') => reject(new LocalFileError(code));
+      this.#giveUp = (code = 'LOCAL_OPERATION_CANCELED') => reject(new LocalError(code));
     });
     const silence = setTimeout(() => {
       this.#giveUp?.('LOCAL_OPERATION_TIMEOUT');
@@ -242,9 +244,9 @@ export class LocalFileSearchPlatform {
       return await Promise.race([withSystemCodes(CODES, process.ask(operation, input)), givenUp]);
     } catch (error) {
       if (!(error instanceof NoNativeAnswer)) throw error;
-      if (error.reason === 'faulty') throw new LocalFileError('LOCAL_INTERNAL_ERROR');
+      if (error.reason === 'faulty') throw new LocalError('LOCAL_INTERNAL_ERROR');
       void this.close();
-      throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      throw new LocalError('LOCAL_FILE_UNSUPPORTED');
     } finally {
       clearTimeout(silence);
       this.#giveUp = null;
@@ -282,4 +284,4 @@ function check(signal: AbortSignal): void {
   if (signal.aborted) throw canceled();
 }
 
-const canceled = () => new LocalFileError('LOCAL_OPERATION_CANCELED');
+const canceled = () => new LocalError('LOCAL_OPERATION_CANCELED');

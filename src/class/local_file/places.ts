@@ -1,5 +1,5 @@
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { volumeOf } from './mount_points';
 
 /**
@@ -18,7 +18,7 @@ export class Places {
   take({ rendererGenerationId }: LocalIpcContext, path: string): Disposable {
     const user = `${rendererGenerationId}:${volumeOf(path)}`;
     const own = this.#taken.get(user) ?? 0;
-    if (this.#total >= this.total || own >= this.each) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (this.#total >= this.total || own >= this.each) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     this.#count(user, 1);
     return { [Symbol.dispose]: () => this.#count(user, -1) };
   }

@@ -8,8 +8,9 @@ import type {
   LocalFileSearchStarted,
 } from '../../types/local_file_search';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { requireLocalProfileId } from '../local/checks';
-import { LocalFileError, localFileErrorCode, normalizeLocalFilePath } from '../local/path';
+import { requireUuid } from '../local/checks';
+import { LocalError } from '../local/local_error';
+import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import {
   invalidRequest,
   requireBoolean,
@@ -86,10 +87,10 @@ export class LocalFileSearches {
   cancelSearch(owner: LocalIpcContext, value: unknown): void {
     const page = this.dependencies.callerSignal(owner);
     const name = isPlainRecord(value) && Object.hasOwn(value, 'requestId') ? 'requestId' : 'taskId';
-    const id = requireLocalProfileId(requireFields(value, [name])[name]);
+    const id = requireUuid(requireFields(value, [name])[name]);
     for (const search of this.#running) {
       if ((name === 'taskId' ? search.taskId : search.params.requestId) !== id) continue;
-      if (search.page !== page) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+      if (search.page !== page) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
       search.cancel.abort();
     }
   }
@@ -98,10 +99,10 @@ export class LocalFileSearches {
     const all = [...this.#running];
     const own = all.filter((search) => search.page === page);
     if (own.some(({ params }) => params.requestId === requestId))
-      throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+      throw new LocalError('LOCAL_REQUEST_CONFLICT');
     const taken = all.reduce((sum, { params }) => sum + params.concurrency, 0);
     if (own.length >= MAX_SEARCHES || taken + concurrency > MAX_CONCURRENCY)
-      throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+      throw new LocalError('LOCAL_RESOURCE_LIMIT');
   }
 
   async #run({ taskId, page, params, cancel }: Search, patterns: string[]): Promise<void> {
@@ -151,7 +152,7 @@ export const localFileSearches = lazy(
 function parseParams(value: unknown): LocalFileSearchParams {
   const fields = requireFields(value, FIELDS);
   return {
-    requestId: requireLocalProfileId(fields.requestId),
+    requestId: requireUuid(fields.requestId),
     path: normalizeLocalFilePath(fields.path, process.platform),
     query: requireQuery(fields.query),
     mode: requireOneOf(fields.mode, ['name', 'content']),

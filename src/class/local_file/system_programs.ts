@@ -4,7 +4,8 @@ import { requireHandle } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalFileError, normalizeLocalFilePath } from '../local/path';
+import { LocalError } from '../local/local_error';
+import { normalizeLocalFilePath } from '../local/path';
 import { realPathOf } from '../local/real_path';
 import { invalidRequest } from '../local/requests';
 import { callerSignal } from '../page_document/caller';
@@ -50,16 +51,15 @@ class LocalFilePrograms {
       try {
         const found = await look(path);
         task.check();
-        if (!found.info.isFile() && !found.info.isDirectory())
-          throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+        if (!found.info.isFile() && !found.info.isDirectory()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
         await access(systemPath(found.realPath), constants.R_OK);
         const now = await look(path);
         if (now.realPath !== found.realPath || !isUnchanged(found.info, now.info))
-          throw new LocalFileError('LOCAL_FILE_CHANGED');
+          throw new LocalError('LOCAL_FILE_CHANGED');
         task.check();
         // What the system says of a failure may name the file.
         await take(found.realPath).catch(() => {
-          throw new LocalFileError('LOCAL_SYSTEM_OPEN_FAILED');
+          throw new LocalError('LOCAL_SYSTEM_OPEN_FAILED');
         });
       } finally {
         this.#handedOver.delete(key);

@@ -2,7 +2,7 @@ import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read what is opened. */
 export const PATH_ONLY = 0x200000;
@@ -59,7 +59,7 @@ export class TargetFolder implements Disposable {
     const now = await stat(systemPath(this.path), { bigint: true });
     const held = (await this.handle?.stat({ bigint: true })) ?? now;
     if (!isSameNode(now, this.info) || !isSameNode(held, this.info))
-      throw new LocalFileError('LOCAL_FILE_CHANGED');
+      throw new LocalError('LOCAL_FILE_CHANGED');
   }
 
   [Symbol.dispose](): void {

@@ -2,7 +2,7 @@ import { basename, dirname, join } from 'node:path';
 import type { FileBeside } from '../../types/file_beside';
 import type { LocalPlatform } from '../../types/local_profile';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../../types/local_text_replacement';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { nativeHelper } from '../process/native_helper';
 import { LyingBeside } from '../storage/files_beside';
 import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
@@ -29,7 +29,7 @@ export async function replaceLocalTextFile(
   signal: AbortSignal,
 ): Promise<LocalTextInstallReceipt | null> {
   requireOwnPlatform(platform);
-  if (dirname(request.temporary) !== dirname(request.target)) throw new LocalFileError('LOCAL_FILE_CHANGED');
+  if (dirname(request.temporary) !== dirname(request.target)) throw new LocalError('LOCAL_FILE_CHANGED');
   const descriptor = request.agentStage ? undefined : request.parentDescriptor;
   const input = {
     ...request,

@@ -1,11 +1,12 @@
 /** Never run. The recycle bin takes whatever has a name by then, so the file first gets one that nobody else knows. */
+
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { requireHandle } from '../../common/common';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import type { LocalDirectoryIdentity, LocalSearchDirectoryAccess } from '../../types/local_pinned_directory';
 import { sha256 } from '../digest';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { lookAtNode, renameLocalFileNoReplace } from './native_changes';
 import { withLocalSearchDirectory } from './pinned_directory';
 import type { FileToTrash, TrashCall } from './trash';
@@ -21,7 +22,7 @@ export async function trashOnWindows(
   const staged = join(dirname(path), `.kv-agent-trash-${randomUUID()}`);
   const rootInfo = infoOf(root.device, root.inode);
   await withLocalSearchDirectory('win32', root.path, rootInfo, dirname(path), UNSTOPPED, async (folder) => {
-    if (!folder.guardReadOnlyFile) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+    if (!folder.guardReadOnlyFile) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
     await folder.guardReadOnlyFile(basename(path), infoOf(expected.device, expected.inode), digest);
     const { identity } = await lookAtNode(path, signal);
     if (identity.inode !== expected.inode || identity.changedNs !== expected.changedNs) throw changed();
@@ -35,7 +36,7 @@ export async function trashOnWindows(
     } catch {
       await restore(folder, staged, path, identity, digest);
       onMove(null);
-      throw new LocalFileError(signal.aborted ? 'LOCAL_OPERATION_CANCELED' : 'LOCAL_TRASH_UNAVAILABLE');
+      throw new LocalError(signal.aborted ? 'LOCAL_OPERATION_CANCELED' : 'LOCAL_TRASH_UNAVAILABLE');
     }
   });
 }
@@ -53,7 +54,7 @@ async function restore(
     const { identity } = await lookAtNode(staged, limit);
     await renameLocalFileNoReplace(staged, path, 'win32', limit, identity);
   } catch {
-    throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+    throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
   }
 }
 
@@ -81,4 +82,4 @@ const infoOf = (device: string, inode: string): LocalDirectoryIdentity => ({
   mode: 0n,
 });
 
-const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');
+const changed = () => new LocalError('LOCAL_FILE_CHANGED');

@@ -1,4 +1,4 @@
-import { LocalProfileError } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 2000;
@@ -11,7 +11,7 @@ export class CloseAttempts {
 
   constructor(
     private readonly clock: TerminalClock,
-    private readonly onTimeout: (error: LocalProfileError) => void,
+    private readonly onTimeout: (error: LocalError) => void,
   ) {}
 
   /** The wait under way that a close can share: it never settles for less than was asked. */
@@ -28,7 +28,7 @@ export class CloseAttempts {
       };
       const cancelDeadline = this.clock.schedule(() => {
         end();
-        const error = new LocalProfileError('LOCAL_OPERATION_TIMEOUT');
+        const error = new LocalError('LOCAL_OPERATION_TIMEOUT');
         this.onTimeout(error);
         reject(error);
       }, TIMEOUT_MS);

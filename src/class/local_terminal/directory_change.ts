@@ -1,6 +1,6 @@
 import { untilAborted } from '../../common/until_aborted';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 5000;
@@ -19,7 +19,7 @@ export class DirectoryChange {
     prepare: (signal: AbortSignal) => Promise<string>,
     write: (command: string) => void,
   ): Promise<void> {
-    if (this.running) throw new LocalProfileError('LOCAL_REQUEST_CONFLICT');
+    if (this.running) throw new LocalError('LOCAL_REQUEST_CONFLICT');
     this.running = new AbortController();
     const signal = AbortSignal.any([caller, this.running.signal]);
     const cancelTimer = this.clock.schedule(() => this.cancel('LOCAL_OPERATION_TIMEOUT'), TIMEOUT_MS);
@@ -37,6 +37,6 @@ export class DirectoryChange {
 
   /** Fails the change under way, if there is one. */
   cancel(code: LocalErrorCode): void {
-    this.running?.abort(new LocalProfileError(code));
+    this.running?.abort(new LocalError(code));
   }
 }

@@ -1,10 +1,11 @@
 /** Writes the one line that takes a running shell to a folder, as if the person had typed it. */
+
 import { constants } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { untilAborted } from '../../common/until_aborted';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
-import { LocalProfileError } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
 import { sharedPathCalls } from '../local/shared_path_calls';
 
@@ -36,15 +37,15 @@ export async function prepareLocalDirectoryCommand(
     buildLocalDirectoryCommand(selected, directory);
     const real = normalizeLocalFilePath(await ask(fileSystem.realpath(directory)), selected.platform);
     const entry = await ask(fileSystem.stat(real));
-    if (!entry.isDirectory()) throw new LocalProfileError('LOCAL_PATH_INVALID');
+    if (!entry.isDirectory()) throw new LocalError('LOCAL_PATH_INVALID');
     const enter = selected.platform === 'win32' ? constants.R_OK : constants.R_OK | constants.X_OK;
     await ask(fileSystem.access(real, enter));
     return buildLocalDirectoryCommand(selected, real);
   } catch (error) {
     signal.throwIfAborted();
-    if (error instanceof LocalProfileError) throw error;
+    if (error instanceof LocalError) throw error;
     // Without its cause: the system's text names the folder.
-    throw new LocalProfileError(directoryErrorCode(error));
+    throw new LocalError(directoryErrorCode(error));
   }
 }
 
@@ -68,9 +69,9 @@ function directoryErrorCode(error: unknown): LocalErrorCode {
 /** The folder is only ever a name to the shell, whatever stands in it. */
 export function buildLocalDirectoryCommand(selected: RunningShell, directory: string): string {
   // A control character would act as a key.
-  if (/\p{Cc}/u.test(directory)) throw new LocalProfileError('LOCAL_PATH_INVALID');
+  if (/\p{Cc}/u.test(directory)) throw new LocalError('LOCAL_PATH_INVALID');
   const command = `${commandOf(selected, directory)}\r`;
-  if (Buffer.byteLength(command) > MAX_COMMAND_BYTES) throw new LocalProfileError('LOCAL_PATH_INVALID');
+  if (Buffer.byteLength(command) > MAX_COMMAND_BYTES) throw new LocalError('LOCAL_PATH_INVALID');
   return command;
 }
 
@@ -83,7 +84,7 @@ function commandOf({ platform, shell, executable }: RunningShell, directory: str
     return `${prefix} cd '${directory.replaceAll("'", "'\\''")}'`;
   }
   if (shell === 'cmd' && platform === 'win32' && program === 'cmd.exe') return cmdCommand(directory);
-  throw new LocalProfileError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
+  throw new LocalError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
 }
 
 /** Encoded, since PowerShell takes typographic quotes for the ends of a text too. */
@@ -95,9 +96,8 @@ function powerShellCommand(directory: string): string {
 
 /** Quotes don't keep "%" and "!" from being replaced here, and no share can be entered. */
 function cmdCommand(directory: string): string {
-  if (!/^[a-z]:[\\/][^%!"]*$/i.test(directory))
-    throw new LocalProfileError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
+  if (!/^[a-z]:[\\/][^%!"]*$/i.test(directory)) throw new LocalError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
   const command = `cd /d "${directory}"`;
-  if (command.length >= MAX_CMD_LENGTH) throw new LocalProfileError('LOCAL_PATH_INVALID');
+  if (command.length >= MAX_CMD_LENGTH) throw new LocalError('LOCAL_PATH_INVALID');
   return command;
 }

@@ -1,6 +1,6 @@
 /** Reads what the page sends about its terminals; anything but the exact form is refused. */
 import type { LocalTerminalDisconnectParams, LocalTerminalStartParams } from '../../types/local_terminal';
-import { requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
 import { invalidRequest, requireFields, requireWholeNumber } from '../local/requests';
 import { PACKET_LIMIT } from './output_packets';
 
@@ -11,8 +11,8 @@ export function parseStartParams(value: unknown): LocalTerminalStartParams {
   const request = requireFields(value, ['requestId', 'profileId', 'workingDirectory', 'rows', 'cols']);
   const { profileId, workingDirectory } = request;
   return {
-    requestId: requireLocalProfileId(request.requestId),
-    profileId: profileId === null ? null : requireLocalProfileId(profileId),
+    requestId: requireUuid(request.requestId),
+    profileId: profileId === null ? null : requireUuid(profileId),
     workingDirectory: workingDirectory === null ? null : requireText(workingDirectory, MAX_DIRECTORY_BYTES),
     rows: requireDimension(request.rows),
     cols: requireDimension(request.cols),
@@ -44,6 +44,6 @@ export function parseDisconnect(value: unknown): Required<LocalTerminalDisconnec
 
 function parseTarget(value: unknown): LocalTerminalDisconnectParams['target'] {
   if (typeof value === 'object' && value !== null && Object.hasOwn(value, 'sessionId'))
-    return { sessionId: requireLocalProfileId(requireFields(value, ['sessionId']).sessionId) };
-  return { requestId: requireLocalProfileId(requireFields(value, ['requestId']).requestId) };
+    return { sessionId: requireUuid(requireFields(value, ['sessionId']).sessionId) };
+  return { requestId: requireUuid(requireFields(value, ['requestId']).requestId) };
 }

@@ -6,8 +6,8 @@ import type {
   LocalTerminalSnapshot,
   LocalTerminalStartParams,
 } from '../../types/local_terminal';
-import { LocalProfileError, localProfileErrorCode } from '../local/checks';
 import { localTerminalErrorLog } from '../local/error_log';
+import { LocalError, localProfileErrorCode } from '../local/local_error';
 import type { TerminalClock } from './clock';
 import { defaultClock } from './clock';
 import { CloseAttempts } from './close_attempts';
@@ -146,8 +146,8 @@ export class LocalTerminalSession {
 
   /** While the shell still opens the size is only kept, for its start. */
   resize(rows: number, cols: number): void {
-    if (this.ended) throw new LocalProfileError('LOCAL_SESSION_EXITED');
-    if (this.closing) throw new LocalProfileError('LOCAL_SESSION_NOT_READY');
+    if (this.ended) throw new LocalError('LOCAL_SESSION_EXITED');
+    if (this.closing) throw new LocalError('LOCAL_SESSION_NOT_READY');
     if (rows === this.state.rows && cols === this.state.cols) return;
     this.attempt('调整终端尺寸', () => this.pty?.resize(cols, rows));
     Object.assign(this.state, { rows, cols });
@@ -156,7 +156,7 @@ export class LocalTerminalSession {
   /** The page has drawn all output up to this event. */
   acknowledge(sequence: number): void {
     const released = this.receipts.acknowledge(sequence);
-    if (released === null) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+    if (released === null) throw new LocalError('LOCAL_REQUEST_INVALID');
     if (!released || this.ended) return;
     if (this.paused && this.receipts.pendingBytes < LOW_WATER) this.holdOutput(false);
     this.drawing.stop();
@@ -179,7 +179,7 @@ export class LocalTerminalSession {
   /** What an agent that works in this terminal needs to know of it. */
   captureAgentContext(): LocalTerminalAgentContext {
     if (this.ended || this.closing || !this.pty || this.state.state !== 'running')
-      throw new LocalProfileError('LOCAL_SESSION_NOT_READY');
+      throw new LocalError('LOCAL_SESSION_NOT_READY');
     const { sessionId, distribution, cwd } = this.state;
     return { sessionId, executable: this.launch.executable, distribution, cwd };
   }
@@ -237,9 +237,9 @@ export class LocalTerminalSession {
   }
 
   private requireRunning(): LocalTerminalPty {
-    if (this.ended) throw new LocalProfileError('LOCAL_SESSION_EXITED');
+    if (this.ended) throw new LocalError('LOCAL_SESSION_EXITED');
     if (this.closing || this.state.state !== 'running' || !this.pty)
-      throw new LocalProfileError('LOCAL_SESSION_NOT_READY');
+      throw new LocalError('LOCAL_SESSION_NOT_READY');
     return this.pty;
   }
 
@@ -249,7 +249,7 @@ export class LocalTerminalSession {
       call();
     } catch (error) {
       this.fail('LOCAL_PTY_START_FAILED', error, operation);
-      throw new LocalProfileError('LOCAL_SESSION_EXITED');
+      throw new LocalError('LOCAL_SESSION_EXITED');
     }
   }
 

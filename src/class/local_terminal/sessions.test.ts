@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { StoredLocalProfile } from '../../types/local_profile';
 import type { LocalTerminalEvent } from '../../types/local_terminal';
-import { LocalProfileError } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import type { TerminalClock } from './clock';
 import type { LocalTerminalExit, LocalTerminalPty } from './pty/types';
 import { LocalTerminalSessions, type SessionsDependencies } from './sessions';
@@ -89,8 +89,7 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
   const events: LocalTerminalEvent[] = [];
   const pages = new Map<string, AbortController>();
   /** The page's document goes. */
-  const leave = () =>
-    pages.get(OWNER.rendererGenerationId)?.abort(new LocalProfileError('LOCAL_CALLER_FORBIDDEN'));
+  const leave = () => pages.get(OWNER.rendererGenerationId)?.abort(new LocalError('LOCAL_CALLER_FORBIDDEN'));
   const release = vi.fn();
   const dependencies: SessionsDependencies = {
     clock,

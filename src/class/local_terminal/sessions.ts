@@ -3,7 +3,8 @@ import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
-import { LocalProfileError, requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import { requireFields } from '../local/requests';
 import { callerSignal, onLocalIpcInvalidated } from '../page_document/caller';
 import { defaultClock } from './clock';
@@ -59,13 +60,12 @@ export class LocalTerminalSessions {
   /** The same request gives the same terminal, however often it comes. */
   start(context: LocalIpcContext, value: unknown, fromHostDirectory = false): Promise<LocalTerminalSnapshot> {
     const params = parseStartParams(value);
-    if (fromHostDirectory && params.workingDirectory === null)
-      throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+    if (fromHostDirectory && params.workingDirectory === null) throw new LocalError('LOCAL_REQUEST_INVALID');
     const owner = this.owner(context);
     const fingerprint = JSON.stringify([params, fromHostDirectory]);
     const present = owner.intents.get(params.requestId);
-    if (present === CANCELLED) throw new LocalProfileError('LOCAL_OPERATION_CANCELED');
-    if (present && present.fingerprint !== fingerprint) throw new LocalProfileError('LOCAL_REQUEST_CONFLICT');
+    if (present === CANCELLED) throw new LocalError('LOCAL_OPERATION_CANCELED');
+    if (present && present.fingerprint !== fingerprint) throw new LocalError('LOCAL_REQUEST_CONFLICT');
     if (present) return present.result;
     requireRoom(owner);
     const intent = new StartIntent(fingerprint, owner.signal, this.dependencies.clock ?? defaultClock);
@@ -162,8 +162,7 @@ export class LocalTerminalSessions {
       intent.lease = lease;
       signal.throwIfAborted();
       // A folder of this machine means nothing inside a distribution.
-      if (fromHostDirectory && lease.profile.shell === 'wsl')
-        throw new LocalProfileError('LOCAL_PATH_INVALID');
+      if (fromHostDirectory && lease.profile.shell === 'wsl') throw new LocalError('LOCAL_PATH_INVALID');
       intent.stage = 'launch-prepare';
       const launch = await prepare(lease.profile, params.workingDirectory, signal);
       signal.throwIfAborted();
@@ -198,7 +197,7 @@ export class LocalTerminalSessions {
     const signal = this.dependencies.callerSignal(context);
     const key = ownerKey(context);
     const present = this.owners.get(key);
-    if (this.shuttingDown || present?.invalidated) throw new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
+    if (this.shuttingDown || present?.invalidated) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
     if (present) return present;
     const owner: Owner = { context: { ...context }, signal, intents: new Map(), invalidated: false };
     this.owners.set(key, owner);
@@ -207,9 +206,9 @@ export class LocalTerminalSessions {
 
   private find(context: LocalIpcContext, sessionId: unknown): Entry {
     const owner = this.owner(context);
-    const entry = this.sessions.get(requireLocalProfileId(sessionId));
-    if (!entry) throw new LocalProfileError('LOCAL_SESSION_NOT_FOUND');
-    if (entry.owner !== owner) throw new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
+    const entry = this.sessions.get(requireUuid(sessionId));
+    if (!entry) throw new LocalError('LOCAL_SESSION_NOT_FOUND');
+    if (entry.owner !== owner) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
     return entry;
   }
 }
@@ -226,7 +225,7 @@ export const localTerminalSessions = lazy(() => {
 });
 
 function requireRoom({ intents }: Owner): void {
-  if (intents.size >= INTENT_LIMIT) throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  if (intents.size >= INTENT_LIMIT) throw new LocalError('LOCAL_REQUEST_INVALID');
 }
 
 const ownerKey = ({ webContentsId, rendererGenerationId }: LocalIpcContext) =>
@@ -234,6 +233,5 @@ const ownerKey = ({ webContentsId, rendererGenerationId }: LocalIpcContext) =>
 
 async function allClosed(closes: Promise<void>[]): Promise<void> {
   const results = await Promise.allSettled(closes);
-  if (results.some(({ status }) => status === 'rejected'))
-    throw new LocalProfileError('LOCAL_OPERATION_TIMEOUT');
+  if (results.some(({ status }) => status === 'rejected')) throw new LocalError('LOCAL_OPERATION_TIMEOUT');
 }

@@ -1,8 +1,8 @@
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalTerminalSnapshot } from '../../types/local_terminal';
-import { LocalProfileError, localProfileErrorCode } from '../local/checks';
 import { annotateLocalTerminalError } from '../local/diagnostics';
 import { localTerminalErrorLog } from '../local/error_log';
+import { LocalError, localProfileErrorCode } from '../local/local_error';
 import type { TerminalClock } from './clock';
 import type { LocalTerminalProfileLease } from './profiles/profiles';
 import type { LocalTerminalSession } from './session';
@@ -56,7 +56,7 @@ export class StartIntent {
   cancel(code: LocalErrorCode): void {
     this.failure ??= code;
     this.cancelDeadline();
-    const error = new LocalProfileError(this.failure);
+    const error = new LocalError(this.failure);
     // First: the step that stops may add to this very error where it stood.
     this.controller.abort(error);
     if (!this.session) this.end(error);
@@ -65,10 +65,10 @@ export class StartIntent {
   fail(cause: unknown): void {
     this.failure ??= localProfileErrorCode(cause);
     this.cancelDeadline();
-    this.end(new LocalProfileError(this.failure, { cause }));
+    this.end(new LocalError(this.failure, { cause }));
   }
 
-  private end(error: LocalProfileError): void {
+  private end(error: LocalError): void {
     this.lease?.release();
     if (!this.outcome) return;
     annotateLocalTerminalError(error, {

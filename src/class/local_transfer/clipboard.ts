@@ -5,7 +5,7 @@ import type {
   LocalTransferPaste,
   LocalTransferTaskView,
 } from '../../types/local_transfer';
-import { requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
 import { normalizeLocalFilePath } from '../local/path';
 import { requireFields, requireOneOf } from '../local/requests';
 import { FolderReader } from '../local_file/folder_reader';
@@ -83,8 +83,8 @@ export class LocalTransferClipboard {
   private parsePaste(input: unknown): LocalTransferPaste {
     const fields = requireFields(input, ['requestId', 'token', 'targetPath', 'conflictPolicy']);
     return {
-      requestId: requireLocalProfileId(fields.requestId),
-      token: requireLocalProfileId(fields.token),
+      requestId: requireUuid(fields.requestId),
+      token: requireUuid(fields.token),
       targetPath: normalizeLocalFilePath(fields.targetPath, this.dependencies.platform),
       conflictPolicy: orNull(fields.conflictPolicy, (policy) => requireOneOf(policy, CONFLICT_POLICIES)),
     };

@@ -8,7 +8,7 @@ import type {
   LocalTransferProgress,
   LocalTransferRequest,
 } from '../../types/local_transfer';
-import { requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
 import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import {
   LOCAL_TRANSFER_ERROR_CODES,
@@ -113,7 +113,7 @@ function parseItem(input: unknown): LocalTransferItem {
 export function parseLocalTransferConflict(input: unknown): LocalTransferConflict {
   const fields = requireFields(input, ['conflictId', 'sourcePath', 'targetPath', 'kind']);
   return {
-    conflictId: requireLocalProfileId(fields.conflictId),
+    conflictId: requireUuid(fields.conflictId),
     sourcePath: text(fields.sourcePath),
     targetPath: text(fields.targetPath),
     kind: requireOneOf(fields.kind, ['file', 'directory', 'type-mismatch']),
@@ -136,7 +136,7 @@ export function parseLocalTransferAction(input: unknown): LocalTransferAction {
 
 /** The part of a larger request that names its task. */
 export function actionOf({ taskId, attempt }: Record<'taskId' | 'attempt', unknown>): LocalTransferAction {
-  return { taskId: requireLocalProfileId(taskId), attempt: requireWholeNumber(attempt, 1) };
+  return { taskId: requireUuid(taskId), attempt: requireWholeNumber(attempt, 1) };
 }
 
 export function parseLocalTransferError(value: unknown): LocalTransferErrorCode | null {

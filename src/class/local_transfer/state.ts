@@ -8,7 +8,7 @@ import type {
   LocalTransferState,
   LocalTransferTask,
 } from '../../types/local_transfer';
-import { requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
 import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import { QUEUE_BYTES } from '../storage/task_rows';
 import {
@@ -150,8 +150,8 @@ export function parseRecord(input: unknown, deviceId: string): LocalTransferReco
   ensure(Array.isArray(previousAttempts) && typeof tracking === 'boolean');
   ensure(typeof stored.resumeVerified === 'boolean');
   const task: LocalTransferTask = {
-    deviceId: requireLocalProfileId(fields.deviceId),
-    taskId: requireLocalProfileId(fields.taskId),
+    deviceId: requireUuid(fields.deviceId),
+    taskId: requireUuid(fields.taskId),
     attempt: requireWholeNumber(fields.attempt, 1),
     sequence: requireWholeNumber(fields.sequence, 1),
     operation,

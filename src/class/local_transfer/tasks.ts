@@ -9,7 +9,7 @@ import type {
   LocalTransferTask,
   LocalTransferTaskView,
 } from '../../types/local_transfer';
-import { requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
 import { withDeadline } from '../local/deadline';
 import { requireFields, requireOneOf } from '../local/requests';
 import { AT_REST, type LocalTransferHistory, type Stored } from './history';
@@ -212,7 +212,7 @@ export class LocalTransferTasks {
     const fields = requireFields(input, ['taskId', 'attempt', 'conflictId', 'decision']);
     const action = actionOf(fields);
     const { pendingConflict } = this.history.find(action).task;
-    const conflictId = requireLocalProfileId(fields.conflictId);
+    const conflictId = requireUuid(fields.conflictId);
     const run = this.queue.runOf(action.taskId);
     if (pendingConflict?.conflictId !== conflictId || !run?.isAsked(conflictId))
       throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');

@@ -2,10 +2,11 @@
  * The page document that may act on this machine, as the local domains see it: what it asks for ends with
  * its signal, and what it held is released when it has gone.
  */
+
 import { setMaxListeners } from 'node:events';
 import { common } from '../../common/common';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalError } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import { LocalIpcAuthority } from './ipc_authority';
 
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;
@@ -23,8 +24,10 @@ export const localIpcAuthority = new LocalIpcAuthority((ended) => {
 
 /** Says nothing about which check failed, since its text reaches the page. */
 export class LocalCallerError extends LocalError {
+  override readonly message = 'Local caller is not authorized.';
+
   constructor() {
-    super('Local caller is not authorized.', 'LOCAL_CALLER_FORBIDDEN');
+    super('LOCAL_CALLER_FORBIDDEN');
   }
 }
 

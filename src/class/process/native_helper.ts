@@ -1,6 +1,6 @@
 import type { ChangingOperations, OperationName, ReadingOperations } from '../../native/operations';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { afterSilence } from './after_silence';
 import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } from './native_process';
 
@@ -139,7 +139,7 @@ export class NativeHelper {
     { signal, onNews, onCancel = 'kill', silenceMs = SILENCE_LIMIT_MS, onStuck = () => {} }: NativeCall<N>,
     codes: StopCodes,
   ): Promise<Output<N>> {
-    if (signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
+    if (signal.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
     const process = this.take();
     let isAsked = false;
     const stopped: { code?: LocalErrorCode } = {};
@@ -153,7 +153,7 @@ export class NativeHelper {
     const cancel = () => (isAsked && onCancel === 'ask' ? process.cancel() : stop('canceled'));
     signal.addEventListener('abort', cancel, { once: true });
     try {
-      if (!(await process.loaded)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      if (!(await process.loaded)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
       isAsked = true;
       const output = await process.ask(operation, input, async (news) => {
         // While we are asked, the silence is ours.
@@ -175,7 +175,7 @@ export class NativeHelper {
       if (!stopped.code) this.giveBack(process);
     }
     await process.gone;
-    throw new LocalFileError(stopped.code);
+    throw new LocalError(stopped.code);
   }
 }
 

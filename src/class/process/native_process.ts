@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
 import type { Reply, Request } from '../../native/messages';
 import type { NativeOperations, OperationName, Progress } from '../../native/operations';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 
 /** Beside the main process in every build; tests name the one that they have made. */
@@ -70,7 +70,7 @@ export class NativeProcess {
     return this.#child.connected;
   }
 
-  /** Fails with a `LocalFileError`, with a system's error by its code, or with `NoNativeAnswer`. */
+  /** Fails with a `LocalError`, with a system's error by its code, or with `NoNativeAnswer`. */
   async ask<N extends OperationName>(operation: N, input: Input<N>, onNews?: OnNews<N>): Promise<Output<N>> {
     if (!(await this.loaded) || !this.isAlive) throw new NoNativeAnswer('died');
     /** Who can't take the news ends the operation, which still answers. */
@@ -136,7 +136,7 @@ function surroundings(): { cwd: string; env: NodeJS.ProcessEnv } {
   if (process.platform !== 'win32')
     return { cwd: '/', env: { PATH: '/usr/bin:/bin', LANG: 'C', LC_ALL: 'C', UV_THREADPOOL_SIZE } };
   const location = resolveWindowsPowerShellLocation(process.env.SystemRoot ?? process.env.WINDIR);
-  if (!location) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (!location) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
   const { systemRoot } = location;
   const env = {
     SystemRoot: systemRoot,
@@ -155,6 +155,6 @@ function errorOf(reply: Reply): Error {
     console.error('fault' in reply ? reply.fault : reply);
     return new NoNativeAnswer('faulty');
   }
-  if (reply.code.startsWith('LOCAL_')) return new LocalFileError(reply.code as LocalFileError['code']);
+  if (reply.code.startsWith('LOCAL_')) return new LocalError(reply.code as LocalError['code']);
   return Object.assign(new Error(reply.code), { code: reply.code });
 }

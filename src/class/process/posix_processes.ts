@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { setImmediate } from 'node:timers/promises';
-import { LocalProfileError } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import { readProcessStat } from './proc_stat';
 import { querySystem } from './system_query';
 
@@ -61,7 +61,7 @@ async function queryPosixProcesses(): Promise<PosixProcessRecord[]> {
   const args = ['-A', '-o', 'pid=,ppid=,pgid=,stat=,lstart='];
   const listing = await querySystem('/bin/ps', args, LIMITS).catch(() => null);
   const processes = listing === null ? null : parseProcesses(listing);
-  if (!processes) throw new LocalProfileError('LOCAL_OPERATION_TIMEOUT');
+  if (!processes) throw new LocalError('LOCAL_OPERATION_TIMEOUT');
   return processes;
 }
 

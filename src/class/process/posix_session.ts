@@ -3,8 +3,9 @@
  * sit in process groups of their own, and a program can leave the session and outlive the shell, so
  * every process is followed from the leader on and signalled by itself.
  */
+
 import { setTimeout } from 'node:timers/promises';
-import { LocalProfileError } from '../local/checks';
+import { LocalError } from '../local/local_error';
 import { type PosixPlatform, type PosixProcessRecord, readPosixProcesses } from './posix_processes';
 
 /**
@@ -25,7 +26,7 @@ const systemOf = (platform: PosixPlatform): PosixSystem => ({
 });
 
 /** What is left alive belongs to another user: no signal of ours can end it. */
-export class UnreachableProcessesError extends LocalProfileError {
+export class UnreachableProcessesError extends LocalError {
   constructor() {
     super('LOCAL_OPERATION_TIMEOUT');
   }
@@ -132,7 +133,7 @@ function followOwned(
 
 function requireTarget(pid: number): void {
   if (!Number.isInteger(pid) || pid <= 1 || pid === process.pid)
-    throw new LocalProfileError('LOCAL_PTY_START_FAILED');
+    throw new LocalError('LOCAL_PTY_START_FAILED');
 }
 
 /** Fails ahead of every signal unless the target leads a session that is neither ours nor a stranger's. */
@@ -153,4 +154,4 @@ function requireLeader(
 const findProcess = (listing: PosixProcessRecord[], pid: number) =>
   listing.find((process) => process.pid === pid);
 
-const timedOut = () => new LocalProfileError('LOCAL_OPERATION_TIMEOUT');
+const timedOut = () => new LocalError('LOCAL_OPERATION_TIMEOUT');

@@ -1,12 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from '../local/checks';
 import { withDeadline } from '../local/deadline';
 import {
   annotateLocalTerminalError,
   type LocalTerminalDiagnosticContext,
   LocalTerminalProcessDiagnostics,
 } from '../local/diagnostics';
+import { LocalError } from '../local/local_error';
 import { retireProcess } from './retire_process';
 
 export interface ProcessLimits {
@@ -68,15 +68,15 @@ function read(
       reject(annotateLocalTerminalError(error, diagnostics.snapshot()));
     };
     const receive = (stream: 'stdout' | 'stderr', chunk: unknown) => {
-      if (!(chunk instanceof Uint8Array)) return giveUp(new LocalProfileError(codes.broken));
+      if (!(chunk instanceof Uint8Array)) return giveUp(new LocalError(codes.broken));
       diagnostics.receive(stream, chunk);
       bytes += chunk.length;
-      if (bytes > maxBytes) return giveUp(new LocalProfileError(codes.flood));
+      if (bytes > maxBytes) return giveUp(new LocalError(codes.flood));
       kept[stream].push(chunk);
     };
     const onOutput = (chunk: unknown) => receive('stdout', chunk);
     const onErrorOutput = (chunk: unknown) => receive('stderr', chunk);
-    const onError = (cause: Error) => giveUp(new LocalProfileError(codes.broken, { cause }));
+    const onError = (cause: Error) => giveUp(new LocalError(codes.broken, { cause }));
     const onAbort = () => giveUp(signal.reason);
     const onClose = (code: number | null, endedBy: string | null) => {
       stopListening();

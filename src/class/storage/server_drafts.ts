@@ -3,7 +3,7 @@ import { requireHandle } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { ServerTextDraft, ServerTextDraftInfo } from '../../types/server_text';
-import { requireLocalProfileId } from '../local/checks';
+import { requireUuid } from '../local/checks';
 import { hostOf } from './files_beside';
 import { TextDrafts } from './text_drafts';
 
@@ -32,12 +32,11 @@ export async function listServerDrafts(): Promise<ServerTextDraftInfo[]> {
 
 export function saveServerDraft(draft: ServerTextDraft): Promise<void> {
   const { server: place, path, text, baseVersion } = draft;
-  const draftId = requireLocalProfileId(draft.draftId);
+  const draftId = requireUuid(draft.draftId);
   return drafts().save({ draftId, place, path, text, baseVersion, updatedAt: Date.now() });
 }
 
-export const discardServerDraft = (draftId: string): Promise<void> =>
-  drafts().discard(requireLocalProfileId(draftId));
+export const discardServerDraft = (draftId: string): Promise<void> => drafts().discard(requireUuid(draftId));
 
 /** The file, or a folder that it lies in, has another path now. */
 export const moveServerDrafts = (server: string, from: string, to: string): Promise<void> =>

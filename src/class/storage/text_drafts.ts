@@ -4,7 +4,7 @@ import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
 import { join, posix, sep } from 'node:path';
 import { isDiskFull } from '../../common/errors';
 import { movedPath } from '../../rules/moved_path';
-import { LocalFileError } from '../local/path';
+import { LocalError } from '../local/local_error';
 import { type DraftFacts, encodeDraft, readDraft, readDraftFacts, type TextDraft } from './draft_file';
 import { THIS_MACHINE } from './files_beside';
 
@@ -77,10 +77,10 @@ export class TextDrafts {
         const content = encodeDraft(draft);
         const total = others.reduce((sum, { info }) => sum + info.size, content.length);
         const isFull = others.length >= MAX_DRAFTS || total > MAX_TOTAL_BYTES;
-        if (isFull || content.length > MAX_DRAFT_BYTES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+        if (isFull || content.length > MAX_DRAFT_BYTES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
         await this.#write(this.#fileOf(draft.draftId), content);
       } catch (error) {
-        throw error instanceof LocalFileError || isDiskFull(error) ? error : notWritten();
+        throw error instanceof LocalError || isDiskFull(error) ? error : notWritten();
       }
     });
   }
@@ -126,7 +126,7 @@ export class TextDrafts {
       else kept.push(entry);
     }
     const total = kept.filter(isDraft).reduce((sum, { info }) => sum + info.size, 0);
-    if (total > MAX_TOTAL_BYTES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (total > MAX_TOTAL_BYTES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     return kept;
   }
 
@@ -136,7 +136,7 @@ export class TextDrafts {
     const entries: Entry[] = [];
     let count = 0;
     for await (const { name } of await opendir(this.folder)) {
-      if (++count > limit) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+      if (++count > limit) throw new LocalError('LOCAL_RESOURCE_LIMIT');
       const draftId = DRAFT.exec(name)?.[1];
       const file = join(this.folder, name);
       if (draftId || PENDING.test(name)) entries.push({ file, draftId, info: await lstat(file) });
@@ -173,4 +173,4 @@ async function readable(entries: Entry[]) {
   return facts.filter((draft) => draft !== null);
 }
 
-const notWritten = () => new LocalFileError('LOCAL_DRAFT_WRITE_FAILED');
+const notWritten = () => new LocalError('LOCAL_DRAFT_WRITE_FAILED');

@@ -1,9 +1,10 @@
 /** Proves that a file is the system's own launcher of WSL, without running it. */
+
 import { open } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalProfileError } from '../local/checks';
 import { withDeadline } from '../local/deadline';
+import { LocalError } from '../local/local_error';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
 import { sharedPathCalls } from '../local/shared_path_calls';
 
@@ -71,11 +72,11 @@ function acceptedMachines(arch: string, aliased: boolean): number[] {
   return aliased ? [AMD64_MACHINE, ARM64_MACHINE] : [I386_MACHINE];
 }
 
-function launcherError(error: unknown): LocalProfileError {
-  if (!(error instanceof LocalProfileError)) return invalidLauncher(error);
+function launcherError(error: unknown): LocalError {
+  if (!(error instanceof LocalError)) return invalidLauncher(error);
   if (error.code.startsWith('LOCAL_WSL_')) return error;
   const code = FAILURE_CODES.get(error.code) ?? 'LOCAL_WSL_LAUNCHER_INVALID';
-  return new LocalProfileError(code, { cause: error });
+  return new LocalError(code, { cause: error });
 }
 
 const FAILURE_CODES = new Map<LocalErrorCode, LocalErrorCode>([
@@ -112,4 +113,4 @@ export async function readExecutableMachine(path: string): Promise<number> {
   }
 }
 
-const invalidLauncher = (cause?: unknown) => new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID', { cause });
+const invalidLauncher = (cause?: unknown) => new LocalError('LOCAL_WSL_LAUNCHER_INVALID', { cause });

@@ -2,8 +2,10 @@
  * Reads what the launcher of WSL prints about the distributions. Its words come in the language of the
  * system, so nothing is told from them: only from exit codes, fixed system codes and the form of the lists.
  */
+
 import type { LocalWslDistribution, LocalWslFailureCode } from '../../types/local_wsl';
-import { LocalProfileError, requireLocalWslDistribution } from '../local/checks';
+import { requireLocalWslDistribution } from '../local/checks';
+import { LocalError } from '../local/local_error';
 
 const MAX_DISTRIBUTIONS = 256;
 
@@ -51,7 +53,7 @@ export function queryFailureCode(
 /** The quiet list: one name a line. One that can't be a name makes the whole list worthless. */
 export function parseNames(text: string): string[] {
   const names = filledLines(text);
-  if (names.length > MAX_DISTRIBUTIONS) throw new LocalProfileError('LOCAL_WSL_OUTPUT_LIMIT');
+  if (names.length > MAX_DISTRIBUTIONS) throw new LocalError('LOCAL_WSL_OUTPUT_LIMIT');
   try {
     names.forEach(requireLocalWslDistribution);
   } catch (cause) {
@@ -109,4 +111,4 @@ function parseRow(row: string, names: readonly string[]): LocalWslDistribution {
 
 const filledLines = (text: string) => text.split(/\r?\n/).filter((line) => line.trim() !== '');
 
-const queryFailed = (cause?: unknown) => new LocalProfileError('LOCAL_WSL_QUERY_FAILED', { cause });
+const queryFailed = (cause?: unknown) => new LocalError('LOCAL_WSL_QUERY_FAILED', { cause });

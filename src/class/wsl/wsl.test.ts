@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../../../test/peers/until';
-import { LocalProfileError } from '../local/checks';
 import { localTerminalErrorLog } from '../local/error_log';
+import { LocalError } from '../local/local_error';
 import { readExecutableMachine } from './launcher';
 import { discoverLocalWsl, getLocalWslFailure, type LocalWslDependencies } from './wsl';
 
@@ -153,7 +153,7 @@ test('a launcher that hangs and refuses to end delays nobody', async () => {
 });
 
 test('a page that goes ends its own search alone, with its own error', async () => {
-  const gone = new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
+  const gone = new LocalError('LOCAL_CALLER_FORBIDDEN');
   const page = new AbortController();
   const search = discoverLocalWsl(page.signal, windows(['exec sleep 9']).dependencies);
   const other = discover([`sleep 0.3; ${GOOD[0]}`, GOOD[1] ?? '']);

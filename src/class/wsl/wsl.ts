@@ -1,7 +1,7 @@
 import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_wsl';
-import { LocalProfileError } from '../local/checks';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../local/diagnostics';
 import { localTerminalErrorLog } from '../local/error_log';
+import { LocalError } from '../local/local_error';
 import type { ProcessOutput } from '../process/run_process';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import { checkLauncher, type LauncherDependencies, sysnativeLauncher, systemLauncher } from './launcher';
@@ -49,7 +49,7 @@ export function getLocalWslFailure(discovery: LocalWslDiscovery): Error | undefi
 
 function unavailable(thrown: unknown, { executable, context }: WslSearch): LocalWslDiscovery {
   const code = failureCode(thrown);
-  const error = thrown instanceof Error ? thrown : new LocalProfileError(code);
+  const error = thrown instanceof Error ? thrown : new LocalError(code);
   annotateLocalTerminalError(error, context);
   const operation = '检测 WSL';
   localTerminalErrorLog.write({ operation, code, shell: 'wsl', summary: 'WSL 发行版查询未完成', error });
@@ -59,7 +59,7 @@ function unavailable(thrown: unknown, { executable, context }: WslSearch): Local
 }
 
 function failureCode(error: unknown): LocalWslFailureCode {
-  const code = error instanceof LocalProfileError ? error.code : undefined;
+  const code = error instanceof LocalError ? error.code : undefined;
   switch (code) {
     case 'LOCAL_WSL_NOT_INSTALLED':
     case 'LOCAL_WSL_QUERY_TIMEOUT':
@@ -93,7 +93,7 @@ class WslSearch {
     const { systemRoot = process.env.SystemRoot ?? process.env.WINDIR } = this.dependencies;
     const root = resolveWindowsPowerShellLocation(systemRoot)?.systemRoot;
     if (root === undefined || !['x64', 'arm64', 'ia32'].includes(this.arch))
-      throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+      throw new LocalError('LOCAL_WSL_LAUNCHER_INVALID');
     const executable = await this.findLauncher(root);
     const names = await this.listNames(executable, root);
     if (names.length === 0) return ready(executable, [], 'unavailable');
@@ -123,7 +123,7 @@ class WslSearch {
 
   private async listNames(launcher: string, root: string): Promise<string[]> {
     const { result, stdout, stderr } = await this.ask(launcher, '--quiet', root);
-    if (result.code !== 0) throw new LocalProfileError(queryFailureCode(result, stdout, stderr));
+    if (result.code !== 0) throw new LocalError(queryFailureCode(result, stdout, stderr));
     requireSilence(stderr);
     return parseNames(stdout);
   }
@@ -135,7 +135,7 @@ class WslSearch {
       return ready(launcher, parseVerbose(stdout, names), 'available');
     }
     const code = queryFailureCode(result, stdout, stderr);
-    if (result.code === null || code === 'LOCAL_WSL_NOT_INSTALLED') throw new LocalProfileError(code);
+    if (result.code === null || code === 'LOCAL_WSL_NOT_INSTALLED') throw new LocalError(code);
     // Old launchers know the quiet list only.
     const distributions = names.map((name) => ({ name, version: null, isDefault: null }));
     return ready(launcher, distributions, 'unavailable');
@@ -159,7 +159,7 @@ class WslSearch {
 }
 
 function requireSilence(stderr: string): void {
-  if (stderr.trim() !== '') throw new LocalProfileError('LOCAL_WSL_QUERY_FAILED');
+  if (stderr.trim() !== '') throw new LocalError('LOCAL_WSL_QUERY_FAILED');
 }
 
 type Ready = Extract<LocalWslDiscovery, { status: 'ready' }>;

@@ -1,4 +1,4 @@
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { changed, isIdentity } from '../identity';
 import type { PinRequest } from '../operations';
 import type { Pin } from '../pinned_folder';
@@ -16,7 +16,7 @@ export function pin(request: PinRequest): Pin {
     lstat: (name) => folder.lstat(name),
     open: (name) => folder.open(name).descriptor,
     guard() {
-      throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      throw new LocalError('LOCAL_FILE_UNSUPPORTED');
     },
     [Symbol.dispose]: () => folder[Symbol.dispose](),
   };

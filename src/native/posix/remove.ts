@@ -1,6 +1,6 @@
 import { type BigIntStats, constants, readFileSync, rmdirSync } from 'node:fs';
 import { join, posix } from 'node:path';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { MOUNT_TABLE, mountPointsIn } from '../../class/local_file/mount_points';
 import { changed, requireFolder, requireNode } from '../identity';
 import { entriesIn } from '../names';
@@ -37,7 +37,7 @@ export async function remove({ path, expected }: RemoveRequest, progress: Progre
 function requireNoMount(path: string): void {
   if (process.platform !== 'linux') return;
   for (const mount of mountPointsIn(readFileSync(MOUNT_TABLE, 'utf8')))
-    if (mount === path || mount.startsWith(`${path}/`)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+    if (mount === path || mount.startsWith(`${path}/`)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
 }
 
 class Removal {
@@ -50,11 +50,11 @@ class Removal {
 
   async look(folder: PosixFolder, name: string, node: BigIntStats, depth: number): Promise<void> {
     this.#nodes++;
-    if (this.#nodes > MAX_NODES || depth > MAX_DEPTH) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (this.#nodes > MAX_NODES || depth > MAX_DEPTH) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     await this.#breathe();
-    if (this.progress.canceled.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
+    if (this.progress.canceled.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
     if (node.isSymbolicLink()) return;
-    if (node.dev !== this.volume) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+    if (node.dev !== this.volume) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
     // Refused with an error of its own for what nobody may change.
     const canChange = isAllowed(folder.descriptor, name, constants.W_OK);
     if (!node.isDirectory()) return;
@@ -90,7 +90,7 @@ class Removal {
       inner.setRights(Number(node.mode & 0o7777n) | OWNER_RIGHTS);
     for (const entry of names) {
       const child = inner.lstat(entry);
-      if (child.dev !== this.volume) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      if (child.dev !== this.volume) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
       await this.remove(inner, entry, child);
     }
   }
@@ -112,4 +112,4 @@ function namesIn(folder: PosixFolder): string[] {
   return entriesIn('.').map(({ name }) => name);
 }
 
-const denied = () => new LocalFileError('LOCAL_FILE_PERMISSION_DENIED');
+const denied = () => new LocalError('LOCAL_FILE_PERMISSION_DENIED');

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { requireFolder, requireNode } from '../identity';
 import type { RenameRequest } from '../operations';
 import { PosixFolder } from './folder';
@@ -11,7 +11,7 @@ export function rename({ path, target, expected }: RenameRequest): void {
   requireNode(folder.lstat(name), expected);
   folder.rename(name, newName);
   // Whatever somebody else has done right behind it must not pass for what was asked for.
-  if (folder.has(name)) throw new LocalFileError('LOCAL_FILE_EXISTS');
+  if (folder.has(name)) throw new LocalError('LOCAL_FILE_EXISTS');
   if (String(folder.lstat(newName).ino) !== expected.inode)
-    throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+    throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
 }

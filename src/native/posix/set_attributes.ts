@@ -1,6 +1,6 @@
 import { chmodSync, lchmodSync } from 'node:fs';
 import { posix } from 'node:path';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { requireFolder, requireNode } from '../identity';
 import type { AttributesRequest } from '../operations';
 import { PosixFolder } from './folder';
@@ -11,7 +11,7 @@ export function setAttributes({ path, expected, attributes }: AttributesRequest)
   requireFolder(folder, expected);
   const node = folder.lstat(name);
   requireNode(node, expected);
-  if (node.isSymbolicLink() || !('mode' in attributes)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (node.isSymbolicLink() || !('mode' in attributes)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
   if (process.platform !== 'linux') {
     // Never run.
     lchmodSync(folder.pathTo(name), attributes.mode);

@@ -1,7 +1,7 @@
 import { type BigIntStats, fchmodSync, fchownSync, writeFileSync } from 'node:fs';
 import { posix } from 'node:path';
 import { sha256 } from '../../class/digest';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { isWriteProtected } from '../../common/file_rights';
 import type { FileBeside } from '../../types/file_beside';
 import type {
@@ -102,7 +102,7 @@ class Replacement {
       return null;
     }
     const old = this.#readOld();
-    if (isWriteProtected(old.info)) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+    if (isWriteProtected(old.info)) throw new LocalError('LOCAL_FILE_READ_ONLY');
     let copy: { name: string; info: BigIntStats } | null = null;
     if (backup) {
       if (posix.dirname(backup) !== posix.dirname(this.#request.target)) throw changed();
@@ -253,7 +253,7 @@ function holdFolder({ target, agentStage: stage }: LocalTextReplaceRequest): Pos
 const isText = (found: Text, wanted: Text) =>
   found.info.ino === wanted.info.ino && found.digest === wanted.digest;
 
-const outcomeUnknown = () => new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+const outcomeUnknown = () => new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
 
 const receiptOf = ({ dev, ino, mtimeNs, ctimeNs, size }: BigIntStats): LocalFileReceipt => ({
   device: String(dev),

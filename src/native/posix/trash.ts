@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { realPathSync } from '../../class/local/real_path';
 import { trashInfo } from '../../common/trash_info';
 import { changed, requireFolder, requireNode } from '../identity';
@@ -44,7 +44,7 @@ export function trashFile({ path, root, expected, digest, home, trash, name }: T
     bin.sync();
     folder.sync();
   } catch (error) {
-    if (isMoved) throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+    if (isMoved) throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
     if (notes?.has(note)) notes.unlink(note);
     throw error;
   }
@@ -86,4 +86,4 @@ function orUnavailable<T>(call: () => T): T {
   }
 }
 
-const unavailable = () => new LocalFileError('LOCAL_TRASH_UNAVAILABLE');
+const unavailable = () => new LocalError('LOCAL_TRASH_UNAVAILABLE');

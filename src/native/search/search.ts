@@ -1,6 +1,6 @@
 import { type BigIntStats, type Dirent, lstatSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { realPathSync } from '../../class/local/real_path';
 import { SEARCHED_ENTRIES } from '../../class/local_file/limits';
 import { matchesPattern } from '../../class/local_file/name_pattern';
@@ -138,7 +138,7 @@ class Walk {
     return entries.filter((_, index) => {
       const word = words[index];
       if (typeof word === 'number') return (word & ATTRIBUTE.hidden) === 0;
-      this.report.issue(paths[index] ?? '', new LocalFileError('LOCAL_FILE_PERMISSION_DENIED'));
+      this.report.issue(paths[index] ?? '', new LocalError('LOCAL_FILE_PERMISSION_DENIED'));
       return false;
     });
   }
@@ -226,8 +226,8 @@ class Walk {
 /** A link is no folder to search: it would lead somewhere else tomorrow. */
 function openRoot(requested: string): Folder {
   const info = lstatSync(systemPath(requested), { bigint: true });
-  if (info.isSymbolicLink()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
-  if (!info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
+  if (info.isSymbolicLink()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
+  if (!info.isDirectory()) throw new LocalError('LOCAL_FILE_NOT_DIRECTORY');
   const root = { path: realPathSync(requested), level: 1, info };
   requireInPlace(root);
   return root;
@@ -236,7 +236,7 @@ function openRoot(requested: string): Folder {
 function requireInPlace({ path, info }: Folder): void {
   const { dev, ino, mode } = lstatSync(systemPath(path), { bigint: true });
   const isSame = dev === info.dev && ino === info.ino && mode === info.mode;
-  if (!isSame || realPathSync(path) !== path) throw new LocalFileError('LOCAL_FILE_CHANGED');
+  if (!isSame || realPathSync(path) !== path) throw new LocalError('LOCAL_FILE_CHANGED');
 }
 
 /** Windows has no mode. */

@@ -1,5 +1,5 @@
 import { type BigIntStats, closeSync, fstatSync, readSync } from 'node:fs';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { SEARCHED_FILE_BYTES } from '../../class/local_file/limits';
 import { inspectLocalPreviewFormat } from '../../class/local_file/preview_format';
 import { decodeLocalPreviewText } from '../../class/local_file/text_decoding';
@@ -71,4 +71,4 @@ function isSameVersion(one: BigIntStats, other: BigIntStats): boolean {
   return one.size === other.size && one.mtimeNs === other.mtimeNs && one.ctimeNs === other.ctimeNs;
 }
 
-const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');
+const changed = () => new LocalError('LOCAL_FILE_CHANGED');

@@ -1,7 +1,8 @@
 /** Never run. */
+
 import { readdirSync } from 'node:fs';
 import { win32 } from 'node:path';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { requireFolder } from '../identity';
 import type { AttributesRequest, RemoveRequest } from '../operations';
 import { ATTRIBUTE } from './attribute_bits';
@@ -56,7 +57,7 @@ class Removal {
 
   look(node: HeldNode, depth: number): void {
     this.#nodes += 1;
-    if (depth > MAX_DEPTH || this.#nodes > MAX_NODES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (depth > MAX_DEPTH || this.#nodes > MAX_NODES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     if (node.info.device !== this.device) throw unsupported();
     for (const path of pathsIn(node)) {
       // Refused for what this user may not remove.
@@ -82,4 +83,4 @@ function pathsIn({ path, info: { attributes } }: HeldNode): string[] {
   return readdirSync(path).map((name) => win32.join(path, name));
 }
 
-const unsupported = () => new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+const unsupported = () => new LocalError('LOCAL_FILE_UNSUPPORTED');

@@ -10,7 +10,7 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { win32 } from 'node:path';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import type { HeldFile, HeldFolder } from '../held_folder';
 import { changed } from '../identity';
 import type { NodeIdentity, WorkingRoot } from '../operations';
@@ -35,7 +35,7 @@ export class WindowsFolder implements HeldFolder {
   ) {
     const { root: drive } = win32.parse(path);
     const names = path.slice(drive.length).split('\\').filter(Boolean);
-    if (names.length >= MAX_LEVELS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (names.length >= MAX_LEVELS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     let isWithin = !root;
     try {
       for (let count = 0; count <= names.length; count++) {

@@ -1,6 +1,7 @@
 /** Never run: the calls of Windows that Node doesn't offer. */
+
 import koffi from 'koffi';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 
 const kernel = koffi.load('kernel32.dll');
 
@@ -164,7 +165,7 @@ export function attributesOf(path: string): number {
 /** The target keeps its rights and gets the replacement's content; its old node goes to the backup's name. */
 export function replaceFile(target: string, replacement: string, backup: string): void {
   if (ReplaceFile(target, replacement, backup, 0, null, null) !== 0) return;
-  if (REPLACED_IN_PART.includes(GetLastError())) throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+  if (REPLACED_IN_PART.includes(GetLastError())) throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
   throw lastError();
 }
 

@@ -1,5 +1,5 @@
 /** Written for Windows and never run. */
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';
@@ -30,7 +30,7 @@ export const operations: NativeOperations = {
   replaceText,
   trashFile() {
     // The recycle bin takes files from the shell alone.
-    throw new LocalFileError('LOCAL_TRASH_UNAVAILABLE');
+    throw new LocalError('LOCAL_TRASH_UNAVAILABLE');
   },
   transfer: (request, progress) => transfer((path) => new WindowsFolder(path), request, progress),
   stampTree,

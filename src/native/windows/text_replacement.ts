@@ -1,7 +1,7 @@
 import { closeSync, existsSync, fstatSync, fsyncSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { sha256 } from '../../class/digest';
-import { LocalFileError } from '../../class/local/path';
+import { LocalError } from '../../class/local/local_error';
 import type {
   LocalFileReceipt,
   LocalTextInstallReceipt,
@@ -34,7 +34,7 @@ export async function replaceText(request: LocalTextReplaceRequest): Promise<Loc
     return request.create ? replacement.install() : replacement.replace();
   } catch (error) {
     if (replacement.isCommitted) throw outcomeUnknown();
-    const isRefusal = !(error instanceof LocalFileError) || error.code !== 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
+    const isRefusal = !(error instanceof LocalError) || error.code !== 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
     if (isRefusal) replacement.removeStaged();
     throw error;
   }
@@ -80,7 +80,7 @@ class Replacement {
     const { target, temporary, agentStage } = this.#request;
     const attributes = attributesOf(target);
     if (attributes & (ATTRIBUTE.readOnly | ATTRIBUTE.reparsePoint))
-      throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+      throw new LocalError('LOCAL_FILE_READ_ONLY');
     using held = new HeldText(target);
     const old = held.text;
     if (!this.#isOld(old) || old.info.links !== 1) throw changed();
@@ -187,4 +187,4 @@ function textOf(path: string): Text {
   return file.text;
 }
 
-const outcomeUnknown = () => new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+const outcomeUnknown = () => new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');

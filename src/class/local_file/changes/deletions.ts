@@ -9,13 +9,9 @@ import type {
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalNode } from '../../../types/local_node';
-import { requireLocalProfileId } from '../../local/checks';
-import {
-  isLocalFilePathWithin,
-  LocalFileError,
-  localFileErrorCode,
-  normalizeLocalFilePath,
-} from '../../local/path';
+import { requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { isLocalFilePathWithin, localFileErrorCode, normalizeLocalFilePath } from '../../local/path';
 import { invalidRequest, requireFields, requireOneOf } from '../../local/requests';
 import { onLocalIpcInvalidated } from '../../page_document/caller';
 import type { FileTask } from '../file_work';
@@ -48,7 +44,7 @@ export class LocalFileDeletions {
     const paths = requirePaths(request.paths);
     return this.writes.read(owner, async (task) => {
       this.#forgetExpired();
-      if (this.#confirmations.size >= MAX_CONFIRMATIONS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+      if (this.#confirmations.size >= MAX_CONFIRMATIONS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
       const nodes: LocalNode[] = [];
       for (const path of paths) {
         const node = await lookAtNode(path, task.signal);
@@ -69,8 +65,8 @@ export class LocalFileDeletions {
   delete(owner: LocalIpcContext, value: unknown): Promise<LocalFileDeleteResult> {
     const fields = ['requestId', 'confirmationId'] as const;
     const request = requireFields(value, fields);
-    const requestId = requireLocalProfileId(request.requestId);
-    const confirmationId = requireLocalProfileId(request.confirmationId);
+    const requestId = requireUuid(request.requestId);
+    const confirmationId = requireUuid(request.confirmationId);
     return this.writes.write(owner, requestId, ['delete', confirmationId], async (task) => {
       const { nodes, question } = this.#take(owner, confirmationId, requestId);
       const results: LocalFileDeleteResult['results'] = [];
@@ -106,7 +102,7 @@ export class LocalFileDeletions {
       await requireHandle('shell')
         .moveToRecycleBin(realPathOf(node))
         .catch(() => {
-          throw new LocalFileError('LOCAL_TRASH_UNAVAILABLE');
+          throw new LocalError('LOCAL_TRASH_UNAVAILABLE');
         });
     });
   }
@@ -114,10 +110,10 @@ export class LocalFileDeletions {
   #take(owner: LocalIpcContext, confirmationId: string, requestId: string): Confirmation {
     this.#forgetExpired();
     const confirmation = this.#confirmations.get(confirmationId);
-    if (!confirmation) throw new LocalFileError('LOCAL_CONFIRMATION_EXPIRED');
+    if (!confirmation) throw new LocalError('LOCAL_CONFIRMATION_EXPIRED');
     if (confirmation.owner.rendererGenerationId !== owner.rendererGenerationId)
-      throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
-    if (confirmation.requestId !== null) throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+      throw new LocalError('LOCAL_CALLER_FORBIDDEN');
+    if (confirmation.requestId !== null) throw new LocalError('LOCAL_REQUEST_CONFLICT');
     confirmation.requestId = requestId;
     return confirmation;
   }
@@ -136,7 +132,7 @@ export const localFileDeletions = lazy(() => {
 
 function requirePaths(value: unknown): string[] {
   if (!Array.isArray(value) || value.length === 0) throw invalidRequest();
-  if (value.length > MAX_PATHS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+  if (value.length > MAX_PATHS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
   const paths = value.map((path) => normalizeLocalFilePath(path, process.platform));
   requireApart(paths);
   return paths;

@@ -2,7 +2,7 @@ import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalFolder, LocalNode } from '../../../types/local_node';
-import { LocalFileError } from '../../local/path';
+import { LocalError } from '../../local/local_error';
 import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
 import { AnsweredRequests } from '../answered_requests';
 import { requestKey } from '../cancelable_requests';
@@ -44,8 +44,8 @@ export class FileWrites {
 
   /** For what changes something on the disk of a folder. */
   async inTurn<T>({ device, refusal }: LocalFolder, change: () => Promise<T>): Promise<T> {
-    if (refusal) throw new LocalFileError(refusal);
-    if (this.#busy.has(device)) throw new LocalFileError('LOCAL_REQUEST_CONFLICT');
+    if (refusal) throw new LocalError(refusal);
+    if (this.#busy.has(device)) throw new LocalError('LOCAL_REQUEST_CONFLICT');
     this.#busy.add(device);
     try {
       return await change();
@@ -73,10 +73,10 @@ export const localFileWrites = lazy(() => {
 /** Fails unless it still is what the person has seen. */
 export async function lookAgain(path: string, version: string, { signal }: FileTask): Promise<LocalNode> {
   const node = await lookAtNode(path, signal);
-  if (node.version !== version) throw new LocalFileError('LOCAL_FILE_CHANGED');
+  if (node.version !== version) throw new LocalError('LOCAL_FILE_CHANGED');
   return node;
 }
 
 export function requireChangeable({ isChangeable }: LocalNode): void {
-  if (!isChangeable) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (!isChangeable) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
 }

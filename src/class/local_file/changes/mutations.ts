@@ -5,13 +5,9 @@ import type { LocalFileMutationContext } from '../../../types/local_file_editing
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalPlatform } from '../../../types/local_profile';
 import { isSha256 } from '../../digest';
-import { requireLocalPlatform, requireLocalProfileId } from '../../local/checks';
-import {
-  LocalFileError,
-  localFilePathKey,
-  normalizeLocalFilePath,
-  requireLocalFileName,
-} from '../../local/path';
+import { requireLocalPlatform, requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../../local/path';
 import {
   invalidRequest,
   requireBoolean,
@@ -68,7 +64,7 @@ export class LocalFileMutations {
   create(owner: LocalIpcContext, value: unknown): Promise<{ path: string }> {
     const fields = ['requestId', 'parentPath', 'name', 'kind'] as const;
     const request = requireFields(value, fields);
-    const requestId = requireLocalProfileId(request.requestId);
+    const requestId = requireUuid(request.requestId);
     const parentPath = normalizeLocalFilePath(request.parentPath, this.#platform);
     const name = requireLocalFileName(request.name, this.#platform);
     const kind = requireOneOf(request.kind, ['file', 'directory']);
@@ -94,9 +90,9 @@ export class LocalFileMutations {
       if (newPath === path) return { path };
       // Windows would find the file itself under the new name.
       if (localFilePathKey(newPath, this.#platform) === localFilePathKey(path, this.#platform))
-        throw new LocalFileError('LOCAL_FILE_EXISTS');
+        throw new LocalError('LOCAL_FILE_EXISTS');
       await this.writes.inTurn(node.parent, async () => {
-        if (node.isProtected) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+        if (node.isProtected) throw new LocalError('LOCAL_FILE_READ_ONLY');
         task.submit();
         const { realPath } = node.parent;
         const [source, target] = [join(realPath, node.name), join(realPath, name)];
@@ -116,7 +112,7 @@ export class LocalFileMutations {
     return this.writes.write(owner, requestId, values, async (task) => {
       const node = await lookAgain(path, version, task);
       requireChangeable(node);
-      if (node.kind === 'symlink') throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+      if (node.kind === 'symlink') throw new LocalError('LOCAL_FILE_UNSUPPORTED');
       const { identity, parent, name } = node;
       const special = Number(identity.mode) & SPECIAL_RIGHTS;
       const wanted = 'mode' in attributes ? { mode: special | attributes.mode } : attributes;
@@ -131,7 +127,7 @@ export class LocalFileMutations {
 
   /** What each change of a node names. */
   #target(request: { requestId: unknown; path: unknown; version: unknown }) {
-    const requestId = requireLocalProfileId(request.requestId);
+    const requestId = requireUuid(request.requestId);
     const path = normalizeLocalFilePath(request.path, this.#platform);
     const { version } = request;
     if (!isSha256(version)) throw invalidRequest();

@@ -3,8 +3,8 @@ import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
 import type { LocalFilePreviewContent, LocalFilePreviewResult } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { requireLocalProfileId } from '../../local/checks';
-import { LocalFileError } from '../../local/path';
+import { requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
 import { CancelableRequests } from '../cancelable_requests';
 import { type FileTask, FileWork } from '../file_work';
@@ -40,7 +40,7 @@ export class LocalFilePreviews {
   async preview(owner: LocalIpcContext, value: unknown): Promise<LocalFilePreviewResult> {
     const { path, requestId } = parseOpenRequest(value);
     if (this.#picturesOf(owner).some((picture) => picture.requestId === requestId))
-      throw new LocalFileError('LOCAL_REQUEST_INVALID');
+      throw new LocalError('LOCAL_REQUEST_INVALID');
     // An id is free when nothing is done for it any more.
     const request = this.#requests.open(owner, requestId);
     const work = async ({ signal }: FileTask): Promise<LocalFilePreviewResult> => {
@@ -71,15 +71,15 @@ export class LocalFilePreviews {
   /** Also takes the picture back that the request has been given. */
   cancel(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
-    const requestId = requireLocalProfileId(value);
+    const requestId = requireUuid(value);
     this.#requests.cancel(owner, requestId);
     for (const picture of this.#picturesOf(owner)) if (picture.requestId === requestId) picture.close();
   }
 
   release(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
-    const picture = this.#pictures.get(requireLocalProfileId(value));
-    if (picture && !isOf(picture, owner)) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+    const picture = this.#pictures.get(requireUuid(value));
+    if (picture && !isOf(picture, owner)) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
     picture?.close();
   }
 
@@ -93,7 +93,7 @@ export class LocalFilePreviews {
   respond(request: Request, pageOrigin: string): Promise<Response> {
     return answerPicture(request, pageOrigin, async (url) => {
       const picture = this.#find(url);
-      if (!picture) throw new LocalFileError('LOCAL_PREVIEW_EXPIRED');
+      if (!picture) throw new LocalError('LOCAL_PREVIEW_EXPIRED');
       if (request.method !== 'OPTIONS') await this.#check(picture);
       return picture;
     });
@@ -134,7 +134,7 @@ export class LocalFilePreviews {
       });
       picture.requireOpen();
     } catch (error) {
-      if (error instanceof LocalFileError && error.code === 'LOCAL_FILE_CHANGED') picture.close();
+      if (error instanceof LocalError && error.code === 'LOCAL_FILE_CHANGED') picture.close();
       throw error;
     }
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { LocalFileError, localFileErrorCode } from '../../local/path';
+import { LocalError } from '../../local/local_error';
+import { localFileErrorCode } from '../../local/path';
 import { callerSignal } from '../../page_document/caller';
 import type { OpenFile } from '../open_file';
 import type { LocalPreviewImage } from '../preview_format';
@@ -40,7 +41,7 @@ export class ServedPicture {
   }
 
   close(): void {
-    this.#closed.abort(new LocalFileError('LOCAL_PREVIEW_EXPIRED'));
+    this.#closed.abort(new LocalError('LOCAL_PREVIEW_EXPIRED'));
   }
 
   /** No longer once its page has gone. */
@@ -56,7 +57,7 @@ export class ServedPicture {
 
   /** Read piece by piece, as the page takes it. */
   body({ start, end }: ByteRange, request: AbortSignal): ReadableStream<Uint8Array> {
-    if (this.#bodies >= MAX_BODIES) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (this.#bodies >= MAX_BODIES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     const left = new AbortController();
     const limit = new AbortController();
     const signal = AbortSignal.any([this.#signal, request, left.signal, limit.signal]);
@@ -88,7 +89,7 @@ export class ServedPicture {
         pull: (controller) => {
           reading = pull(controller).catch((error) => {
             if (signal.aborted) return;
-            this.#failure = new LocalFileError(localFileErrorCode(error));
+            this.#failure = new LocalError(localFileErrorCode(error));
             controller.error(new Error('Preview stream unavailable.'));
             left.abort();
           });

@@ -6,7 +6,7 @@ import { systemPath } from '../../../common/byte_names';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { LocalTextReplaceRequest } from '../../../types/local_text_replacement';
 import { sha256 } from '../../digest';
-import { LocalFileError } from '../../local/path';
+import { LocalError } from '../../local/local_error';
 import { realPathOf } from '../../local/real_path';
 import { BesideText } from '../beside_text';
 import type { FileTask } from '../file_work';
@@ -94,7 +94,7 @@ async function confirm(path: string, digest: string, signal: AbortSignal): Promi
     (read) => read.version,
     () => null,
   );
-  if (version?.digest !== digest) throw new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+  if (version?.digest !== digest) throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
   return version;
 }
 
@@ -180,6 +180,6 @@ async function isGiven(handle: FileHandle, { uid, gid }: BigIntStats): Promise<b
 }
 
 const isUnknown = (error: unknown) =>
-  error instanceof LocalFileError && error.code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
+  error instanceof LocalError && error.code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
 
-const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');
+const changed = () => new LocalError('LOCAL_FILE_CHANGED');

@@ -1,5 +1,5 @@
 import type { LocalTextEncoding, LocalTextLineEnding } from '../../../types/local_file_editing';
-import { LocalFileError } from '../../local/path';
+import { LocalError } from '../../local/local_error';
 import { invalidRequest } from '../../local/requests';
 import { isPlainText } from '../text_decoding';
 
@@ -32,11 +32,11 @@ export interface EncodedText {
 /** Refuses a text that would not come back from the file as it is. */
 export function encodeText(value: unknown, { encoding, bom, lineEnding }: TextForm): EncodedText {
   if (typeof value !== 'string') throw invalidRequest();
-  if (value.length > MAX_TEXT_BYTES) throw new LocalFileError('LOCAL_TEXT_TOO_LARGE');
-  if (!isPlainText(value)) throw new LocalFileError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  if (value.length > MAX_TEXT_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
+  if (!isPlainText(value)) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
   const text = withLineEnding(value, lineEnding);
   const bytes = Buffer.from(bom ? `\ufeff${text}` : text, encoding === 'utf-8' ? 'utf8' : 'utf16le');
-  if (bytes.length > MAX_TEXT_BYTES) throw new LocalFileError('LOCAL_TEXT_TOO_LARGE');
+  if (bytes.length > MAX_TEXT_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
   return { text, bytes: encoding === 'utf-16be' ? bytes.swap16() : bytes };
 }
 

@@ -5,7 +5,7 @@ import { systemPath } from '../../../common/byte_names';
 import { isWriteProtected } from '../../../common/file_rights';
 import type { LocalPlatform } from '../../../types/local_profile';
 import { sha256 } from '../../digest';
-import { LocalFileError } from '../../local/path';
+import { LocalError } from '../../local/local_error';
 import { supportsLocalFileRename } from '../native_changes';
 import { OpenFile } from '../open_file';
 import { inspectLocalPreviewFormat } from '../preview_format';
@@ -41,9 +41,9 @@ export async function readTextFile(path: string, signal: AbortSignal): Promise<R
   // Its first start takes longer than most files.
   const canReplace = supportsLocalFileRename(process.platform as LocalPlatform);
   const { version, bytes } = await readVersion(path, signal);
-  if (!isTextFile(bytes, path)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (!isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
   const decoded = await decodeLongText(bytes);
-  if (!decoded) throw new LocalFileError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  if (!decoded) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
   const { text, encoding } = decoded;
   const bom = encoding !== 'utf-8' || bytes.toString('latin1', 0, 3) === '\xef\xbb\xbf';
   const form = { encoding, bom, lineEnding: lineEndingOf(text) };
@@ -62,7 +62,7 @@ export async function readVersion(
   const file = await OpenFile.open(path, signal);
   try {
     const { realPath, info } = file;
-    if (info.size > MAX_TEXT_BYTES) throw new LocalFileError('LOCAL_TEXT_TOO_LARGE');
+    if (info.size > MAX_TEXT_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
     const parent = await stat(systemPath(dirname(realPath)), { bigint: true });
     const bytes = await file.read(0, Number(info.size), signal);
     await file.requireUnchanged();

@@ -23,7 +23,7 @@ import { PageDocument } from '../../../../test/peers/page_document';
 import { until } from '../../../../test/peers/until';
 import { common } from '../../../common/common';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
-import { LocalFileError } from '../../local/path';
+import { LocalError } from '../../local/local_error';
 import { TargetFolder } from '../target_folder';
 import * as replacement from '../text_replacement';
 import { LocalFileTexts } from './texts';
@@ -294,7 +294,7 @@ test('a save that takes too long is told as unknown, and nothing else is written
     vi.spyOn(replacement, 'replaceLocalTextFile').mockImplementationOnce(() => {
       reached();
       return new Promise((_, reject) => {
-        goOn = () => reject(new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN'));
+        goOn = () => reject(new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN'));
       });
     }),
   );

@@ -12,8 +12,9 @@ import type {
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { isSha256, sha256 } from '../../digest';
-import { requireLocalProfileId } from '../../local/checks';
-import { LocalFileError, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
+import { requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { localFilePathKey, normalizeLocalFilePath } from '../../local/path';
 import { invalidRequest, requireFields } from '../../local/requests';
 import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
 import { THIS_MACHINE } from '../../storage/files_beside';
@@ -100,7 +101,7 @@ export class LocalFileTexts {
 
   cancelRead(owner: LocalIpcContext, requestId: unknown): void {
     callerSignal(owner);
-    this.#reads.cancel(owner, requireLocalProfileId(requestId));
+    this.#reads.cancel(owner, requireUuid(requestId));
   }
 
   saveDraft(owner: LocalIpcContext, value: unknown): Promise<LocalTextDraftReceipt> {
@@ -142,7 +143,7 @@ export class LocalFileTexts {
   /** Any document may: a draft outlives the one that it was typed in. */
   async discardDraft(owner: LocalIpcContext, value: unknown): Promise<void> {
     callerSignal(owner);
-    const draftId = requireLocalProfileId(value);
+    const draftId = requireUuid(value);
     const isBeingWritten = [...this.#sessions.values()].some(
       (session) => session.draftId === draftId && session.running,
     );
@@ -183,9 +184,9 @@ export class LocalFileTexts {
   /** Its draft stays, for the next time that the file is opened. */
   closeText(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
-    const session = this.#sessions.get(requireLocalProfileId(value));
+    const session = this.#sessions.get(requireUuid(value));
     if (!session) return;
-    if (!isOwn(session, owner)) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+    if (!isOwn(session, owner)) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
     this.#close(session);
   }
 
@@ -216,15 +217,15 @@ export class LocalFileTexts {
 
   #find(owner: LocalIpcContext, documentId: unknown): Session {
     callerSignal(owner);
-    const session = this.#sessions.get(requireLocalProfileId(documentId));
-    if (!session || session.isClosed) throw new LocalFileError('LOCAL_TEXT_SESSION_EXPIRED');
-    if (!isOwn(session, owner)) throw new LocalFileError('LOCAL_CALLER_FORBIDDEN');
+    const session = this.#sessions.get(requireUuid(documentId));
+    if (!session || session.isClosed) throw new LocalError('LOCAL_TEXT_SESSION_EXPIRED');
+    if (!isOwn(session, owner)) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
     return session;
   }
 
   #close(session: Session): void {
     session.isClosed = true;
-    session.running?.abort(new LocalFileError('LOCAL_OPERATION_CANCELED'));
+    session.running?.abort(new LocalError('LOCAL_OPERATION_CANCELED'));
     if (!session.running) this.#sessions.delete(session.id);
   }
 
@@ -235,7 +236,7 @@ export class LocalFileTexts {
   }
 
   #requireRoom(): void {
-    if (this.#sessions.size >= MAX_SESSIONS) throw new LocalFileError('LOCAL_RESOURCE_LIMIT');
+    if (this.#sessions.size >= MAX_SESSIONS) throw new LocalError('LOCAL_RESOURCE_LIMIT');
   }
 
   #saveOnce<T>(
@@ -246,7 +247,7 @@ export class LocalFileTexts {
   ): Promise<T> {
     const request = requireFields(value, [...DRAFT_FIELDS, 'requestId']);
     const session = this.#find(owner, request.documentId);
-    const requestId = requireLocalProfileId(request.requestId);
+    const requestId = requireUuid(request.requestId);
     const text = encodeText(request.text, session.form);
     const signature = JSON.stringify([kind, request.version, request.revision, sha256(text.bytes)]);
     return session.saves.once(requestId, signature, () => {
@@ -267,8 +268,8 @@ export class LocalFileTexts {
       async (task) => {
         await this.#saveDraft(session, text.text, baseVersion);
         task.check();
-        if (!isNew && session.readOnly) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
-        if (!isNew && baseVersion !== base.id) throw new LocalFileError('LOCAL_FILE_CHANGED');
+        if (!isNew && session.readOnly) throw new LocalError('LOCAL_FILE_READ_ONLY');
+        if (!isNew && baseVersion !== base.id) throw new LocalError('LOCAL_FILE_CHANGED');
         const commit = { base, bytes: text.bytes, path, isNew };
         const destination = await destinationOf(commit);
         if (isNew && this.#isOpen(destination, session)) throw conflict();
@@ -356,7 +357,7 @@ async function choosePath(
   if (chosen === null) return null;
   const path = normalizeLocalFilePath(chosen, process.platform);
   // It would never open as text again.
-  if (!isTextFile(bytes, path)) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (!isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
   return path;
 }
 
@@ -370,4 +371,4 @@ const keyOf = (path: string) => localFilePathKey(path, process.platform);
 const isOwn = ({ owner }: Session, { rendererGenerationId }: LocalIpcContext) =>
   owner.rendererGenerationId === rendererGenerationId;
 
-const conflict = () => new LocalFileError('LOCAL_REQUEST_CONFLICT');
+const conflict = () => new LocalError('LOCAL_REQUEST_CONFLICT');

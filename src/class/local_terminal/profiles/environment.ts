@@ -6,7 +6,7 @@
 import { win32 } from 'node:path';
 import { PUBLIC_VARIABLE } from '../../../rules/shell_environment';
 import type { LocalProfile } from '../../../types/local_profile';
-import { LocalProfileError } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { resolveWindowsPowerShellLocation } from '../../windows_powershell';
 import {
   buildWindowsTerminalPath,
@@ -62,7 +62,7 @@ function windowsVariables(
 ): Record<string, string> {
   const root = readWindowsEnvironment(source, 'SystemRoot') ?? readWindowsEnvironment(source, 'WINDIR');
   const location = resolveWindowsPowerShellLocation(root);
-  if (!location) throw new LocalProfileError('LOCAL_PTY_UNAVAILABLE');
+  if (!location) throw new LocalError('LOCAL_PTY_UNAVAILABLE');
   const { systemRoot, executablePath } = location;
   const system = (...names: string[]) => win32.join(systemRoot, 'System32', ...names);
   const systemFolders = [

@@ -1,7 +1,8 @@
 import { homedir, userInfo } from 'node:os';
 import { win32 } from 'node:path';
 import type { LocalProfile, StoredLocalProfile } from '../../../types/local_profile';
-import { LocalProfileError, requireLocalWslDirectory } from '../../local/checks';
+import { requireLocalWslDirectory } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
 import { discoverLocalWsl, getLocalWslFailure } from '../../wsl/wsl';
 import type { LocalTerminalLaunch } from '../pty/types';
@@ -55,7 +56,7 @@ async function prepareNativeLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
     checkLocalProfilePath(path, kind, platform, signal, dependencies.fileSystem);
   const executable = await check(profile.executable, 'executable');
   if ([executable, profile.executable].some((path) => isWslLauncher(path, platform)))
-    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+    throw new LocalError('LOCAL_WSL_LAUNCHER_INVALID');
   // The kind of shell may forbid the name that the file really has.
   const { args } = parseLocalProfile({ ...profile, executable }, platform);
   const wanted = explicitDirectory ?? profile.directory ?? home;
@@ -74,13 +75,13 @@ export function isWslLauncher(path: string, platform: string): boolean {
 async function prepareWslLaunch(plan: Plan): Promise<LocalTerminalLaunch> {
   const { profile, environment, explicitDirectory, signal, dependencies } = plan;
   const wsl = await (dependencies.discoverWsl ?? discoverLocalWsl)(signal);
-  if (wsl.status === 'unavailable') throw new LocalProfileError(wsl.code, { cause: getLocalWslFailure(wsl) });
-  if (wsl.status === 'unsupported') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+  if (wsl.status === 'unavailable') throw new LocalError(wsl.code, { cause: getLocalWslFailure(wsl) });
+  if (wsl.status === 'unsupported') throw new LocalError('LOCAL_PLATFORM_UNSUPPORTED');
   const { executable } = wsl;
   const distribution = wsl.distributions.find(({ name }) => name === profile.distribution)?.name;
   if (executable.toLowerCase() !== profile.executable.toLowerCase())
-    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
-  if (distribution === undefined) throw new LocalProfileError('LOCAL_WSL_DISTRIBUTION_NOT_FOUND');
+    throw new LocalError('LOCAL_WSL_LAUNCHER_INVALID');
+  if (distribution === undefined) throw new LocalError('LOCAL_WSL_DISTRIBUTION_NOT_FOUND');
 
   const requested = explicitDirectory ?? profile.directory;
   if (requested !== null) requireLocalWslDirectory(requested);

@@ -1,7 +1,8 @@
 import { homedir } from 'node:os';
 import type { LocalPlatform, LocalProfile } from '../../../types/local_profile';
 import type { LocalWslDiscovery } from '../../../types/local_wsl';
-import { LocalProfileError, requireLocalAbsolutePath } from '../../local/checks';
+import { requireLocalAbsolutePath } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
 import type { discoverLocalWsl } from '../../wsl/wsl';
 import { isWslLauncher } from './launch';
@@ -62,7 +63,7 @@ async function checkNativeProfile(
   const { platform, directory: chosen } = profile;
   const executable = await checkPath(machine, profile.executable, 'executable', signal);
   if ([profile.executable, executable].some((path) => isWslLauncher(path, platform)))
-    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+    throw new LocalError('LOCAL_WSL_LAUNCHER_INVALID');
   const home = machine.homeDirectory ?? homedir;
   const directory = await checkPath(machine, chosen ?? home(), 'directory', signal);
   return parseLocalProfile({ ...profile, executable, directory: chosen && directory }, platform);
@@ -73,12 +74,12 @@ function checkWslProfile(
   profile: LocalProfile,
   wsl: LocalWslDiscovery,
 ): LocalProfile {
-  if (wsl.status === 'unsupported') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
-  if (wsl.status === 'unavailable') throw new LocalProfileError(wsl.code);
+  if (wsl.status === 'unsupported') throw new LocalError('LOCAL_PLATFORM_UNSUPPORTED');
+  if (wsl.status === 'unavailable') throw new LocalError(wsl.code);
   const { executable, distributions } = wsl;
   if (executableKey(profile) !== executableKey({ ...profile, executable }))
-    throw new LocalProfileError('LOCAL_WSL_LAUNCHER_INVALID');
+    throw new LocalError('LOCAL_WSL_LAUNCHER_INVALID');
   if (!distributions.some(({ name }) => name === profile.distribution))
-    throw new LocalProfileError('LOCAL_WSL_DISTRIBUTION_NOT_FOUND');
+    throw new LocalError('LOCAL_WSL_DISTRIBUTION_NOT_FOUND');
   return parseLocalProfile({ ...profile, executable }, platform);
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { LocalProfileError, requireLocalRecord } from '../../local/checks';
+import { requireLocalRecord } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { parseLocalProfile, parseLocalProfileParams, parseLocalTerminalState } from './profile_validation';
 
 const INVALID = 'LOCAL_PROFILE_INVALID';
@@ -37,7 +38,7 @@ function refusal(accept: () => unknown): string | null {
     accept();
     return null;
   } catch (error) {
-    return error instanceof LocalProfileError ? error.code : String(error);
+    return error instanceof LocalError ? error.code : String(error);
   }
 }
 

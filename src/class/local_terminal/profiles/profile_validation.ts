@@ -1,4 +1,5 @@
 /** The one form that a shell's profile has, in the page's requests and in the device's document. */
+
 import { win32 } from 'node:path';
 import { isPlainRecord } from '../../../rules/records';
 import { mayInherit, variableKey } from '../../../rules/shell_environment';
@@ -11,13 +12,13 @@ import type {
 } from '../../../types/local_profile';
 import {
   CONTROL,
-  LocalProfileError,
   requireLocalAbsolutePath,
-  requireLocalProfileId,
   requireLocalRecord,
   requireLocalWslDirectory,
   requireLocalWslDistribution,
+  requireUuid,
 } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { requireFields } from '../../local/requests';
 
 const PROFILE_FIELDS = [
@@ -36,7 +37,7 @@ const WSL_PROFILE_FIELDS = [...PROFILE_FIELDS, 'distribution'] as const;
 /** A new record; the given one is neither changed nor shared. The first failure decides the code. */
 export function parseLocalProfile(value: unknown, platform: LocalPlatform): LocalProfile {
   const record = requireLocalRecord(value, profileFields(value), 'LOCAL_PROFILE_INVALID');
-  if (record.platform !== platform) throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
+  if (record.platform !== platform) throw new LocalError('LOCAL_PLATFORM_UNSUPPORTED');
   const name = requireProfileName(record.name);
   const shell = requireShell(record.shell, platform);
   const { enabled } = record;
@@ -60,7 +61,7 @@ export function parseLocalProfileParams(
   platform: LocalPlatform,
 ): { profile: LocalProfile; setAsDefault: boolean } {
   const { profile, setAsDefault } = requireFields(value, ['profile', 'setAsDefault']);
-  if (typeof setAsDefault !== 'boolean') throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  if (typeof setAsDefault !== 'boolean') throw new LocalError('LOCAL_REQUEST_INVALID');
   return { profile: parseLocalProfile(profile, platform), setAsDefault };
 }
 
@@ -70,14 +71,13 @@ export function parseLocalTerminalState(value: unknown, platform: LocalPlatform)
     const fields = ['schemaVersion', 'deviceId', 'profiles', 'defaultProfileId'] as const;
     const state = requireLocalRecord(value, fields, 'LOCAL_STATE_INVALID');
     if (state.schemaVersion !== 1 || !Array.isArray(state.profiles)) throw invalidProfile();
-    const deviceId = requireLocalProfileId(state.deviceId);
+    const deviceId = requireUuid(state.deviceId);
     const profiles = state.profiles.map((profile) => parseStoredProfile(profile, platform));
     if (new Set(profiles.map((profile) => profile.id)).size < profiles.length) throw invalidProfile();
-    const defaultProfileId =
-      state.defaultProfileId === null ? null : requireLocalProfileId(state.defaultProfileId);
+    const defaultProfileId = state.defaultProfileId === null ? null : requireUuid(state.defaultProfileId);
     return { schemaVersion: 1, deviceId, profiles, defaultProfileId };
   } catch (error) {
-    throw new LocalProfileError('LOCAL_STATE_INVALID', { cause: error });
+    throw new LocalError('LOCAL_STATE_INVALID', { cause: error });
   }
 }
 
@@ -85,7 +85,7 @@ function parseStoredProfile(value: unknown, platform: LocalPlatform): StoredLoca
   const fields = [...profileFields(value), 'id', 'source'] as const;
   const { id, source, ...profile } = requireLocalRecord(value, fields, 'LOCAL_PROFILE_INVALID');
   if (source !== 'detected' && source !== 'custom') throw invalidProfile();
-  return { ...parseLocalProfile(profile, platform), id: requireLocalProfileId(id), source };
+  return { ...parseLocalProfile(profile, platform), id: requireUuid(id), source };
 }
 
 function profileFields(value: unknown): readonly (typeof WSL_PROFILE_FIELDS)[number][] {
@@ -157,4 +157,4 @@ function validateAllowlist(value: unknown, target: LocalPlatform | 'wsl'): strin
   return [...names.values()];
 }
 
-const invalidProfile = () => new LocalProfileError('LOCAL_PROFILE_INVALID');
+const invalidProfile = () => new LocalError('LOCAL_PROFILE_INVALID');

@@ -8,12 +8,8 @@ import type {
   LocalTerminalProfileList,
 } from '../../../types/local_terminal';
 import type { LocalWslDiscovery, LocalWslFailureCode } from '../../../types/local_wsl';
-import {
-  LocalProfileError,
-  localProfileErrorCode,
-  requireLocalPlatform,
-  requireLocalProfileId,
-} from '../../local/checks';
+import { requireLocalPlatform, requireUuid } from '../../local/checks';
+import { LocalError, localProfileErrorCode } from '../../local/local_error';
 import { checkProfile, executableKey, type ProfileMachine } from './profile_check';
 import { parseLocalProfileParams, parseLocalTerminalState } from './profile_validation';
 import { type Detection, detectShells, isFault, isSameShell, mergeDetected } from './shell_detection';
@@ -78,22 +74,22 @@ export class LocalTerminalProfiles {
   }
 
   async update(id: unknown, value: unknown, signal: AbortSignal): Promise<LocalTerminalProfileList> {
-    return this.save(requireLocalProfileId(id), value, signal);
+    return this.save(requireUuid(id), value, signal);
   }
 
   async remove(value: unknown, signal: AbortSignal): Promise<LocalTerminalProfileList> {
-    const id = requireLocalProfileId(value);
+    const id = requireUuid(value);
     return this.serialize(signal, async () => {
       const state = this.readExisting();
       const profile = findProfile(state, id);
-      if (this.leases.has(id)) throw new LocalProfileError('LOCAL_PROFILE_IN_USE');
+      if (this.leases.has(id)) throw new LocalError('LOCAL_PROFILE_IN_USE');
       state.profiles = state.profiles.filter((other) => other !== profile);
       return this.commit(state, await detectShells(this.dependencies, signal), signal);
     });
   }
 
   async setDefault(value: unknown, signal: AbortSignal): Promise<LocalTerminalProfileList> {
-    const id = requireLocalProfileId(value);
+    const id = requireUuid(value);
     return this.serialize(signal, async () => {
       const state = this.readExisting();
       findProfile(state, id);
@@ -108,9 +104,9 @@ export class LocalTerminalProfiles {
       return await this.serialize(signal, async () => {
         const state = this.read() ?? (await this.initialize(signal));
         const wanted = id ?? state.defaultProfileId;
-        if (wanted === null) throw new LocalProfileError('LOCAL_PROFILE_DEFAULT_REQUIRED');
+        if (wanted === null) throw new LocalError('LOCAL_PROFILE_DEFAULT_REQUIRED');
         const profile = findProfile(state, wanted);
-        if (!profile.enabled) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
+        if (!profile.enabled) throw new LocalError('LOCAL_PROFILE_UNAVAILABLE');
         signal.throwIfAborted();
         lease = this.lease(state.deviceId, profile);
         return lease;
@@ -149,7 +145,7 @@ export class LocalTerminalProfiles {
         present && savesUnchecked(present, profile)
           ? profile
           : await checkProfile(this.dependencies, profile, signal, detection.wsl);
-      if (setAsDefault && !profile.enabled) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
+      if (setAsDefault && !profile.enabled) throw new LocalError('LOCAL_PROFILE_UNAVAILABLE');
 
       const state = stored ?? newState();
       if (!stored) mergeDetected(state.profiles, detection.profiles);
@@ -189,7 +185,7 @@ export class LocalTerminalProfiles {
 
   private readExisting(): LocalTerminalState {
     const state = this.read();
-    if (!state) throw new LocalProfileError('LOCAL_PROFILE_NOT_FOUND');
+    if (!state) throw new LocalError('LOCAL_PROFILE_NOT_FOUND');
     return state;
   }
 
@@ -197,7 +193,7 @@ export class LocalTerminalProfiles {
     try {
       return this.dependencies.store.get(KEY);
     } catch (cause) {
-      throw new LocalProfileError('LOCAL_STATE_INVALID', { cause });
+      throw new LocalError('LOCAL_STATE_INVALID', { cause });
     }
   }
 
@@ -231,7 +227,7 @@ export class LocalTerminalProfiles {
       try {
         store.set(KEY, next);
       } catch (cause) {
-        throw new LocalProfileError('LOCAL_STATE_WRITE_FAILED', { cause });
+        throw new LocalError('LOCAL_STATE_WRITE_FAILED', { cause });
       }
     }
     const { deviceId, defaultProfileId } = state;
@@ -258,7 +254,7 @@ export class LocalTerminalProfiles {
 
 export const localTerminalProfiles = lazy(() => {
   const store = common.deviceStore;
-  if (!store) throw new LocalProfileError('LOCAL_STATE_INVALID');
+  if (!store) throw new LocalError('LOCAL_STATE_INVALID');
   return new LocalTerminalProfiles({ store, platform: requireLocalPlatform(process.platform) });
 });
 
@@ -271,7 +267,7 @@ const newState = (): LocalTerminalState => ({
 
 function findProfile({ profiles }: LocalTerminalState, id: string): StoredLocalProfile {
   const profile = profiles.find((stored) => stored.id === id);
-  if (!profile) throw new LocalProfileError('LOCAL_PROFILE_NOT_FOUND');
+  if (!profile) throw new LocalError('LOCAL_PROFILE_NOT_FOUND');
   return profile;
 }
 
@@ -308,7 +304,7 @@ function chooseDefault(
   const usable = profiles.filter(({ availability }) => availability.status === 'available');
   const isUsable = (id: string) => usable.some((profile) => profile.id === id);
   if (explicit !== null) {
-    if (!isUsable(explicit)) throw new LocalProfileError('LOCAL_PROFILE_UNAVAILABLE');
+    if (!isUsable(explicit)) throw new LocalError('LOCAL_PROFILE_UNAVAILABLE');
     return explicit;
   }
   const present = profiles.find((profile) => profile.id === stored);

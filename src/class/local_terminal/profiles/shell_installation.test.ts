@@ -11,7 +11,7 @@ import { access, readdir, realpath, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { LocalProfileError } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { type InstallationFileSystem, inspectLocalShellInstallation } from './shell_installation';
 
 let drive = '';
@@ -81,7 +81,7 @@ test('what says nothing about the installation passes on unchanged', async () =>
   const request = { kind: 'msys2', directory: '/' };
   await expect(inspectLocalShellInstallation(request, 'linux', caller)).rejects.toThrow('UNSUPPORTED');
   const page = new AbortController();
-  const gone = new LocalProfileError('LOCAL_CALLER_FORBIDDEN');
+  const gone = new LocalError('LOCAL_CALLER_FORBIDDEN');
   const leave = async () => {
     page.abort(gone);
     throw new Error('late');

@@ -2,11 +2,13 @@
  * Recognises the Bash of Git for Windows and an installation of MSYS2 by their files. Nothing of them
  * is run or read, and every file must lie in that very installation, not where a link leads.
  */
+
 import { opendir } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import type { LocalErrorCode } from '../../../types/local_error_code';
-import { LocalProfileError, requireLocalAbsolutePath } from '../../local/checks';
+import { requireLocalAbsolutePath } from '../../local/checks';
 import { withDeadline } from '../../local/deadline';
+import { LocalError } from '../../local/local_error';
 import {
   checkLocalProfilePath,
   type LocalPathFileSystem,
@@ -50,8 +52,8 @@ export async function inspectLocalShellInstallation(
   timeoutMs = STEP_TIMEOUT_MS,
 ): Promise<LocalShellInstallation> {
   const { kind, directory } = requireFields(request, ['kind', 'directory']);
-  if (platform !== 'win32') throw new LocalProfileError('LOCAL_PLATFORM_UNSUPPORTED');
-  if (kind !== 'git-bash' && kind !== 'msys2') throw new LocalProfileError('LOCAL_REQUEST_INVALID');
+  if (platform !== 'win32') throw new LocalError('LOCAL_PLATFORM_UNSUPPORTED');
+  if (kind !== 'git-bash' && kind !== 'msys2') throw new LocalError('LOCAL_REQUEST_INVALID');
   const requested = requireLocalAbsolutePath(directory, platform);
   try {
     const root = await checkLocalProfilePath(requested, 'directory', platform, signal, fileSystem, timeoutMs);
@@ -65,7 +67,7 @@ export async function inspectLocalShellInstallation(
     return { directory: root, executable, environments: [] };
   } catch (error) {
     signal.throwIfAborted();
-    if (error instanceof LocalProfileError && UNUSABLE.has(error.code)) throw invalidInstallation(error);
+    if (error instanceof LocalError && UNUSABLE.has(error.code)) throw invalidInstallation(error);
     throw error;
   }
 }
@@ -103,7 +105,7 @@ class Installation {
       return true;
     } catch (error) {
       this.signal.throwIfAborted();
-      const code = error instanceof LocalProfileError ? error.code : undefined;
+      const code = error instanceof LocalError ? error.code : undefined;
       if (code && (UNUSABLE.has(code) || code === 'LOCAL_SHELL_INSTALLATION_INVALID')) return false;
       throw error;
     }
@@ -116,8 +118,8 @@ class Installation {
     try {
       return await withDeadline(this.signal, timeoutMs, read);
     } catch (error) {
-      if (error instanceof LocalProfileError) throw error;
-      throw new LocalProfileError(pathCheckCode(error), { cause: error });
+      if (error instanceof LocalError) throw error;
+      throw new LocalError(pathCheckCode(error), { cause: error });
     }
   }
 }
@@ -135,4 +137,4 @@ async function firstEntries(folder: string, signal: AbortSignal): Promise<string
 const isSamePath = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 const invalidInstallation = (cause?: unknown) =>
-  new LocalProfileError('LOCAL_SHELL_INSTALLATION_INVALID', { cause });
+  new LocalError('LOCAL_SHELL_INSTALLATION_INVALID', { cause });

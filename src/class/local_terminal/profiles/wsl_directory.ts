@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import type { LocalErrorCode } from '../../../types/local_error_code';
-import { LocalProfileError, requireLocalWslDirectory } from '../../local/checks';
+import { requireLocalWslDirectory } from '../../local/checks';
 import { annotateLocalTerminalError } from '../../local/diagnostics';
+import { LocalError } from '../../local/local_error';
 import { type ProcessLimits, runProcess } from '../../process/run_process';
 
 const LIMITS: ProcessLimits = {
@@ -61,7 +62,7 @@ export async function resolveLocalWslDirectory(
     });
   const { code, stdout, diagnostics } = await runProcess(start, signal, LIMITS);
   const failed = (failure: LocalErrorCode, cause?: unknown) =>
-    annotateLocalTerminalError(new LocalProfileError(failure, { cause }), diagnostics);
+    annotateLocalTerminalError(new LocalError(failure, { cause }), diagnostics);
   if (code !== 0) throw failed(EXIT_CODES.get(code) ?? 'LOCAL_PTY_START_FAILED');
   try {
     const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(stdout);

@@ -1,4 +1,4 @@
-import { LocalProfileError } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { defaultClock } from '../clock';
 import { type ConptyParts, requireConptyParts } from './conpty_parts';
 
@@ -53,7 +53,7 @@ class ConptyClose {
     private readonly parts: ConptyParts,
     private discarding: boolean,
     private readonly resolve: (exitCode: number) => void,
-    private readonly reject: (error: LocalProfileError) => void,
+    private readonly reject: (error: LocalError) => void,
   ) {
     this.readerExited = parts.hasReaderExited();
   }
@@ -125,7 +125,7 @@ class ConptyClose {
   private fail(cause?: unknown): void {
     if (this.settled) return;
     this.settle();
-    this.reject(new LocalProfileError('LOCAL_OPERATION_TIMEOUT', { cause }));
+    this.reject(new LocalError('LOCAL_OPERATION_TIMEOUT', { cause }));
   }
 
   private settle(): void {

@@ -1,10 +1,11 @@
 /** Makes sure, on Windows, that the pseudo-terminal library is the one that closing a terminal relies on. */
+
 import { statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { release } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { IPty, spawn } from 'node-pty';
-import { LocalProfileError } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { loadNativeModule } from './native_module';
 
 /** From here on Windows has a pseudo-console that works. */
@@ -51,4 +52,4 @@ export function checkLocalConptyAssets(modulePath: string): void {
   }
 }
 
-const unavailable = (cause?: unknown) => new LocalProfileError('LOCAL_PTY_UNAVAILABLE', { cause });
+const unavailable = (cause?: unknown) => new LocalError('LOCAL_PTY_UNAVAILABLE', { cause });

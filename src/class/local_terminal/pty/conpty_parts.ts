@@ -1,8 +1,9 @@
+import { LocalError } from '../../local/local_error';
+
 /**
  * The inner parts of the pseudo-terminal library that an orderly end of a Windows terminal needs. Its
  * public functions offer none of them, so each is proved to be there before the terminal is used.
  */
-import { LocalProfileError } from '../../local/checks';
 
 interface EventSource {
   once(event: string, listener: (argument?: unknown) => void): unknown;
@@ -46,7 +47,7 @@ export interface ConptyParts {
 const NO_THREAD = -1;
 
 export function requireConptyParts(terminal: unknown): ConptyParts {
-  if (!isLibraryTerminal(terminal)) throw new LocalProfileError('LOCAL_PTY_UNAVAILABLE');
+  if (!isLibraryTerminal(terminal)) throw new LocalError('LOCAL_PTY_UNAVAILABLE');
   const { _agent: agent } = terminal;
   const { _pty: id, _ptyNative: native, _inSocket: input, _outSocket: output } = agent;
   const { _conoutSocketWorker: worker } = agent;

@@ -3,7 +3,7 @@
  * this far: the program opens without it.
  */
 
-import { LocalProfileError } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import { requireConptyLibrary } from './conpty_library';
 import { PosixPty } from './posix_pty';
 import type { LocalTerminalLaunch, LocalTerminalPty } from './types';
@@ -23,8 +23,8 @@ export async function spawnLocalTerminalPty(
   try {
     return start();
   } catch (cause) {
-    if (cause instanceof LocalProfileError) throw cause;
-    throw new LocalProfileError('LOCAL_PTY_START_FAILED', { cause });
+    if (cause instanceof LocalError) throw cause;
+    throw new LocalError('LOCAL_PTY_START_FAILED', { cause });
   }
 }
 
@@ -39,6 +39,6 @@ function prepareStart(launch: LocalTerminalLaunch, { rows, cols }: TerminalSize)
     loadUnixLibrary();
     return () => new PosixPty({ ...launch, platform }, rows, cols);
   } catch (cause) {
-    throw new LocalProfileError('LOCAL_PTY_UNAVAILABLE', { cause });
+    throw new LocalError('LOCAL_PTY_UNAVAILABLE', { cause });
   }
 }

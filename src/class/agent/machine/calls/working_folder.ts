@@ -1,8 +1,9 @@
 import { lstatSync } from 'node:fs';
 import { sha256 } from '../../../digest';
-import { CONTROL, LocalProfileError } from '../../../local/checks';
+import { CONTROL } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import { hostPlatform, pathsOf } from '../../../local/host';
+import { isLate } from '../../../local/local_error';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { contextError } from '../../policy/local_errors';
 import { isLocalAgentPath } from '../../policy/local_target';
@@ -84,7 +85,7 @@ async function look<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {
     return await withDeadline(signal, LOOK_MS, ask);
   } catch (error) {
     if (signal.aborted) throw contextError('LOCAL_AGENT_CANCELLED');
-    throw error instanceof LocalProfileError ? contextError('LOCAL_AGENT_TIMED_OUT') : invalidFolder();
+    throw isLate(error) ? contextError('LOCAL_AGENT_TIMED_OUT') : invalidFolder();
   }
 }
 

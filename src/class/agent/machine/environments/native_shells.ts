@@ -2,13 +2,14 @@
  * The shells of this machine that the agent may work in: system files in a few fixed places, told apart by
  * what the file system knows of them. None of them is run or read.
  */
+
 import { type BigIntStats, realpathSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalPlatform } from '../../../../types/local_profile';
 import { sha256 } from '../../../digest';
-import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
+import { isLate, LocalError } from '../../../local/local_error';
 import { isLocalFilePathWithin } from '../../../local/path';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
@@ -166,7 +167,7 @@ async function observe(
     return { environmentKind: 'native', distribution: null, ...shell };
   } catch (error) {
     signal.throwIfAborted();
-    if (error instanceof LocalProfileError && error.code === 'LOCAL_FILE_NOT_FOUND') return null;
+    if (error instanceof LocalError && error.code === 'LOCAL_FILE_NOT_FOUND') return null;
     throw shellFailure(error);
   }
 }
@@ -205,7 +206,7 @@ export async function inspectShell(
 
 function shellFailure(error: unknown): LocalAgentEnvironmentError {
   if (error instanceof LocalAgentEnvironmentError) return error;
-  return error instanceof LocalProfileError && error.code === 'LOCAL_OPERATION_TIMEOUT'
+  return isLate(error)
     ? new LocalAgentEnvironmentError('LOCAL_AGENT_TIMED_OUT', { cause: error })
     : unavailable(error);
 }

@@ -1,9 +1,10 @@
 /** What Windows itself has written down about the distributions of this account. */
+
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
 import { hasExactKeys } from '../../../../rules/records';
-import { LocalProfileError } from '../../../local/checks';
 import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
+import { LocalError } from '../../../local/local_error';
 import { runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
 import { systemProgramEnvironment } from '../../../windows_powershell';
@@ -94,7 +95,7 @@ export async function queryLocalEnvironmentWslRegistrations(
 
 function queryFailure(error: unknown): LocalAgentEnvironmentError {
   if (error instanceof LocalAgentEnvironmentError) return error;
-  const code = error instanceof LocalProfileError ? error.code : undefined;
+  const code = error instanceof LocalError ? error.code : undefined;
   if (code === QUERY_CODES.timeout)
     return new LocalAgentEnvironmentError('LOCAL_AGENT_TIMED_OUT', { cause: error });
   if (code === QUERY_CODES.flood)

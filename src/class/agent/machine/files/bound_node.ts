@@ -4,9 +4,9 @@ import { systemPath } from '../../../../common/byte_names';
 import type { LocalFileNativeIdentity } from '../../../../types/local_file_identity';
 import type { LocalSearchNodeInfo } from '../../../../types/local_pinned_directory';
 import { sha256 } from '../../../digest';
-import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
-import { LocalFileError, localFilePathKey } from '../../../local/path';
+import { isLate, LocalError } from '../../../local/local_error';
+import { localFilePathKey } from '../../../local/path';
 import { realPathSync } from '../../../local/real_path';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 
@@ -38,7 +38,7 @@ export class BoundNode {
   private static find(path: string): BoundNode {
     const folder = dirname(path);
     const parent = infoOf(folder);
-    if (!parent) throw new LocalFileError('LOCAL_FILE_NOT_FOUND');
+    if (!parent) throw new LocalError('LOCAL_FILE_NOT_FOUND');
     // Behind a link, another folder could take its place unseen.
     if (!parent.isDirectory() || keyOf(realPathSync(folder)) !== keyOf(folder)) throw changed();
     return new BoundNode(path, parent, infoOf(path));
@@ -55,7 +55,7 @@ export class BoundNode {
 
   /** What is there. */
   get present(): BigIntStats {
-    if (!this.info) throw new LocalFileError('LOCAL_FILE_NOT_FOUND');
+    if (!this.info) throw new LocalError('LOCAL_FILE_NOT_FOUND');
     return this.info;
   }
 
@@ -97,8 +97,8 @@ async function reach(path: string, signal: AbortSignal): Promise<void> {
   try {
     await withDeadline(signal, LOOK_MS, () => sharedPathCalls.stat(path));
   } catch (error) {
-    if (signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
-    if (error instanceof LocalProfileError) throw error;
+    if (signal.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
+    if (isLate(error)) throw error;
   }
 }
 
@@ -119,4 +119,4 @@ const infoOf = (path: string) => lstatSync(systemPath(path), { bigint: true, thr
 
 const keyOf = (path: string) => localFilePathKey(path, process.platform);
 
-export const changed = () => new LocalFileError('LOCAL_FILE_CHANGED');
+export const changed = () => new LocalError('LOCAL_FILE_CHANGED');

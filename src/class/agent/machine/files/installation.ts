@@ -4,7 +4,8 @@ import type { LocalErrorCode } from '../../../../types/local_error_code';
 import type { LocalPlatform } from '../../../../types/local_profile';
 import type { LocalFileReceipt, LocalTextInstallReceipt } from '../../../../types/local_text_replacement';
 import { sha256 } from '../../../digest';
-import { LocalFileError, localFileErrorCode } from '../../../local/path';
+import { LocalError } from '../../../local/local_error';
+import { localFileErrorCode } from '../../../local/path';
 import { BesideText } from '../../../local_file/beside_text';
 import { replaceLocalTextFile } from '../../../local_file/text_replacement';
 import { BoundNode } from './bound_node';
@@ -54,8 +55,7 @@ async function install(
     return receipt;
   } catch (error) {
     // The old text may have this name now.
-    if (error instanceof LocalFileError && error.code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN')
-      beside.keepFor(path);
+    if (error instanceof LocalError && error.code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN') beside.keepFor(path);
     else beside.forget();
     throw error;
   }
@@ -131,4 +131,4 @@ const isReceiptOf = (
   [dev, ino, mtimeNs, ctimeNs, size].join() ===
   [receipt.device, receipt.inode, receipt.modifiedNs, receipt.changedNs, receipt.size].join();
 
-const outcomeUnknown = () => new LocalFileError('LOCAL_OPERATION_OUTCOME_UNKNOWN');
+const outcomeUnknown = () => new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');

@@ -1,6 +1,7 @@
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { hostPlatform, pathsOf } from '../../../local/host';
-import { LocalFileError, normalizeLocalFilePath } from '../../../local/path';
+import { LocalError } from '../../../local/local_error';
+import { normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
@@ -52,7 +53,7 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
   const node = await BoundNode.look(path, context.signal);
   requireKind(node, tool.takes);
   if (!tool.takesSensitive && isSensitiveNativeFilePath(path, process.platform))
-    throw new LocalFileError('LOCAL_PATH_INVALID');
+    throw new LocalError('LOCAL_PATH_INVALID');
   requireBound(node, given);
   if (given.backupVersion !== undefined && tool !== rollbackTool) throw changed();
   const work = await tool.prepare({ context, node, store }, given);
@@ -140,13 +141,13 @@ function resolvePath(value: unknown, cwd: string): string {
 
 function requireKind({ info }: BoundNode, takes: FileTool['takes']): void {
   if (takes === 'nothing yet') {
-    if (info) throw new LocalFileError('LOCAL_FILE_EXISTS');
+    if (info) throw new LocalError('LOCAL_FILE_EXISTS');
     return;
   }
-  if (!info) throw new LocalFileError('LOCAL_FILE_NOT_FOUND');
-  if (!info.isDirectory() && !info.isFile()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
-  if (takes === 'folder' && !info.isDirectory()) throw new LocalFileError('LOCAL_FILE_NOT_DIRECTORY');
-  if (takes === 'file' && !info.isFile()) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (!info) throw new LocalError('LOCAL_FILE_NOT_FOUND');
+  if (!info.isDirectory() && !info.isFile()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
+  if (takes === 'folder' && !info.isDirectory()) throw new LocalError('LOCAL_FILE_NOT_DIRECTORY');
+  if (takes === 'file' && !info.isFile()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
 }
 
 function requireBound(node: BoundNode, given: Fields): void {

@@ -5,7 +5,7 @@ import type {
 } from '../../../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../../../types/local_profile';
 import { sha256 } from '../../../digest';
-import { LocalFileError } from '../../../local/path';
+import { LocalError } from '../../../local/local_error';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { type BoundNode, changed, isSameState, type NodeState } from './bound_node';
@@ -20,7 +20,7 @@ export interface WholeFile {
 
 export async function readWhole(node: BoundNode, signal: AbortSignal): Promise<WholeFile> {
   const size = Number(node.present.size);
-  if (size > MAX_WHOLE_BYTES) throw new LocalFileError('LOCAL_TEXT_TOO_LARGE');
+  if (size > MAX_WHOLE_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
   const bytes = await readPart(node, { offset: 0, length: size }, signal);
   return { bytes, sha256: sha256(bytes) };
 }
@@ -31,7 +31,7 @@ interface FilePart {
 }
 
 export async function readPart(node: BoundNode, part: FilePart, signal: AbortSignal): Promise<Buffer> {
-  if (isSensitiveNativeFilePath(node.path, process.platform)) throw new LocalFileError('LOCAL_PATH_INVALID');
+  if (isSensitiveNativeFilePath(node.path, process.platform)) throw new LocalError('LOCAL_PATH_INVALID');
   const { parentPath, parent, name, present } = node;
   const platform = process.platform as LocalPlatform;
   return withLocalSearchDirectory(platform, parentPath, parent, parentPath, signal, async (folder) => {

@@ -6,7 +6,8 @@ import type {
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import { hostPlatform, pathsOf } from '../../../local/host';
-import { LocalFileError, localFileErrorCode } from '../../../local/path';
+import { LocalError } from '../../../local/local_error';
+import { localFileErrorCode } from '../../../local/path';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
@@ -49,7 +50,7 @@ export const searchTool: FileTool = {
         const data = { path, version, mode, query, matches, scanned, skipped, truncated, partial, failures };
         const [first] = failures;
         return first
-          ? { ok: false, data, error: nativeFileErrorCode(new LocalFileError(first.code)) }
+          ? { ok: false, data, error: nativeFileErrorCode(new LocalError(first.code)) }
           : { ok: true, data };
       },
     };
@@ -190,7 +191,7 @@ export async function* linesWith(query: string, text: string, signal: AbortSigna
     start = end ? lineEnd.lastIndex : text.length + 1;
     if (line % LINES_AT_ONCE === 0) {
       await setImmediate();
-      if (signal.aborted) throw new LocalFileError('LOCAL_OPERATION_CANCELED');
+      if (signal.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
     }
   }
 }

@@ -1,6 +1,7 @@
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
-import { LocalFileError, localFileErrorCode } from '../../../local/path';
+import { LocalError } from '../../../local/local_error';
+import { localFileErrorCode } from '../../../local/path';
 import { trashLocalFile } from '../../../local_file/trash';
 import type { BoundNode } from './bound_node';
 import { nativeFileErrorCode } from './error_codes';
@@ -52,7 +53,7 @@ export async function executeLocalNativeTrash(
 }
 
 /** Nobody knows whether the file has got into the trash. */
-export class LostOnItsWay extends LocalFileError {
+export class LostOnItsWay extends LocalError {
   constructor(
     /** Where it may lie. */
     readonly recoveryPath: string,
@@ -77,6 +78,6 @@ export async function trashNode(
     await trashLocalFile({ path, root, expected, digest }, { signal, check, onMove });
   } catch (error) {
     if (recoveryPath && UNCERTAIN.includes(localFileErrorCode(error))) throw new LostOnItsWay(recoveryPath);
-    throw signal.aborted ? new LocalFileError('LOCAL_OPERATION_CANCELED') : error;
+    throw signal.aborted ? new LocalError('LOCAL_OPERATION_CANCELED') : error;
   }
 }

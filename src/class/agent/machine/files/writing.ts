@@ -3,7 +3,7 @@ import { isWriteProtected } from '../../../../common/file_rights';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { sha256 } from '../../../digest';
-import { LocalFileError } from '../../../local/path';
+import { LocalError } from '../../../local/local_error';
 import { type BoundNode, changed } from './bound_node';
 import { backupNameOf, type ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';
@@ -28,7 +28,7 @@ export const createTool: FileTool = {
   ...createRequest,
   takes: 'nothing yet',
   async prepare(call) {
-    if (isWriteProtected(call.node.parent)) throw new LocalFileError('LOCAL_FILE_PERMISSION_DENIED');
+    if (isWriteProtected(call.node.parent)) throw new LocalError('LOCAL_FILE_PERMISSION_DENIED');
     return {
       arguments: {},
       replay: (approved) => replayChange(changingCall(call), approved),
@@ -66,7 +66,7 @@ export function requireExpected(
 
 async function readExpected({ node }: FileCall, digest: string, signal: AbortSignal): Promise<WholeFile> {
   const file = await readChangeable(node, digest, signal);
-  if (textOf(file.bytes) === undefined) throw new LocalFileError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  if (textOf(file.bytes) === undefined) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
   return file;
 }
 
@@ -77,9 +77,9 @@ export async function readChangeable(
   signal: AbortSignal,
 ): Promise<WholeFile> {
   const file = await readWhole(node, signal);
-  if (node.present.nlink !== 1n) throw new LocalFileError('LOCAL_FILE_UNSUPPORTED');
+  if (node.present.nlink !== 1n) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
   if (file.sha256 !== digest) throw changed();
-  if (isWriteProtected(node.present)) throw new LocalFileError('LOCAL_FILE_READ_ONLY');
+  if (isWriteProtected(node.present)) throw new LocalError('LOCAL_FILE_READ_ONLY');
   return file;
 }
 

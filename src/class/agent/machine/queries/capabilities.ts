@@ -1,8 +1,8 @@
 import { win32 } from 'node:path';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
-import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import { type HostPlatform, hostPlatform } from '../../../local/host';
+import { isLate } from '../../../local/local_error';
 import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
@@ -41,7 +41,7 @@ export async function probeNativeSystemCapabilities(
     return await withDeadline(signal, PROBE_MS, (within) => findCapabilities(assertCurrent, within, host));
   } catch (error) {
     if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
-    throw error instanceof LocalProfileError ? new LocalAgentContextError('LOCAL_AGENT_TIMED_OUT') : error;
+    throw isLate(error) ? new LocalAgentContextError('LOCAL_AGENT_TIMED_OUT') : error;
   }
 }
 

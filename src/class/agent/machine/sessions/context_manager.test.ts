@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalDirectoryIntent, LocalSessionState } from '../../../../types/local_agent_session';
-import { LocalProfileError } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
 import { JsonStore } from '../../../storage/json_store';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
 import { UnfinishedNativeRun } from '../commands/native_run';
@@ -128,7 +128,7 @@ function terminal(
   state: 'LOCAL_SESSION_NOT_READY' | 'LOCAL_CALLER_FORBIDDEN' | { cwd?: string | null; executable?: string },
 ): LocalDirectoryIntent {
   captureAgentContext.mockImplementation(() => {
-    if (typeof state === 'string') throw new LocalProfileError(state);
+    if (typeof state === 'string') throw new LocalError(state);
     const { executable } = registry.getExecutionIdentity(target, page.signal);
     return { sessionId: id(5), executable, distribution: null, cwd: null, ...state };
   });
@@ -192,7 +192,7 @@ test('a document takes its own runs with it, and nobody else gets at them', asyn
   expect(() => contexts.assertSession(stranger, 'run', target)).toThrow('LOCAL_AGENT_CALLER_INVALID');
   expect(() => contexts.assertSession(owner, 'run', other)).toThrow('LOCAL_AGENT_RESUME_UNAVAILABLE');
   const late = prepare(id(3));
-  page.abort(new LocalProfileError('LOCAL_CALLER_FORBIDDEN'));
+  page.abort(new LocalError('LOCAL_CALLER_FORBIDDEN'));
   await expect(late).rejects.toThrow('LOCAL_AGENT_CALLER_INVALID');
   await contexts.invalidateOwner(stranger.ownerKey);
   expect(contexts.isAtWork('run')).toBe(true);

@@ -6,16 +6,12 @@ import type {
   PreparedLocalContext,
 } from '../../../../types/local_agent_session';
 import { withDeadline } from '../../../local/deadline';
+import { isLate } from '../../../local/local_error';
 import { contextError } from '../../policy/local_errors';
 import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';
 import type { LocalAgentOwner } from './owner';
-import {
-  isLate,
-  LocalContextPreparation,
-  type PreparationDependencies,
-  type ReadyContext,
-} from './preparation';
+import { LocalContextPreparation, type PreparationDependencies, type ReadyContext } from './preparation';
 import { type LocalStartRequest, parseContextRequest, parseStartRequest, requireRequestId } from './requests';
 import { LocalRunSessions, type RunSessionsDependencies } from './run_sessions';
 

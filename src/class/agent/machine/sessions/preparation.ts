@@ -7,8 +7,8 @@ import type {
   LocalExecutionSnapshot,
   PreparedLocalContext,
 } from '../../../../types/local_agent_session';
-import { LocalProfileError } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
+import { isLate } from '../../../local/local_error';
 import type { LocalTerminalSessions } from '../../../local_terminal/sessions';
 import { contextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { agentResourceRefKey } from '../../policy/resource_refs';
@@ -169,6 +169,3 @@ export class LocalContextPreparation {
     return { context, snapshot, folder, assertCurrent };
   }
 }
-
-export const isLate = (error: unknown): boolean =>
-  error instanceof LocalProfileError && error.code === 'LOCAL_OPERATION_TIMEOUT';

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import type { LocalDirectoryIntent } from '../../../../types/local_agent_session';
-import { LocalProfileError } from '../../../local/checks';
 import { hostPlatform, pathsOf } from '../../../local/host';
+import { LocalError } from '../../../local/local_error';
 import { sharedPathCalls } from '../../../local/shared_path_calls';
 import type { LocalTerminalAgentContext } from '../../../local_terminal/session';
 import type { LocalAgentEnvironmentDto, WslCallTarget } from '../calls/call_context';
@@ -59,7 +59,7 @@ function readTerminal(id: string, place: StartingPlace): LocalTerminalAgentConte
   try {
     return place.readTerminal(id);
   } catch (error) {
-    const isCallersFault = error instanceof LocalProfileError && error.code === 'LOCAL_CALLER_FORBIDDEN';
+    const isCallersFault = error instanceof LocalError && error.code === 'LOCAL_CALLER_FORBIDDEN';
     throw isCallersFault ? error : invalidFolder();
   }
 }

@@ -1,6 +1,8 @@
 /** Which distributions run. The launcher tells it in the language of the system, so no word of it is understood. */
+
 import { spawn } from 'node:child_process';
-import { CONTROL, LocalProfileError } from '../../../local/checks';
+import { CONTROL } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
 import { type ProcessOutput, runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
 import { encodingOf } from '../../../wsl/listing';
@@ -44,7 +46,7 @@ async function listRunning(executable: string, signal: AbortSignal): Promise<Pro
     return await runProcess(launch, signal, limits);
   } catch (error) {
     if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
-    const code = error instanceof LocalProfileError ? error.code : undefined;
+    const code = error instanceof LocalError ? error.code : undefined;
     if (code === QUERY_CODES.timeout) throw new LocalAgentContextError('LOCAL_AGENT_TIMED_OUT');
     throw code === QUERY_CODES.flood ? tooMuch() : unavailable();
   } finally {
