@@ -39,6 +39,11 @@ test('the tray brings a hidden window back as it was, its page never having slep
   // A page that the browser has put to sleep would get there after a minute.
   await expect.poll(ticks).toBeGreaterThan(atHiding + 60);
 
+  // A dock shows it without asking the program, whose close button must go on working.
+  await display.run('xdotool', 'windowmap', '--sync', String(id));
+  await display.run('wmctrl', '-c', 'Kelvo');
+  await expect.poll(windows).toBe('');
+
   await panel.activate();
   await expect.poll(windows).toBe(id);
   await expect.poll(place).toBe(before);

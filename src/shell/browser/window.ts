@@ -83,8 +83,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.system?.show();
   }
 
+  /** Whatever it was last: some systems show a hidden window again without telling us. */
   hide(): void {
-    if (!this.visible) return;
     this.visible = false;
     this.system?.hide();
   }

@@ -93,8 +93,10 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   }
 
   async hide(): Promise<void> {
+    const { hidden } = this;
     this.hidden = true;
-    this.place = await this.display.place(this.id);
+    // One that is hidden already has lost its place on the screen.
+    if (!hidden) this.place = await this.display.place(this.id);
     this.showViews();
     this.display.unmap(this.id);
   }
