@@ -1,12 +1,19 @@
-// npm run dev: the program with its page from the development server, which reloads it as you edit.
+// npm run dev: the program with its page from the development server, which reloads it as you edit. A change of what
+// runs outside the page starts the program anew.
 // npm run dev -- --cloud: with a small cloud service beside it, to try sign-in and sync on one machine.
 // npm run dev -- --models: with an AI service beside it that calls whatever tool it is told to, for the agent.
+import { watch } from 'node:fs';
 import { join } from 'node:path';
-import { installPackages, root, run, startProgram } from './setup.mjs';
+import { setTimeout as pause } from 'node:timers/promises';
+import { installPackages, openProgram, root, run, start } from './setup.mjs';
+
+/** An editor writes several files at once. */
+const CHANGES_END_MS = 300;
 
 installPackages();
 // In a process of its own, since it builds for production.
-run(process.execPath, ['scripts/build.mjs']);
+const BUILD = [process.execPath, ['scripts/build.mjs']];
+run(...BUILD);
 const { createServer, runnerImport } = await import('vite');
 const server = await createServer({ configFile: join(root, 'vite.config.ts') });
 await server.listen();
@@ -29,4 +36,31 @@ if (args.includes('--models')) {
     `AI service: http://127.0.0.1:${port}. Give this address and any key to a provider of any vendor.`,
   );
 }
-startProgram(['--development', folder, ...args], env);
+
+let program;
+let startsAgain = false;
+function open() {
+  program = openProgram(['--development', folder, ...args], env);
+  program.on('exit', (status) => {
+    if (!startsAgain) process.exit(status ?? 1);
+    startsAgain = false;
+    open();
+  });
+}
+open();
+
+/** One after the other; a mistake leaves the program as it is. */
+let building = Promise.resolve();
+let isNoted = false;
+watch(join(root, 'src'), { recursive: true }, (_, name) => {
+  if (isNoted || !name || /^web\b|\.test\.ts$|\.generated\.ts$/.test(name)) return;
+  isNoted = true;
+  building = building.then(async () => {
+    await pause(CHANGES_END_MS);
+    isNoted = false;
+    const { status } = await start(...BUILD, { stdio: 'inherit' });
+    if (status !== 0) return;
+    startsAgain = true;
+    program.kill();
+  });
+});

@@ -53,16 +53,23 @@ export function runNpm(args, options = {}) {
 }
 
 /** Starts the program as a desktop does, and ends with it. */
-export function startProgram(args, env = process.env) {
+export function startProgram(args) {
+  openProgram(args).on('exit', (status) => process.exit(status ?? 1));
+}
+
+/** It ends when this process is told to, in its own time, with everything saved. */
+export function openProgram(args, env = process.env) {
   const windows = process.platform === 'win32';
   const launcher = join(root, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
   // Windows runs command files through its shell only, which ends a name at its first blank.
   const quoted = (text) => (windows ? `"${text}"` : text);
   const program = spawn(quoted(launcher), args.map(quoted), { stdio: 'inherit', env, shell: windows });
-  program.on('exit', (status) => process.exit(status ?? 1));
-  // The program ends in its own time, with everything saved. A terminal's Ctrl+C reaches it by itself.
-  process.on('SIGINT', () => {});
-  process.on('SIGTERM', () => program.kill());
+  const end = () => program.kill();
+  // A terminal's Ctrl+C reaches it by itself.
+  const wait = () => {};
+  process.on('SIGTERM', end).on('SIGINT', wait);
+  program.on('exit', () => process.off('SIGTERM', end).off('SIGINT', wait));
+  return program;
 }
 
 /** Packages first, then the build: each only when what it is made from has changed. */
