@@ -1,0 +1,197 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AgentResourceRef } from '../../src/types/agent_resource';
+import { improvise, ModelService } from '../peers/model_service';
+import { ownUser } from '../peers/own_users';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
+import { saveAgentWork } from './agent_work';
+import { type Program, startProgram } from './program';
+
+const model = new ModelService();
+let program: Program;
+let server: SshServer;
+let ftp: FtpServer;
+let sleep: ChildProcess;
+const targets: Record<string, AgentResourceRef | undefined> = {
+  web: { kind: 'terminal', connectionId: 'web' },
+  files: { kind: 'ftp', connectionId: 'files' },
+};
+
+beforeAll(async () => {
+  if (!canRunFtpServer) return;
+  [program, server, ftp] = await Promise.all([startProgram(), startSshServer(), startFtpServer()]);
+  sleep = spawn('sleep', ['1000'], { uid: ownUser.id, gid: ownUser.id });
+  writeFileSync(here('list'), 'plums');
+  server.trustIn(program.dataDir);
+  const { page } = program;
+  const baseUrl = `http://127.0.0.1:${await model.listen()}`;
+  await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
+  await page.evaluate((access) => window.ftp.add({ name: 'files', ...access }, 'files'), accessToFtp(ftp));
+  targets.here = await page.evaluate(async () => {
+    const found = await window.localAgent.listEnvironments();
+    return found.ok ? found.data.environments.find(({ label }) => label === 'bash')?.ref : undefined;
+  });
+  await page.reload();
+  await button('AI 助手 打开 AI Agent').click();
+  await button(/^选择 AI 可访问的资源/).click();
+  await button('检测本机环境').click();
+  for (const name of ['bash', 'web', 'files']) await page.getByRole('treeitem', { name }).last().click();
+  await button('确认').click();
+  await button(/^选择新任务的 Agent 权限/).click();
+  await page.getByRole('switch', { name: '联网检索' }).press('Space');
+  await page.keyboard.press('Escape');
+});
+afterAll(async () => {
+  sleep?.kill();
+  await Promise.all([program?.stop(), server?.stop(), ftp?.stop()]);
+  model.close();
+});
+
+const button = (name: string | RegExp) => program.page.getByRole('button', { name, exact: true });
+const here = (name: string) => join(program.home, name);
+const there = (name: string) => join(server.home, name);
+const site = (name: string) => join(ftp.home, name);
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+
+/** What the model gives a tool, after the result that it has had last. */
+type Call = [target: string, name: string, args: (last: string) => object];
+
+const idIn = (text: string, name: string) => new RegExp(`"${name}":"(\\w+)"`).exec(text)?.[1];
+
+/** Machines stand on the card by their names. */
+function valuesIn(given: unknown): string[] {
+  if (typeof given !== 'object' || given === null) return [String(given).trim()];
+  return 'connectionId' in given ? [String(given.connectionId)] : Object.values(given).flatMap(valuesIn);
+}
+
+const missingCapability = 'none has it';
+
+const THIS_MACHINE: Call[] = [
+  ['here', 'native_file_create', () => ({ path: here('new') })],
+  [
+    'here',
+    'local_file_write_atomic',
+    () => ({ path: here('list'), expectedSha256: sha256('plums'), content: 'pears' }),
+  ],
+  ['here', 'local_file_rollback', (last) => ({ changeId: idIn(last, 'changeId') })],
+  [
+    'here',
+    'local_file_delete',
+    () => ({ path: here('list'), expectedSha256: sha256('plums'), mode: 'trash' }),
+  ],
+  ['here', 'local_command_exec', () => ({ command: 'touch ran', cwd: program.home, missingCapability })],
+];
+const SERVER: Call[] = [
+  [
+    'web',
+    'terminal_exec',
+    () => ({ command: 'echo one > a; echo two > b; seq 9999', cwd: server.home, missingCapability }),
+  ],
+  ['web', 'file_upload_artifact', (last) => ({ artifactId: idIn(last, 'id'), path: there('numbers') })],
+  ['web', 'file_read', () => ({ path: there('a') })],
+  ['web', 'file_tail', () => ({ path: there('a'), lines: 3 })],
+  ['web', 'file_search', () => ({ path: there('a'), query: 'on' })],
+  [
+    'web',
+    'file_write_atomic',
+    () => ({ path: there('a'), expectedSha256: sha256('one\n'), content: 'two three\n' }),
+  ],
+  ['web', 'file_rollback', (last) => ({ changeId: idIn(last, 'changeId') })],
+  [
+    'web',
+    'file_patch_atomic',
+    () => ({ path: there('a'), operations: [{ find: 'one', replace: 'eleven' }] }),
+  ],
+  ['web', 'file_chmod', () => ({ path: there('a'), mode: '600' })],
+  ['web', 'file_mkdir', () => ({ path: there('folder') })],
+  ['web', 'file_rename', () => ({ oldPath: there('a'), newPath: there('folder/a') })],
+  ['web', 'file_delete', () => ({ path: there('folder/a') })],
+  ['web', 'ssh_network_probe', () => ({ mode: 'tcp', host: '127.0.0.1', port: server.port })],
+  ['web', 'ssh_process_signal', () => ({ pid: sleep.pid, signal: 'TERM' })],
+];
+/** A machine of tests may have none of it, so that only a refusal comes back. */
+const PERHAPS_MISSING: Call[] = [
+  ['web', 'ssh_journal_query', () => ({ service: 'no-such.service', sinceMinutes: 5 })],
+  ['web', 'ssh_service_action', () => ({ service: 'no-such.service', action: 'reload' })],
+  ['web', 'ssh_package_action', () => ({ name: 'no-such-package', action: 'install' })],
+  ['web', 'docker_container_inspect', () => ({ container: 'shop' })],
+  ['web', 'docker_container_logs', () => ({ container: 'shop', lines: 5 })],
+  ['web', 'docker_container_action', () => ({ container: 'shop', action: 'restart' })],
+  ['', 'web_fetch', () => ({ url: 'http://shop.invalid/plums' })],
+];
+const FTP: Call[] = [
+  ['files', 'ftp_mkdir', () => ({ path: site('folder') })],
+  ['files', 'ftp_write_guarded', () => ({ path: site('page'), content: 'hello' })],
+  ['files', 'ftp_read', () => ({ path: site('page') })],
+  ['files', 'ftp_rename', () => ({ oldPath: site('page'), newPath: site('folder/page') })],
+  [
+    'web',
+    'resource_compare',
+    () => ({
+      leftRef: targets.web,
+      leftPath: there('b'),
+      rightRef: targets.files,
+      rightPath: site('folder/page'),
+    }),
+  ],
+  ['files', 'ftp_upload_artifact', (last) => ({ artifactId: idIn(last, 'artifactId'), path: site('copy') })],
+  [
+    'files',
+    'resource_copy',
+    () => ({
+      sourceRef: targets.web,
+      sourcePath: there('b'),
+      destinationRef: targets.files,
+      destinationPath: site('a'),
+    }),
+  ],
+  ['files', 'ftp_delete', () => ({ path: site('a') })],
+];
+
+const TASKS = [
+  { task: 'here', calls: THIS_MACHINE, succeeds: true },
+  { task: 'on the server', calls: SERVER, succeeds: true },
+  { task: 'by FTP', calls: FTP, succeeds: true },
+  { task: 'what may be missing', calls: PERHAPS_MISSING, succeeds: false },
+];
+
+test.runIf(canRunFtpServer)('no tool that asks is left out', async () => {
+  const tools = await program.page.evaluate(() => window.agent.tools());
+  const asking = tools.ok ? tools.data.items.filter(({ risk }) => risk !== 'read') : [];
+  const tried = TASKS.flatMap(({ calls }) => calls.map(([, name]) => name));
+  // It would ask the real Internet.
+  expect([...tried, 'web_search'].sort()).toEqual(asking.map(({ name }) => name).sort());
+});
+
+test.runIf(canRunFtpServer).each(TASKS)(
+  'all that a tool asks for is shown, can be allowed and is then done: $task',
+  async ({ task, calls, succeeds }) => {
+    const { page } = program;
+    const given: object[] = [];
+    const answers = calls.map(([target, name, argumentsOf]) => ({ text }: { text: string }) => {
+      const args = argumentsOf(text);
+      given.push(args);
+      return { toolCalls: [{ name, arguments: { ...args, targetRef: targets[target] } }] };
+    });
+    model.questions.length = 0;
+    model.script.splice(0, Infinity, improvise, ...answers, { text: `${task}: done` });
+    await page.getByRole('textbox', { name: 'Agent 任务' }).fill(task);
+    await page.keyboard.press('Enter');
+    for (const [at, [, name]] of calls.entries()) {
+      const card = page.locator('section[aria-busy]', { hasText: `${name}@` });
+      const allow = card.getByRole('button', { name: '允许一次' });
+      await expect.poll(() => allow.isEnabled(), { message: name }).toBe(true);
+      const shown = await card.innerText();
+      for (const value of valuesIn(given[at])) expect.soft(shown, name).toContain(value);
+      await allow.click();
+    }
+    await page.getByText(`${task}: done`).last().waitFor();
+    const results = model.questions.filter(({ from }) => from === 'tool').map(({ text }) => text);
+    for (const [at, [, name]] of calls.entries())
+      expect.soft(results[at], name).toMatch(succeeds ? /^\{"ok":true/ : /^\{"ok":/);
+  },
+);
