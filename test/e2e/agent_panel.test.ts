@@ -1,10 +1,11 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ModelService } from '../peers/model_service';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { accessToFtp, canRunFtpServer, startFtpServer } from '../peers/vsftpd';
 import { saveAgentWork } from './agent_work';
 import { type Program, startProgram } from './program';
 
@@ -206,4 +207,45 @@ test('where the panel covers the screen, the keys stay in it and go on where the
   await goTo(page.getByRole('tree', { name: '会话历史' }));
   await keyboard.press('Enter');
   await expect.poll(focused).toBe('Agent 任务');
+});
+
+test.runIf(canRunFtpServer)('files of an FTP server are changed as the cards say, one yes each', async () => {
+  const ftp = await startFtpServer();
+  try {
+    await page.evaluate((access) => window.ftp.add({ name: 'site', ...access }), accessToFtp(ftp));
+    const [path, newPath] = [ftp.write('index.html', 'old'), join(ftp.home, 'index.old')];
+    const calls = [
+      ['ftp_list', { path: ftp.home }],
+      ['ftp_read', { path }],
+      ['ftp_rename', { oldPath: path, newPath }],
+      ['ftp_write_guarded', { path, content: 'new' }],
+      ['ftp_delete', { path: newPath }],
+    ];
+    await button('新建会话').click();
+    await scope().click();
+    await page.getByRole('treeitem', { name: 'site' }).click();
+    await button('确认').click();
+    const lines = calls.map(([name, args]) => `${name} ${JSON.stringify(args)}`);
+    await task().fill(['Do this:', ...lines].join('\n'));
+    await page.keyboard.press('Enter');
+    const files = () =>
+      Object.fromEntries(
+        readdirSync(ftp.home).map((name) => [name, readFileSync(join(ftp.home, name), 'utf8')]),
+      );
+    for (const left of [
+      { 'index.html': 'old' },
+      { 'index.old': 'old' },
+      { 'index.html': 'new', 'index.old': 'old' },
+      { 'index.html': 'new' },
+    ]) {
+      await button('允许一次').click();
+      await until(() => expect(files()).toEqual(left));
+    }
+    await button('发送').waitFor();
+    const answers = JSON.stringify(model.questions.at(-1)?.body);
+    expect(answers).toContain('index.html');
+    expect(answers).toContain('content');
+  } finally {
+    await ftp.stop();
+  }
 });
