@@ -55,6 +55,8 @@ export interface SshServerOptions {
   hostKeys?: string[];
   /** How the server asks for the password. */
   passwordBy?: 'password' | 'keyboard-interactive';
+  /** As most distributions set their servers up, a client may choose the language; false refuses every variable. */
+  takesVariables?: boolean;
   /** The login's own; bash without it. */
   shell?: string;
   /** More lines for `sshd_config`. */
@@ -107,6 +109,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
       `AuthorizedKeysFile ${allowedKeys}`,
       'StrictModes no',
       ...passwordRules(options.passwordBy ?? 'password'),
+      ...(options.takesVariables === false ? [] : ['AcceptEnv LANG LC_*']),
       ...(canHaveOwnUser ? [] : [`ForceCommand ${join(folder, 'session')} ${home} ${shell}`]),
       'PidFile none',
       'LogLevel VERBOSE',

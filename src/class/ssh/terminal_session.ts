@@ -7,6 +7,7 @@ import { SshConnection } from './connection';
 import type { SshConnectOptions } from './options';
 import { ServerSession } from './session';
 import { ShellOutput } from './shell_output';
+import { ShellRequest } from './shell_request';
 import { handshakeTrace } from './trace';
 
 /** A shell on a server, with a pseudo-terminal. */
@@ -14,6 +15,7 @@ export class TerminalSession extends ServerSession<Client> {
   /** Null until the shell is open. */
   private shell: ClientChannel | null = null;
   private output: ShellOutput | null = null;
+  private request: ShellRequest | undefined;
 
   constructor(id: string) {
     super(id, 'ssh', SshConnection);
@@ -21,7 +23,13 @@ export class TerminalSession extends ServerSession<Client> {
 
   /** The page is also told the steps of the handshake. Whoever opens a server looks at the terminal first. */
   override begin(options: SshConnectOptions): void {
-    const trace = handshakeTrace((line) => this.send('debug', `${line}\r\n`));
+    const request = new ShellRequest(options);
+    this.request = request;
+    const tell = handshakeTrace((line) => this.send('debug', `${line}\r\n`));
+    const trace = (line: string) => {
+      request.readStep(line);
+      tell(line);
+    };
     super.begin({ ...options, goesFirst: true, trace });
   }
 
@@ -48,7 +56,7 @@ export class TerminalSession extends ServerSession<Client> {
   }
 
   protected override open(client: Client): void {
-    client.shell({ term: 'xterm-256color' }, (error, shell) => {
+    const request = this.request?.send(client, this.ended, (error, shell, warning) => {
       if (this.ended.aborted) return;
       if (error) return this.finish(sshStatus.ERROR, error.message);
       this.shell = shell;
@@ -57,7 +65,10 @@ export class TerminalSession extends ServerSession<Client> {
       shell.on('error', () => {});
       shell.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
       this.opened();
+      if (warning) this.send('data', `${warning}\r\n`);
     });
+    // The library refuses at once where the line has just gone.
+    request?.catch((error) => this.finish(sshStatus.ERROR, error.message));
   }
 
   /** What the shell has printed before comes first. */

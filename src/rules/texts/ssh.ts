@@ -1,6 +1,11 @@
 export const SSH_TEXTS = {
   CONNECTION_CLOSED: ['连接已关闭', 'Connection closed', '連線已關閉'],
   SESSION_ENDED: ['会话已结束', 'The session has ended', '會話已結束'],
+  TYPING_UNSAFE: [
+    '在此输入中文不安全：其中的字节可能被当作按键，使命令作用于别的文件。要修复当前 Shell，请运行：{command}',
+    "Typing Chinese isn't safe here: this shell may take parts of it for keys, and a command then means other files. To mend this shell, run: {command}",
+    '在此輸入中文不安全：其中的位元組可能被當作按鍵，使命令作用於別的檔案。要修復目前的 Shell，請執行：{command}',
+  ],
   HOST_KEY_QUESTION_GONE: [
     '该主机密钥请求已失效',
     'This question about the host key is no longer open',

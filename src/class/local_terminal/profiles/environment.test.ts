@@ -48,15 +48,17 @@ test('a shell gets nothing of this process but plain public values', () => {
   const build = (change: Partial<LocalProfile>) =>
     buildLocalTerminalEnvironment(profile(change), '/home/me', source);
   expect(build({})).toEqual({ ...fixed, LANG: 'zh_CN.UTF-8', TZ: ':Asia/Shanghai' });
-  expect(build({ environment: 'minimal' })).toEqual(fixed);
+  // Typed Chinese needs a locale, whatever else is kept out.
+  expect(build({ environment: 'minimal' })).toEqual({ ...fixed, LC_CTYPE: 'C.UTF-8' });
   expect(build({ environment: 'allowlist', allowlist: ['PATH', 'LANG'] })).toEqual({
     ...fixed,
     LANG: 'zh_CN.UTF-8',
   });
 });
 
-test('the prompt of macOS gives way only where it is the system one', () => {
+test('on macOS a shell from the Dock gets a locale, and the prompt gives way only where it is the system one', () => {
   const mac = buildLocalTerminalEnvironment(profile({ platform: 'darwin' }), '/Users/me', {});
+  expect(mac.LC_CTYPE).toBe('UTF-8');
   const promptAfter = (prompt: string) =>
     execFileSync(
       '/bin/bash',

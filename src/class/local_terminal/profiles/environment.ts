@@ -23,7 +23,7 @@ export function buildLocalTerminalEnvironment(
   homeDirectory: string,
   source: Environment = process.env,
 ): Record<string, string> {
-  const environment = {
+  const environment: Record<string, string> = {
     TERM: 'xterm-256color',
     ...(profile.platform === 'win32'
       ? windowsVariables(profile, homeDirectory, source)
@@ -31,11 +31,19 @@ export function buildLocalTerminalEnvironment(
   };
   const copied = publicVariables(profile, source);
   Object.assign(environment, copied);
+  if (profile.platform !== 'win32' && !hasLocale(copied)) {
+    environment.LC_CTYPE = profile.platform === 'darwin' ? 'UTF-8' : 'C.UTF-8';
+  }
   const names = Object.keys(copied);
   // Windows hands a variable on to a distribution only when it is named here; "u" is that direction.
   if (profile.shell === 'wsl' && names.length > 0)
     return { ...environment, WSLENV: names.map((name) => `${name}/u`).join(':') };
   return environment;
+}
+
+/** Without one, bash takes the bytes of typed Chinese for keys of its own. The plain ones are as good as none. */
+function hasLocale({ LC_ALL, LC_CTYPE, LANG }: Environment): boolean {
+  return !['', 'C', 'POSIX'].includes(LC_ALL || LC_CTYPE || LANG || '');
 }
 
 function posixVariables(profile: LocalProfile, homeDirectory: string): Record<string, string> {

@@ -1,0 +1,104 @@
+import { appendFileSync, chmodSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { accessByKey, PROMPT, type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+import { requireHandle } from '../../common/common';
+import { sha256 } from '../digest';
+import { serverPlace } from '../storage/files_beside';
+import { buildSshConnectConfig } from './prepare';
+import { TerminalSession } from './terminal_session';
+
+let handles: Handles;
+let server: SshServer | undefined;
+beforeEach(() => {
+  handles = openHandles();
+});
+afterEach(async () => {
+  await server?.stop();
+  handles.close();
+});
+
+/** A shell, and what it has shown so far. */
+async function openShell(host: SshServer, id: string) {
+  const session = new TerminalSession(id);
+  session.begin(await buildSshConnectConfig(accessByKey(host)));
+  const output = () =>
+    handles
+      .events('ssh')
+      .flatMap((event) => (event.type === 'data' && event.termId === id ? [event.message] : []))
+      .join('');
+  await until(() => expect(output()).toContain(PROMPT));
+  const shows = (end: string) => until(() => expect(output().endsWith(end)).toBe(true));
+  return {
+    output,
+    async run(command: string) {
+      session.write(`${command}\r`);
+      await shows(PROMPT);
+    },
+    /** As a person does: what is typed at once, bash takes for text anyway. */
+    async type(...parts: string[]) {
+      for (const part of parts) {
+        const { length } = output();
+        session.write(part);
+        await until(() => expect(output().length).toBeGreaterThan(length));
+      }
+    },
+    close: () => session.disconnect(),
+  };
+}
+
+test.each<[string, { takesVariables?: boolean; config?: string[]; startFile?: string; remedy?: string }]>([
+  ['takes a locale, one session at a time', { config: ['MaxSessions 1'] }],
+  ['knows UTF-8 by itself', { takesVariables: false, startFile: 'export LANG=C.UTF-8' }],
+  ['refuses every variable', { takesVariables: false, remedy: 'export LC_CTYPE=C.utf8' }],
+  [
+    'has no UTF-8 locale',
+    { startFile: 'locale() { echo POSIX; }', remedy: "bind 'set convert-meta off' 'set output-meta on'" },
+  ],
+  ['sets another locale above all', { startFile: 'export LC_ALL=C', remedy: 'export LC_ALL=C.utf8' }],
+])('a folder with a Chinese name, typed where a server %s, is the one that goes', async (_, setUp) => {
+  const { startFile = '', remedy, ...options } = setUp;
+  server = await startSshServer(options);
+  server.trustIn(handles.userData);
+  writeFileSync(join(server.home, '.profile'), `${startFile}\n`);
+  appendFileSync(join(server.home, '.bash_profile'), `${startFile}\n`);
+  for (const name of ['data', '记录']) {
+    mkdirSync(join(server.home, name));
+    chmodSync(join(server.home, name), 0o777);
+  }
+  const first = await openShell(server, '1');
+  first.close();
+  const questions = () => server?.log().split('Starting session: command').length;
+  const asked = questions();
+  // The answer is kept.
+  const shell = await openShell(server, '2');
+  const [greeting] = shell.output().split(PROMPT);
+  if (remedy) {
+    expect(greeting).toContain(`${remedy}\r\n`);
+    await shell.run(remedy);
+  } else expect(greeting).not.toContain('\n');
+  await shell.run('ls -d ~/data');
+  await shell.type('rm -r ', '记录', '\r');
+  await until(() => expect(readdirSync(server?.home ?? '')).not.toContain('记录'));
+  expect(readdirSync(server.home)).toContain('data');
+  expect(questions()).toBe(asked);
+  shell.close();
+});
+
+test('a server that was set up anew is asked behind the first shell, and the next one is safe', async () => {
+  server = await startSshServer({ takesVariables: false });
+  server.trustIn(handles.userData);
+  const { host, port, user } = server;
+  const path = `typedText.${sha256(serverPlace('ssh', '', host, port, user))}`;
+  const store = requireHandle('deviceStore');
+  store.set(path, null);
+  const first = await openShell(server, '1');
+  expect(first.output()).not.toContain('LC_CTYPE');
+  await until(() => expect(store.get(path)).not.toBeNull());
+  first.close();
+  const second = await openShell(server, '2');
+  expect(second.output()).toContain('export LC_CTYPE=C.utf8');
+  second.close();
+});

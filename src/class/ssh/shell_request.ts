@@ -1,0 +1,55 @@
+import type { Client, ClientChannel } from 'ssh2';
+import { say } from '../../common/say';
+import { serverPlace } from '../storage/files_beside';
+import type { SshConnectOptions } from './options';
+import { checkRemedy, findRemedy, type Remedy } from './typed_text';
+
+/** Switches and the like are known by other names, and understand no questions. */
+const OPENSSH = /^Remote ident: .SSH-[\d.]+-OpenSSH/;
+/** How the library says that the server takes no variable. It then gives no shell either. */
+const VARIABLE_REFUSED = 'Unable to set environment';
+
+/** Whose servers have refused a variable since the program was started. */
+const refusingPlaces = new Set<string>();
+
+/** `warning` is for the person who types there. */
+export type OnShell = (error: Error | undefined, shell: ClientChannel, warning?: string) => void;
+
+/** Asks a server for a shell in which typed Chinese is safe. */
+export class ShellRequest {
+  private readonly place: string;
+  private isOpenSsh = false;
+
+  constructor({ road = '', host, port, username }: SshConnectOptions) {
+    this.place = serverPlace('ssh', road, host, port, username);
+  }
+
+  /** Only the steps of the handshake tell what program the server is. */
+  readStep(line: string): void {
+    this.isOpenSsh ||= OPENSSH.test(line);
+  }
+
+  /** Calls back within the same turn in which the answer arrives, or a shell that ends at once would be missed. */
+  async send(client: Client, stop: AbortSignal, onShell: OnShell): Promise<void> {
+    const remedy = this.isOpenSsh ? await findRemedy(client, this.place, stop) : null;
+    if (stop.aborted) return;
+    this.request(client, remedy, (error, shell, warning) => {
+      onShell(error, shell, warning);
+      if (!error && this.isOpenSsh) void checkRemedy(client, this.place);
+    });
+  }
+
+  private request(client: Client, remedy: Remedy | null, onShell: OnShell): void {
+    const locale = refusingPlaces.has(this.place) ? undefined : remedy?.locale;
+    const env = locale ? { LC_CTYPE: locale } : undefined;
+    client.shell({ term: 'xterm-256color' }, { env }, (error, shell) => {
+      if (env && error?.message === VARIABLE_REFUSED) {
+        refusingPlaces.add(this.place);
+        this.request(client, remedy, onShell);
+      } else {
+        const warning = remedy && !env ? say('TYPING_UNSAFE', { command: remedy.command }) : undefined;
+        onShell(error, shell, warning);
+      }
+    });
+  }
+}

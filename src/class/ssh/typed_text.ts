@@ -1,0 +1,112 @@
+/**
+ * Without a UTF-8 locale bash takes the bytes of typed Chinese for keys of its own: behind `rm -r`, a name became the
+ * folder that the command before had named. So a server is asked for a locale, and a shell there is given it.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import type { Client } from 'ssh2';
+import { common } from '../../common/common';
+import { sha256 } from '../digest';
+
+/** What makes typed Chinese safe in the shells of a server. */
+export interface Remedy {
+  /** Mends a shell that is open. */
+  command: string;
+  /** For `LC_CTYPE`, which a shell is given at its start; not there where that doesn't help. */
+  locale?: string;
+}
+
+const QUESTION = `sh -lc 'echo "charmap=$(locale charmap) $LC_ALL"; locale -a'`;
+/** The first shell on a server waits for the answer, but not for start files that hang. */
+const FIRST_LIMIT_MS = 3000;
+const LATER_LIMIT_MS = 60_000;
+/** Longer than any list of locales; a login whose only command prints without end is no answer. */
+const MAX_ANSWER_CHARS = 100_000;
+
+/** Since the program was started. */
+const askedPlaces = new Set<string>();
+
+/** Null where nothing is wrong, or the server doesn't say. It is asked only if it never was. */
+export async function findRemedy(client: Client, place: string, stop: AbortSignal): Promise<Remedy | null> {
+  const kept = readKept(place);
+  if (kept !== undefined) return kept;
+  const remedy = (await ask(client, place, FIRST_LIMIT_MS)) ?? null;
+  // The disk has time while the server makes the shell.
+  if (!stop.aborted) setImmediate(() => keep(place, remedy));
+  return remedy;
+}
+
+/**
+ * Belongs behind an open shell, where nobody waits for it: a server may have been set up anew since it was asked, and
+ * what is kept has to be right for the next shell.
+ */
+export async function checkRemedy(client: Client, place: string): Promise<void> {
+  if (askedPlaces.has(place)) return;
+  askedPlaces.add(place);
+  const remedy = await ask(client, place, LATER_LIMIT_MS);
+  if (remedy !== undefined) keep(place, remedy);
+}
+
+/** Undefined without an answer: a login that may run no commands, or none beside its shell, still gets the shell. */
+async function ask(client: Client, place: string, limitMs: number): Promise<Remedy | null | undefined> {
+  try {
+    const remedy = remedyFrom(await questionServer(client, limitMs));
+    if (remedy !== undefined) askedPlaces.add(place);
+    return remedy;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Completes once the server has closed the channel, since some allow only one at a time. */
+function questionServer(client: Client, limitMs: number): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const limit = AbortSignal.timeout(limitMs);
+    limit.addEventListener('abort', () => reject(limit.reason));
+    client.exec(QUESTION, (error, channel) => {
+      if (error) return reject(error);
+      if (limit.aborted) return channel.close();
+      limit.addEventListener('abort', () => channel.close());
+      let answer = '';
+      channel.on('data', (block: Buffer) => {
+        if (answer.length < MAX_ANSWER_CHARS) answer += block;
+      });
+      channel.stderr.resume();
+      // The close that follows tells all that there is to know.
+      channel.on('error', () => {});
+      // Only a command that has come to its end has said everything.
+      channel.on('close', (exitCode?: number | null) => {
+        if (typeof exitCode === 'number') resolve(answer);
+        else reject(new Error('The line was lost'));
+      });
+      // Where a login gets a menu in place of a command, that ends it.
+      channel.end();
+    });
+  });
+}
+
+function remedyFrom(answer: string): Remedy | null | undefined {
+  const [, charmap, fixed] = /^charmap=(\S*) (.*)$/m.exec(answer) ?? [];
+  if (charmap === undefined) return undefined;
+  // Systems without the program know nothing but UTF-8.
+  if (charmap === '' || charmap === 'UTF-8') return null;
+  const locales = answer.split('\n').filter((name) => /^[\w-]+\.utf-?8$/i.test(name));
+  // Others may have rules of their own for what is an "I".
+  const locale = [/^C\./, /^en_/, /./].flatMap((kind) => locales.filter((name) => kind.test(name)))[0];
+  if (!locale) return { command: "bind 'set convert-meta off' 'set output-meta on'" };
+  // It outweighs all others, and the start files set it again.
+  if (fixed) return { command: `export LC_ALL=${locale}` };
+  return { command: `export LC_CTYPE=${locale}`, locale };
+}
+
+const pathOf = (place: string) => `typedText.${sha256(place)}`;
+
+const readKept = (place: string) => common.deviceStore?.get<Remedy | null | undefined>(pathOf(place));
+
+function keep(place: string, remedy: Remedy | null): void {
+  if (isDeepStrictEqual(readKept(place), remedy)) return;
+  try {
+    common.deviceStore?.set(pathOf(place), remedy);
+  } catch {
+    // On a full disk the server is asked once more the next time.
+  }
+}
