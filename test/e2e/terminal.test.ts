@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { accessByKey, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
@@ -110,6 +110,38 @@ test('the cursor blinks in a window that is otherwise at rest, also on a colour 
   await expect.poll(ground).toBe('rgb(200, 0, 0)');
   await expect.poll(ground).toBe('rgb(120, 115, 229)');
   await page.keyboard.press('Control+C');
+});
+
+test('a terminal out of sight draws nothing, and has its rows and selection in place when it is back', async () => {
+  const { page } = program;
+  const scroll = 'until [ -e unseen ]; do sleep 0.1; done; seq 9';
+  // The terminal answers what it is asked once it has read all that came before.
+  await run(`clear; seq $((LINES-5)); echo mar""ked; ${scroll}; read -srd R -p $'\\e[6n'; touch scrolled`);
+  const marked = page.locator('.xterm-rows:visible > div').filter({ hasText: /^marked\s*$/ });
+  const selected = page.locator('.xterm-selection > div:visible');
+  await marked.getByText('marked').dblclick({ force: true });
+  const before = await selected.boundingBox();
+  const rows = await page.locator('.xterm-rows:visible').elementHandle();
+
+  await page.keyboard.press('Control+Shift+T');
+  await shows(/^tester\$\s*$/);
+  const drawn = await rows?.evaluateHandle((element) => {
+    const seen = { changes: 0 };
+    new MutationObserver(({ length }) => {
+      seen.changes += length;
+    }).observe(element, { childList: true, subtree: true });
+    return seen;
+  });
+  writeFileSync(join(server.home, 'unseen'), '');
+  await until(() => expect(existsSync(join(server.home, 'scrolled'))).toBe(true));
+  await page.evaluate(() => new Promise((next) => requestAnimationFrame(() => requestAnimationFrame(next))));
+  expect(await drawn?.jsonValue()).toEqual({ changes: 0 });
+
+  await page.keyboard.press('Control+Shift+W');
+  await shows(/marked *\n1 *\n.*\n9 *\ntester\$/s);
+  const after = await selected.boundingBox();
+  expect(after?.y).toBeLessThan(before?.y ?? 0);
+  expect(after?.y).toBeCloseTo((await marked.boundingBox())?.y ?? 0, 0);
 });
 
 test('whatever stands on a line, its later columns stay in place', async () => {

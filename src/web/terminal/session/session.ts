@@ -11,6 +11,7 @@ import { readClipboardText } from '../../widgets/clipboard_text';
 import { showErrorToast } from '../../widgets/toasts';
 import { commandInput, pasteInput } from './command_input';
 import { CursorBlink } from './cursor_blink';
+import { drawOnlyInSight } from './draw_in_sight';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
 import { freshStart } from './fresh_start';
@@ -47,6 +48,7 @@ export class SshTerminalSession {
     this.output = new OutputFeed(this.emulator);
     this.emulator.loadAddon(this.fit);
     this.emulator.open(element);
+    drawOnlyInSight(this.emulator);
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
     if ('transport' in data) this.transport = data.transport;
