@@ -250,6 +250,39 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type(path);
     await press('Enter');
   };
+  test('a download replaces only what the person names; the rest arrives beside it', async () => {
+    for (const name of ['a.txt', 'b.txt', 'inner/c.txt']) server.write(`fetched/${name}`, 'theirs');
+    const arrivals = join(folder, 'arrivals');
+    mkdirSync(arrivals);
+    for (const name of ['a.txt', 'b.txt']) writeFileSync(join(arrivals, name), 'mine');
+    const arrived = () =>
+      ['a.txt', 'b.txt', 'inner/c.txt'].map(
+        (name) => existsSync(join(arrivals, name)) && readFileSync(join(arrivals, name), 'utf8'),
+      );
+    const download = async () => {
+      writeFileSync(join(folder, 'answer'), arrivals);
+      await row('a.txt').click({ button: 'right' });
+      await page.getByRole('menuitem', { name: '下载', exact: true }).click();
+      await dialog('下载').getByText('全部覆盖').waitFor();
+    };
+    await goTo(join(server.home, 'fetched'));
+    await row('a.txt').click();
+    await press('Control+a');
+
+    await download();
+    await press('Escape');
+    await dialog('下载').waitFor({ state: 'hidden' });
+    expect(arrived()).toEqual(['mine', 'mine', false]);
+
+    await download();
+    const choice = dialog('下载').getByRole('row').filter({ hasText: 'b.txt' });
+    await choice.getByText('覆盖').click();
+    await dialog('下载').getByRole('button', { name: '确认' }).click();
+    await page.getByRole('region', { name: '下载' }).getByText('100%').waitFor();
+    await until(() => expect(arrived()).toEqual(['mine', 'theirs', 'theirs']));
+    await page.getByRole('region', { name: '下载' }).getByRole('button', { name: '收起' }).click();
+  });
+
   const openedText = (name: string) =>
     page.locator('.editor-tabs:visible').getByRole('button', { name: new RegExp(`${name}$`) });
   const notice = () => page.locator('.notice-bar:visible');
