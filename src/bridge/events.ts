@@ -8,6 +8,7 @@ import type { KeptFile } from '../types/kept_file';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
 import type { LocalTransferEvent } from '../types/local_transfer';
+import type { MovedFile } from '../types/moved_file';
 import type { ConsoleEvent, PanelLoads } from '../types/panel';
 import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
@@ -35,6 +36,7 @@ export const EVENT_BRIDGES = {
   records_callbacks: 'records',
   import_callbacks: 'import',
   kept_files_callbacks: 'kept_files',
+  moved_files_callbacks: 'moved_files',
 } as const;
 
 export type EventBridgeName = keyof typeof EVENT_BRIDGES;
@@ -69,6 +71,8 @@ export interface EventPayloads {
   import: { done: number; total: number };
   /** All of which the person hasn't read yet. */
   kept_files: KeptFile[];
+  /** What was typed and not saved lies under the new path already. */
+  moved_files: MovedFile;
 }
 
 export type WindowEvent =

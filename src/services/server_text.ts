@@ -2,7 +2,6 @@ import {
   discardServerDraft,
   latestServerDraft,
   listServerDrafts,
-  moveServerDrafts,
   saveServerDraft,
 } from '../class/storage/server_drafts';
 import type { ServerTextDraft } from '../types/server_text';
@@ -26,10 +25,5 @@ export class ServerText extends ServiceBase {
 
   static discardDraft(draftId: string) {
     return answer(() => discardServerDraft(draftId));
-  }
-
-  /** Drafts follow a file, or a folder that holds it, to another path. */
-  static moveDrafts(server: string, from: string, to: string) {
-    return answer(() => moveServerDrafts(server, from, to));
   }
 }

@@ -185,10 +185,8 @@ test('what was being typed into a server’s file when the program was killed is
 
   // What was left is known only after a file has got another name.
   await program.page.evaluate(() => {
-    const { listDrafts, moveDrafts } = window.serverText;
-    const moved = new Promise<void>((done) => {
-      window.serverText.moveDrafts = (...move) => moveDrafts(...move).finally(done);
-    });
+    const { listDrafts } = window.serverText;
+    const moved = new Promise((done) => window.moved_files_callbacks.on(done));
     window.serverText.listDrafts = async () => {
       const answer = await listDrafts();
       await moved;

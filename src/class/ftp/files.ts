@@ -6,6 +6,7 @@ import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
+import { followOnServer } from '../storage/server_drafts';
 import { listEntries } from './listing';
 import { ftpSessions } from './sessions';
 import { findListed, inMemory, storeFile } from './store_file';
@@ -111,6 +112,7 @@ export async function renameFtp(ftpId: string, oldPath: string, newPath: string)
       await commands.rename(source, target);
     }),
   );
+  await followOnServer(session.place, source, target);
 }
 
 export async function changeFtpMode(ftpId: string, path: string, mode: string): Promise<void> {

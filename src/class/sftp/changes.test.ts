@@ -60,6 +60,8 @@ test('a login that may run no commands moves and deletes folders, and changes ri
   chmodSync(at('folder/inner'), 0o2755);
 
   await moveEntries(onServer, [at('folder')], at('into'));
+  const { place } = session;
+  expect(handles.events('moved_files')).toEqual([{ place, from: at('folder'), to: at('into/folder') }]);
   const { uid, gid, mode, user } = await readAttributes(onServer, at('into/folder'));
   expect([mode, user]).toEqual(['0755', `${uid}`]);
   await changePermissions(onServer, at('into/folder'), '750', uid, gid, true);

@@ -5,10 +5,10 @@ import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { PathResult } from '../../types/remote_file';
 import type { OnServer } from '../server/open_server';
+import { followOnServer } from '../storage/server_drafts';
 import type { ClipboardOperation } from './clipboard_payload';
-import { executeSftpClipboardTransaction } from './clipboard_transaction';
+import { placeEntry } from './place_entry';
 import { requireNoRoot, requirePath } from './remote_path';
-import { transactionAdapter } from './transaction_adapter';
 import { removeTree } from './trees';
 
 export async function createEntry(onServer: OnServer, path: string, isDirectory: boolean): Promise<void> {
@@ -23,10 +23,11 @@ export async function createEntry(onServer: OnServer, path: string, isDirectory:
 export async function renameEntry(onServer: OnServer, oldPath: string, newPath: string): Promise<void> {
   requirePath(oldPath, say('OLD_PATH_MISSING'));
   requirePath(newPath, say('NEW_PATH_MISSING'));
-  await onServer(async (files) => {
+  await onServer(async (files, { place }) => {
     if (!(await files.findItself(oldPath))) throw new Refusal(say('OLD_NAME_GONE'));
     if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
     await files.rename(oldPath, newPath);
+    await followOnServer(place, oldPath, newPath);
   });
 }
 
@@ -73,9 +74,8 @@ async function eachInto(
       const error = await failureOf(async () => {
         if (!(await files.findItself(path))) throw new Refusal(say('NO_SUCH_FILE'));
         if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
-        await using adapter = transactionAdapter(files, server, operation);
         const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
-        await executeSftpClipboardTransaction(item, adapter);
+        await placeEntry(files, server, item);
       });
       results.push({ path, ok: error === '', error });
     }

@@ -6,10 +6,10 @@ import { isPlainRecord } from '../../rules/records';
 import { failureAt } from '../server/remote_files';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
-import { executeSftpClipboardTransaction, SftpClipboardTransactionError } from './clipboard_transaction';
+import { SftpClipboardTransactionError } from './clipboard_transaction';
+import { placeEntry } from './place_entry';
 import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
-import { transactionAdapter } from './transaction_adapter';
 
 export interface PasteConflict {
   sourcePath: string;
@@ -127,8 +127,7 @@ async function runInTurn(
   for (const step of steps) {
     try {
       if (closing.aborted) throw changed();
-      await using adapter = transactionAdapter(files, session, operation, closing);
-      await executeSftpClipboardTransaction({ ...step, operation }, adapter);
+      await placeEntry(files, session, { ...step, operation }, closing);
     } catch (error) {
       failures.set(step.sourcePath, error as SftpClipboardTransactionError);
     }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { requireHandle } from '../../common/common';
+import { requireHandle, sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { ServerTextDraft, ServerTextDraftInfo } from '../../types/server_text';
@@ -38,6 +38,13 @@ export function saveServerDraft(draft: ServerTextDraft): Promise<void> {
 
 export const discardServerDraft = (draftId: string): Promise<void> => drafts().discard(requireUuid(draftId));
 
-/** The file, or a folder that it lies in, has another path now. */
-export const moveServerDrafts = (server: string, from: string, to: string): Promise<void> =>
-  drafts().follow(server, from, to);
+/** Whoever gives a file or folder on a server another path says so here: open and unsaved texts go along. */
+export async function followOnServer(place: string, from: string, to: string): Promise<void> {
+  try {
+    await drafts().follow(place, from, to);
+  } catch (error) {
+    // The file has its new path all the same.
+    console.error('texts of servers:', error);
+  }
+  sendToPage('moved_files', { place, from, to });
+}

@@ -17,14 +17,12 @@ interface NamedFiles {
   /** Gives the file its name, or without one makes it. */
   save(path: string, kind: NameEdit['kind'], row: FileRow | undefined): Promise<ServiceResult<unknown>>;
   hidden: { reveal(name: string): Promise<void> };
-  /** A file, or a folder, has another path now. */
-  moved(from: string, to: string): unknown;
   /** A new file is in the list. */
   made(key: string): unknown;
 }
 
 /** Names of files on a server: those of new ones, and others for old ones. */
-export function useFileNames({ naming, isIdle, directory, save, hidden, moved, made }: NamedFiles) {
+export function useFileNames({ naming, isIdle, directory, save, hidden, made }: NamedFiles) {
   const { listed } = directory;
 
   async function showNew(path: string): Promise<void> {
@@ -47,10 +45,8 @@ export function useFileNames({ naming, isIdle, directory, save, hidden, moved, m
         t(row ? 'localWorkspace.files.operations.renamed' : 'localWorkspace.files.operations.created'),
       );
       await hidden.reveal(name);
-      if (row) {
-        directory.rename(row.key, name);
-        void moved(joinRemotePath(listed.value.path, row.name), path);
-      } else void showNew(path);
+      if (row) directory.rename(row.key, name);
+      else void showNew(path);
       return undefined;
     },
   };

@@ -7,7 +7,12 @@ import WidgetGallery from './WidgetGallery.vue';
 import '../styles/index.css';
 
 if (!('sftp' in window))
-  Object.assign(window, { sftp: sampleServer, serverText: sampleTexts, ...sampleAgent });
+  Object.assign(window, {
+    sftp: sampleServer,
+    serverText: sampleTexts,
+    moved_files_callbacks: { on: () => () => {} },
+    ...sampleAgent,
+  });
 
 void setLocale(lastLocale()).then(() => {
   createApp(WidgetGallery).use(createPinia()).use(kitLocale).mount('#app');

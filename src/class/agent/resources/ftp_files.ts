@@ -7,6 +7,7 @@ import { FtpLogin, FtpRoute, FtpSecurity } from '../../../types/saved_ftp';
 import { findRow } from '../../database/rows';
 import type { FtpCommands } from '../../ftp/commands';
 import { inMemory, storeFile } from '../../ftp/store_file';
+import { followOnServer } from '../../storage/server_drafts';
 import { FTP_ADAPTER } from './adapters';
 import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
 import type { OperationTarget, RoutedAdapter } from './router';
@@ -75,6 +76,7 @@ export const ftpFiles: RoutedAdapter = {
         const overwritten = await commands.exists(newPath);
         if (overwritten && !overwrite) throw new Refusal('新路径已存在；请明确提供 overwrite=true');
         await commands.rename(oldPath, newPath);
+        await followOnServer(commands.place, oldPath, newPath);
         return { oldPath, newPath, overwritten };
       }),
 

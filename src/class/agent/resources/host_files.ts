@@ -5,6 +5,7 @@ import type { RemoteStats } from '../../server/remote_stats';
 import { readEntries } from '../../server/thread/directory_listing';
 import { contentOf, putFile } from '../../sftp/put_file';
 import { swap } from '../../sftp/take_place';
+import { followOnServer } from '../../storage/server_drafts';
 import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
 import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
 import { octal } from './file_input';
@@ -69,6 +70,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
           if (hasFolder || !(await swap(files, server, oldPath, newPath)))
             throw new Refusal('服务器拒绝替换新路径，未作更改');
         }
+        await followOnServer(server.place, oldPath, newPath);
         return { oldPath, newPath, overwritten: replaced !== null };
       }),
 

@@ -1,5 +1,6 @@
-import { reactive, ref, watch } from 'vue';
+import { onScopeDispose, reactive, ref, watch } from 'vue';
 import { movedPath } from '../../../rules/moved_path';
+import type { MovedFile } from '../../../types/moved_file';
 import { TEXT_CHANGED, TEXT_GONE } from '../../../types/remote_text';
 import type { ServiceResult } from '../../../types/service_result';
 import { whileServerWorks } from '../../calls';
@@ -36,23 +37,16 @@ export function useRemoteEditor(
   /** Every read that began before is void. */
   const reads = new WeakMap<RemoteDocument, symbol>();
 
-  /** Done once drafts lie under the paths that their files have now. */
-  let following: Promise<unknown> = Promise.resolve();
-
-  async function moveDrafts(from: string, to: string): Promise<void> {
-    const server = await texts.serverOf(sessionId());
-    if (server.ok) await window.serverText.moveDrafts(server.data, from, to);
-  }
-
   async function load(document: RemoteDocument): Promise<void> {
     const read = Symbol();
     reads.set(document, read);
     document.loading = true;
     document.failed = false;
     const session = sessionId();
-    const [result, server] = await Promise.all([texts.read(session, document.path), texts.serverOf(session)]);
-    // Whoever has just given the file its name finds what was typed under the old one.
-    await following;
+    const server = await texts.serverOf(session);
+    // From now on it follows its file.
+    if (server.ok) document.server ||= server.data;
+    const result = await texts.read(session, document.path);
     if (reads.get(document) !== read) return;
     const refusal = [result, server].find((answer) => !answer.ok);
     const { text, readOnly } = result.ok ? result.data : { text: '', readOnly: false };
@@ -77,24 +71,34 @@ export function useRemoteEditor(
   /** Files whose texts were never saved before the program ended, until they are opened. */
   const left = ref<string[]>([]);
 
-  async function findLeft(id: string): Promise<void> {
-    const server = await texts.serverOf(id);
+  let search = Symbol();
+
+  async function findLeft(): Promise<void> {
+    const own = Symbol();
+    search = own;
+    const server = await texts.serverOf(sessionId());
     // The session has ended. The next one asks anew.
     if (!server.ok) return;
-    let paths: string[];
-    let names: typeof following;
-    do {
-      names = following;
-      await names;
-      paths = await pathsOfOldDrafts(server.data);
-      // A file that got another name meanwhile would be offered under the old one.
-    } while (names !== following);
-    if (id === sessionId()) left.value = paths.filter((path) => !find(path));
+    const paths = await pathsOfOldDrafts(server.data);
+    if (search === own) left.value = paths.filter((path) => !find(path));
   }
+
+  function follow({ place, from, to }: MovedFile): void {
+    const shown = find(active.value);
+    for (const document of documents.value) {
+      const path = document.server === place ? movedPath(document.path, from, to) : document.path;
+      if (path === document.path) continue;
+      document.path = path;
+      if (document.loading) void load(document);
+    }
+    if (shown) active.value = shown.path;
+    if (sessionId()) void findLeft();
+  }
+  onScopeDispose(window.moved_files_callbacks.on(follow));
 
   watch(sessionId, (id) => {
     if (!id) return;
-    void findLeft(id);
+    void findLeft();
     // What was typed stands for itself; everything else may have changed meanwhile.
     for (const document of documents.value) if (!document.dirty) void load(document);
   });
@@ -252,15 +256,6 @@ export function useRemoteEditor(
     async keep(path: string): Promise<void> {
       const document = find(path);
       if (document) await draftOf(document).keep();
-    },
-    /** A file, or a folder that holds some, has another path on the server now. */
-    async follow(from: string, to: string): Promise<void> {
-      const newPathOf = (path: string) => movedPath(path, from, to);
-      for (const document of documents.value) document.path = newPathOf(document.path);
-      active.value = newPathOf(active.value);
-      left.value = left.value.map(newPathOf);
-      following = Promise.all([following, moveDrafts(from, to)]);
-      await following;
     },
     save: (path: string) => save(path),
     overwrite: (path: string) => save(path, true),

@@ -22,8 +22,6 @@ interface FilePane {
   /** The one that the person is in, or on the way to. */
   directory(): string;
   refresh(): void;
-  /** A file, or a folder, has another path now. */
-  moved(from: string, to: string): unknown;
   /** Something was queued: its progress may be shown. */
   queued(): void;
 }
@@ -161,12 +159,6 @@ export function useFileTransfers(pane: FilePane) {
     isPasting.value = false;
     if (pasted.ok) showSuccessToast(t('extra.files.pasted', { count: chosen.length }));
     else showClipboardError(pasted);
-    if (pasted.ok && check.data.operation === 'cut') {
-      const moved = new Set(chosen.map(({ path }) => path));
-      for (const { sourcePath, targetPath } of check.data.conflicts) {
-        if (moved.has(sourcePath)) void pane.moved(sourcePath, targetPath);
-      }
-    }
     if (!isGone && scene.directory === pane.directory()) pane.refresh();
   }
 
