@@ -50,9 +50,12 @@ async function openShell(host: SshServer, id: string) {
 }
 
 test.each<[string, { takesVariables?: boolean; config?: string[]; startFile?: string; remedy?: string }]>([
-  ['takes a locale, one session at a time', { config: ['MaxSessions 1'] }],
+  ['takes a locale', {}],
   ['knows UTF-8 by itself', { takesVariables: false, startFile: 'export LANG=C.UTF-8' }],
-  ['refuses every variable', { takesVariables: false, remedy: 'export LC_CTYPE=C.utf8' }],
+  [
+    'refuses every variable, and a second session',
+    { takesVariables: false, config: ['MaxSessions 1'], remedy: 'export LC_CTYPE=C.utf8' },
+  ],
   [
     'has no UTF-8 locale',
     { startFile: 'locale() { echo POSIX; }', remedy: "bind 'set convert-meta off' 'set output-meta on'" },

@@ -2,12 +2,19 @@ import type { Client, ClientChannel } from 'ssh2';
 import { say } from '../../common/say';
 import { serverPlace } from '../storage/files_beside';
 import type { SshConnectOptions } from './options';
-import { checkRemedy, findRemedy, type Remedy } from './typed_text';
+import { checkRemedy, findRemedy } from './typed_text';
 
 /** Switches and the like are known by other names, and understand no questions. */
 const OPENSSH = /^Remote ident: .SSH-[\d.]+-OpenSSH/;
 /** How the library says that the server takes no variable. It then gives no shell either. */
 const VARIABLE_REFUSED = 'Unable to set environment';
+/**
+ * How it says that the server opens no other channel. One that allows a single channel needs a moment to see that the
+ * last one is closed.
+ */
+const NO_ROOM = '(SSH) Channel open failure';
+const ROOM_PAUSE_MS = 50;
+const ROOM_LIMIT_MS = 2000;
 
 /** Whose servers have refused a variable since the program was started. */
 const refusingPlaces = new Set<string>();
@@ -32,24 +39,24 @@ export class ShellRequest {
   /** Calls back within the same turn in which the answer arrives, or a shell that ends at once would be missed. */
   async send(client: Client, stop: AbortSignal, onShell: OnShell): Promise<void> {
     const remedy = this.isOpenSsh ? await findRemedy(client, this.place, stop) : null;
-    if (stop.aborted) return;
-    this.request(client, remedy, (error, shell, warning) => {
-      onShell(error, shell, warning);
-      if (!error && this.isOpenSsh) void checkRemedy(client, this.place);
-    });
-  }
-
-  private request(client: Client, remedy: Remedy | null, onShell: OnShell): void {
-    const locale = refusingPlaces.has(this.place) ? undefined : remedy?.locale;
-    const env = locale ? { LC_CTYPE: locale } : undefined;
-    client.shell({ term: 'xterm-256color' }, { env }, (error, shell) => {
-      if (env && error?.message === VARIABLE_REFUSED) {
-        refusingPlaces.add(this.place);
-        this.request(client, remedy, onShell);
-      } else {
-        const warning = remedy && !env ? say('TYPING_UNSAFE', { command: remedy.command }) : undefined;
-        onShell(error, shell, warning);
-      }
-    });
+    const patience = performance.now() + ROOM_LIMIT_MS;
+    const request = () => {
+      if (stop.aborted) return;
+      const locale = refusingPlaces.has(this.place) ? undefined : remedy?.locale;
+      const env = locale ? { LC_CTYPE: locale } : undefined;
+      client.shell({ term: 'xterm-256color' }, { env }, (error, shell) => {
+        if (env && error?.message === VARIABLE_REFUSED) {
+          refusingPlaces.add(this.place);
+          request();
+        } else if (error?.message.startsWith(NO_ROOM) && performance.now() < patience) {
+          setTimeout(request, ROOM_PAUSE_MS);
+        } else {
+          const warning = remedy && !env ? say('TYPING_UNSAFE', { command: remedy.command }) : undefined;
+          onShell(error, shell, warning);
+          if (!error && this.isOpenSsh) void checkRemedy(client, this.place);
+        }
+      });
+    };
+    request();
   }
 }

@@ -56,7 +56,7 @@ export class TerminalSession extends ServerSession<Client> {
   }
 
   protected override open(client: Client): void {
-    const request = this.request?.send(client, this.ended, (error, shell, warning) => {
+    void this.request?.send(client, this.ended, (error, shell, warning) => {
       if (this.ended.aborted) return;
       if (error) return this.finish(sshStatus.ERROR, error.message);
       this.shell = shell;
@@ -67,8 +67,6 @@ export class TerminalSession extends ServerSession<Client> {
       this.opened();
       if (warning) this.send('data', `${warning}\r\n`);
     });
-    // The library refuses at once where the line has just gone.
-    request?.catch((error) => this.finish(sshStatus.ERROR, error.message));
   }
 
   /** What the shell has printed before comes first. */
