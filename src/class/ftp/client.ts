@@ -8,9 +8,9 @@ import { proofOf } from '../../common/tls_host';
 import { untilAborted } from '../../common/until_aborted';
 import type { PlainTextCode } from '../../rules/texts';
 import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
-import type { ProxyServer } from '../proxy/proxy_socket';
+import { serverPlace } from '../place';
+import { addressOf, type ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
-import { serverPlace } from '../storage/files_beside';
 import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
@@ -31,7 +31,6 @@ const SECURITY = {
 const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.ipv6]: 6 };
 
 interface FtpLoginOptions extends FtpServer {
-  /** See `FtpClient`. */
   place: string;
   user: string;
   password: string;
@@ -61,7 +60,14 @@ export async function logInToFtp(access: FtpAccess, signal?: AbortSignal): Promi
       ? { user: 'anonymous', password: COURTESY_PASSWORD }
       : { user: access.user, password: access.pass };
   const options: FtpLoginOptions = {
-    ...{ host, port, ...login, proxy: proxyOf(access), family: FAMILIES[ipProtocol], place: placeOf(access) },
+    ...{
+      host,
+      port,
+      ...login,
+      proxy: proxyOf(access),
+      family: FAMILIES[ipProtocol],
+      place: placeOfSite(access),
+    },
     security: SECURITY[secure as keyof typeof SECURITY],
     timeoutMs: (access.timeout || USUAL_TIMEOUT_S) * 1000,
     keepAliveMs: keepAlive === 1 ? keepAliveInterval * 1000 : undefined,
@@ -71,8 +77,11 @@ export async function logInToFtp(access: FtpAccess, signal?: AbortSignal): Promi
   return client;
 }
 
-function placeOf({ host, port, user, anonymous, proxyType, proxyId }: FtpAccess): string {
-  const way = proxyType === FtpRoute.proxy ? (proxyId ?? '') : '';
+/** Where a connection with these fields would lead now, see `class/place`. Fails when its proxy has gone. */
+export function placeOfSite(access: FtpAccess): string {
+  const { host, port, user, anonymous } = access;
+  const proxy = proxyOf(access);
+  const way = proxy ? addressOf(proxy.host, proxy.port) : '';
   return serverPlace('ftp', way, host, port, anonymous === FtpLogin.anonymous ? '' : user);
 }
 

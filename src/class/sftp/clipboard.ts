@@ -28,7 +28,8 @@ export interface PasteContext {
 
 interface TrustedCopy {
   payload: SftpClipboardPayload;
-  endpoint: string;
+  /** Of the machine that they were copied on. */
+  place: string;
 }
 
 /**
@@ -46,7 +47,7 @@ class SftpClipboard {
     const payload = createSftpClipboardPayload(session.connectionKey, termId, operation, paths);
     await requireSeparatePaths(session, payload.paths);
     try {
-      await this.inTurn(() => this.put({ payload, endpoint: session.endpoint }));
+      await this.inTurn(() => this.put({ payload, place: session.place }));
     } catch (error) {
       console.error(error);
       this.trusted = null;
@@ -64,7 +65,7 @@ class SftpClipboard {
   async pasteContext(termId: string, directory: string, nonce: string): Promise<PasteContext> {
     const copy = await this.inTurn(() => this.readTrusted());
     if (!copy) throw new CodedError(say('PASTE_NOTHING_THERE'), 'SFTP_CLIPBOARD_UNAVAILABLE');
-    const { payload, endpoint } = copy;
+    const { payload, place } = copy;
     const changed = new CodedError(say('PASTE_CLIPBOARD_CHANGED'), 'SFTP_CLIPBOARD_CHANGED');
     if (payload.nonce !== nonce) throw changed;
     const session = sftpSessions().get(termId);
@@ -72,7 +73,7 @@ class SftpClipboard {
     if (session.connectionKey !== payload.sourceConnectionKey) {
       throw new CodedError(say('PASTE_OTHER_SERVER'), 'SFTP_CROSS_SERVER_UNSUPPORTED');
     }
-    if (session.endpoint !== endpoint) {
+    if (session.place !== place) {
       throw new CodedError(say('PASTE_SOURCE_CHANGED'), 'SFTP_CLIPBOARD_SOURCE_CHANGED');
     }
     const targetDirectory = await requireDirectory(session, directory);

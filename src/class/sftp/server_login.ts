@@ -1,9 +1,9 @@
 import { type CommandLimits, type CommandResult, outputOf, runCommand, runToEnd } from '../server/command';
 import { type FileClient, FileConnection } from '../server/connection';
-import { type OnServer, type OpenServer, placeOf } from '../server/open_server';
+import type { OnServer, OpenServer } from '../server/open_server';
 import { RemoteFiles } from '../server/remote_files';
 import { logInBy } from '../ssh/connection';
-import type { SshConnectOptions } from '../ssh/options';
+import { placeOf, type SshConnectOptions } from '../ssh/options';
 import { tidyServer } from './tidy_server';
 
 /** A login that no page shows, for one piece of work with as many commands and files as that takes. */

@@ -6,9 +6,9 @@ import { say } from '../../common/say';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
 import { type CommandLimits, outputOf, runCommand, runToEnd } from '../server/command';
 import { type FileClient, FileConnection } from '../server/connection';
-import { endpointOf, type OpenServer, placeOf } from '../server/open_server';
+import type { OpenServer } from '../server/open_server';
 import { RemoteFiles } from '../server/remote_files';
-import type { SshConnectOptions } from '../ssh/options';
+import { placeOf, type SshConnectOptions } from '../ssh/options';
 import { ServerSession } from '../ssh/session';
 import { isTidy } from '../storage/files_beside';
 import { noteConnection } from './lost_connection';
@@ -30,8 +30,6 @@ type StopWork = (why: SessionEnd) => Promise<unknown>;
 export class SftpSession extends ServerSession<FileClient> implements OpenServer {
   /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
   readonly connectionKey: string;
-  /** Which server and user this is, in one text. */
-  endpoint = '';
   place = '';
   private remoteFiles: RemoteFiles | undefined;
   private noted: Promise<void> | undefined;
@@ -68,7 +66,6 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
   }
 
   override begin(options: SshConnectOptions): void {
-    this.endpoint = endpointOf(options.host, options.port, options.username);
     this.place = placeOf(options);
     super.begin(options);
   }

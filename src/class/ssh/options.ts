@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
 import { getSshKeepAliveIntervalMs } from '../../rules/keepalive';
+import { serverPlace } from '../place';
 import type { Login } from './client';
 
 /** All that one SSH connection needs; made anew for each, never stored. */
@@ -23,6 +24,12 @@ export interface SshConnectOptions extends Login {
 const HANDSHAKE_LIMIT_MS = 10_000;
 /** So many keepalive requests in a row may stay unanswered. */
 const KEEPALIVE_COUNT_MAX = 3;
+
+/** Where a connection with these options leads, see `class/place`. */
+export function placeOf(options: Pick<SshConnectOptions, 'host' | 'port' | 'username' | 'road'>): string {
+  const { road = '', host, port, username } = options;
+  return serverPlace('ssh', road, host, port, username);
+}
 
 /** The keepalive setting is read each time, so a change counts from the next connection on. */
 export function baseOptions(host: string, port: number): SshConnectOptions {

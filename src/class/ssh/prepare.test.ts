@@ -7,7 +7,7 @@ import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import type { HostAccess } from '../../types/saved_host';
 import { insertRow } from '../database/rows';
-import { buildSshConnectConfig, PERSON, prepareConnection } from './prepare';
+import { buildSshConnectConfig, PERSON, placeOfHost, prepareConnection } from './prepare';
 
 const HOST: HostAccess = {
   host: 'far',
@@ -36,7 +36,9 @@ beforeAll(() => {
     });
     insertRow(tx, SavedProxy, { id: 'http', host: 'proxy', port: 80, protocol: 0 });
     insertRow(tx, Terminal, { id: 'windows', host: 'pc', port: 3389, osType: 1 });
+    insertRow(tx, SavedProxy, { id: 'tunnel', host: 'proxy', port: 1080, protocol: 2 });
     insertRow(tx, Terminal, { id: 'nameless', host: 'jump', port: 22 });
+    insertRow(tx, Terminal, { id: 'jump', host: 'jump', port: 22, user: 'me' });
   });
 });
 afterAll(() => handles.close());
@@ -78,6 +80,21 @@ test('each kind of login offers its own secrets', async () => {
   expect(await agent(stored)).toMatchObject({ username: 'root', password: '', privateKey: 'k' });
   const person = await prepareConnection({ ...HOST, ...stored }, PERSON);
   expect(person).toMatchObject({ username: 'root', password: 'p', privateKey: 'k', unknownHostKey: 'ask' });
+});
+
+test('a host behind another proxy, or with the user of another shared login, is another machine', () => {
+  const placeOf = (fields: Partial<HostAccess>) => placeOfHost({ ...HOST, ...fields });
+  const places = [
+    placeOf({}),
+    placeOf({ port: 2222 }),
+    placeOf({ auType: 2, credentialId: 'both' }),
+    placeOf({ proxyType: 1, proxyId: 'tunnel' }),
+    placeOf({ proxyType: 2, jumpId: 'jump' }),
+  ];
+  expect(new Set(places).size).toBe(places.length);
+  // What isn't in force makes no difference, nor does another secret.
+  expect(placeOf({ credentialId: 'both', jumpId: 'jump', pass: 'new', auType: 1 })).toBe(places[0]);
+  expect(() => placeOf({ auType: 2, credentialId: 'gone' })).toThrow('终端凭证不存在');
 });
 
 test('the way through a proxy is open when the options are ready, and they say which one it is', async () => {

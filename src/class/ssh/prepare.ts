@@ -10,7 +10,7 @@ import { findRow } from '../database/rows';
 import { addressOf, createProxySocket } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { createJumpStream } from './jump';
-import { baseOptions, type SshConnectOptions } from './options';
+import { baseOptions, placeOf, type SshConnectOptions } from './options';
 import { unlockKey } from './unlocked_keys';
 
 /** What differs between those who open connections. */
@@ -50,6 +50,11 @@ export class HostMistake extends Refusal {}
 /** The options of a connection without a person behind it. */
 export function buildSshConnectConfig(fields: HostAccess, signal?: AbortSignal): Promise<SshConnectOptions> {
   return prepareConnection(fields, AGENT, signal);
+}
+
+/** Where a connection with these fields would lead now, see `class/place`. Fails as that connection would. */
+export function placeOfHost(fields: HostAccess): string {
+  return placeOf({ ...loginOptions(fields, AGENT), road: wayTo(fields, AGENT)?.road });
 }
 
 /**

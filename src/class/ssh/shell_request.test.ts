@@ -6,7 +6,7 @@ import { accessByKey, PROMPT, type SshServer, startSshServer } from '../../../te
 import { until } from '../../../test/peers/until';
 import { requireHandle } from '../../common/common';
 import { sha256 } from '../digest';
-import { serverPlace } from '../storage/files_beside';
+import { serverPlace } from '../place';
 import { buildSshConnectConfig } from './prepare';
 import { TerminalSession } from './terminal_session';
 

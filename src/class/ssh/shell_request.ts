@@ -1,7 +1,6 @@
 import type { Client, ClientChannel } from 'ssh2';
 import { say } from '../../common/say';
-import { serverPlace } from '../storage/files_beside';
-import type { SshConnectOptions } from './options';
+import { placeOf, type SshConnectOptions } from './options';
 import { checkRemedy, findRemedy } from './typed_text';
 
 /** Switches and the like are known by other names, and understand no questions. */
@@ -27,8 +26,8 @@ export class ShellRequest {
   private readonly place: string;
   private isOpenSsh = false;
 
-  constructor({ road = '', host, port, username }: SshConnectOptions) {
-    this.place = serverPlace('ssh', road, host, port, username);
+  constructor(options: SshConnectOptions) {
+    this.place = placeOf(options);
   }
 
   /** Only the steps of the handshake tell what program the server is. */

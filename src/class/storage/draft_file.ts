@@ -5,7 +5,7 @@ import { isSha256 } from '../digest';
 import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
 import { parseJson } from '../parse_json';
-import { THIS_MACHINE } from './files_beside';
+import { THIS_MACHINE } from '../place';
 
 /** Everything about a draft but its text. */
 export interface DraftFacts {

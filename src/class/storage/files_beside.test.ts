@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import type { FileBeside } from '../../types/file_beside';
+import { serverPlace } from '../place';
 import type { PlaceAccess } from './files_beside';
 
 let handles: Handles;
@@ -31,7 +32,7 @@ class Names implements PlaceAccess {
 
 test('whatever a run has left is taken care of by the next one, with the bytes of its name', async () => {
   const first = await startAnew();
-  const [place, other] = ['one', 'other'].map((host) => first.serverPlace('ssh', '', host, 22, 'me')) as [
+  const [place, other] = ['one', 'other'].map((host) => serverPlace('ssh', '', host, 22, 'me')) as [
     string,
     string,
   ];
@@ -56,7 +57,7 @@ test('whatever a run has left is taken care of by the next one, with the bytes o
 
 test('an original whose name is taken stays, and is shown until somebody has read of it', async () => {
   const first = await startAnew();
-  const place = first.serverPlace('ssh', '', 'server', 22, 'me');
+  const place = serverPlace('ssh', '', 'server', 22, 'me');
   first.noteBeside(place, { kind: 'original', path: 'aside', name: 'taken' });
   const names = new Names(['aside', 'taken']);
   for (const _start of [1, 2]) {

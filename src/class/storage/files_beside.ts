@@ -19,16 +19,7 @@ import { FileBesideEntity } from '../../entity/file_beside';
 import type { FileBeside } from '../../types/file_beside';
 import type { KeptFile } from '../../types/kept_file';
 import { emptyLogLater, transferDatabase } from '../database/transfers';
-
-export const THIS_MACHINE = 'local';
-
-/** A server as one login reaches it. Behind another proxy or jump host the same address is another server. */
-export const serverPlace = (protocol: 'ssh' | 'ftp', way: string, host: string, port: number, user: string) =>
-  JSON.stringify([host, port, user, protocol, way]);
-
-/** Null for this machine. */
-export const hostOf = (place: string): string | null =>
-  place === THIS_MACHINE ? null : JSON.parse(place)[0];
+import { hostOf, THIS_MACHINE } from '../place';
 
 export type NewFiles = Extract<FileBeside, { kind: 'new files' }>;
 

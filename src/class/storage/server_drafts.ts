@@ -4,7 +4,7 @@ import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import type { ServerTextDraft, ServerTextDraftInfo } from '../../types/server_text';
 import { requireUuid } from '../local/checks';
-import { hostOf } from './files_beside';
+import { hostOf } from '../place';
 import { TextDrafts } from './text_drafts';
 
 const drafts = lazy(() => {

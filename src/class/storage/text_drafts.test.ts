@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { THIS_MACHINE } from './files_beside';
+import { THIS_MACHINE } from '../place';
 import { TextDrafts } from './text_drafts';
 
 let root = '';

@@ -5,8 +5,8 @@ import { join, posix, sep } from 'node:path';
 import { isDiskFull } from '../../common/errors';
 import { movedPath } from '../../rules/moved_path';
 import { LocalError } from '../local/local_error';
+import { THIS_MACHINE } from '../place';
 import { type DraftFacts, encodeDraft, readDraft, readDraftFacts, type TextDraft } from './draft_file';
-import { THIS_MACHINE } from './files_beside';
 
 /** With escapes a text can be four times as long as in its file. */
 const MAX_DRAFT_BYTES = 16 * 1024 * 1024;

@@ -1,6 +1,7 @@
 import pLimit from 'p-limit';
+import { THIS_MACHINE } from '../place';
 import { nativeHelper } from '../process/native_helper';
-import { THIS_MACHINE, tidyUp } from './files_beside';
+import { tidyUp } from './files_beside';
 
 /** Each has a process of its own: in a network folder that has gone, it hangs until that is killed. */
 const AT_ONCE = 4;

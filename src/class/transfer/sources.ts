@@ -1,12 +1,13 @@
 import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { Terminal } from '../../entity/terminal';
-import { TerminalCredential } from '../../entity/terminal_credential';
-import { HostAuth, HostSystem } from '../../types/saved_host';
+import { HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { sha256 } from '../digest';
-import { endpointOf } from '../server/open_server';
+import { readPlace } from '../place';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
+import { placeOfHost } from '../ssh/prepare';
 import { isToldByHistory, SftpTransferError, transferErrorCode } from './errors';
 import type { SftpTransferHistory } from './history';
 import { requireLiveSession } from './live_session';
@@ -82,8 +83,8 @@ export class TransferSources {
   async openFor(sourceId: string): Promise<SftpSession> {
     const { serverId, fingerprint } = this.history().source(sourceId);
     if (serverId === null) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-    const saved = savedEndpoint(serverId);
-    if (!saved || sha256(saved.endpoint) !== fingerprint) {
+    const saved = findSaved(serverId);
+    if (!saved || fingerprintOf(saved.place) !== fingerprint) {
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     }
     const session = await sftpSessions().openSaved(serverId);
@@ -135,11 +136,11 @@ export class TransferSources {
 
   private link(session: SftpSession, create: boolean): TransferSource | undefined {
     if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-    const { connectionKey, endpoint } = session;
-    const fingerprint = sha256(endpoint);
+    const { connectionKey, place } = session;
+    const fingerprint = fingerprintOf(place);
     const serverId = savedHostOf(connectionKey) ?? null;
-    const saved = serverId === null ? undefined : savedEndpoint(transferText(serverId, 256));
-    if (serverId !== null && saved?.endpoint !== endpoint) {
+    const saved = serverId === null ? undefined : findSaved(transferText(serverId, 256));
+    if (serverId !== null && saved?.place !== place) {
       this.unlink(session);
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     }
@@ -150,7 +151,7 @@ export class TransferSources {
     if (!source && serverId !== null) source = history.findSource(serverId, fingerprint);
     if (!source && create) {
       const kind = serverId === null ? 'adhoc' : 'server';
-      const label = toLabel(saved?.label ?? String(JSON.parse(endpoint)[0]));
+      const label = toLabel(saved?.label ?? readPlace(place).host);
       source = history.createSource({ serverId, kind, label, fingerprint });
     }
     if (source && this.links.get(session) !== source.sourceId) {
@@ -161,9 +162,9 @@ export class TransferSources {
   }
 
   /** Of another session that the page has opened under the same key to the same server. */
-  private sharedSource({ connectionKey, endpoint }: SftpSession): string | undefined {
+  private sharedSource({ connectionKey, place }: SftpSession): string | undefined {
     for (const [other, sourceId] of this.links) {
-      if (other.connectionKey === connectionKey && other.endpoint === endpoint) return sourceId;
+      if (other.connectionKey === connectionKey && other.place === place) return sourceId;
     }
     return undefined;
   }
@@ -214,15 +215,22 @@ function parseQuery(query: unknown): { termId?: string; connectionKey?: string; 
 const savedHostOf = (connectionKey: string) =>
   connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;
 
-/** Where a saved host leads today; undefined when it leads nowhere any more. */
-function savedEndpoint(hostId: string): { label: string; endpoint: string } | undefined {
-  const database = requireHandle('dataSource');
-  const host = findRow(database, Terminal, hostId);
+/** By it a stored source knows its server. For the direct way it is what earlier versions have stored. */
+function fingerprintOf(place: string): string {
+  const { host, port, user, way } = readPlace(place);
+  return sha256(way ? place : JSON.stringify([host, port, user]));
+}
+
+/** Undefined when the host leads nowhere any more. */
+function findSaved(hostId: string): { label: string; place: string } | undefined {
+  const host = findRow(requireHandle('dataSource'), Terminal, hostId);
   if (host?.osType !== HostSystem.linux) return undefined;
-  const login =
-    host.auType === HostAuth.credential ? findRow(database, TerminalCredential, host.credentialId) : host;
-  if (!login) return undefined;
-  return { label: host.name || host.host, endpoint: endpointOf(host.host, host.port, login.user) };
+  try {
+    return { label: host.name || host.host, place: placeOfHost(host) };
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
 }
 
 /** Names are free in the list of hosts; here one must fit into a line. */

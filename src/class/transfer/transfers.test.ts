@@ -20,6 +20,7 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { requireHandle } from '../../common/common';
+import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { insertRow, updateRow } from '../database/rows';
 import { transferDatabase } from '../database/transfers';
@@ -360,6 +361,14 @@ test('a saved host that is pointed elsewhere keeps its history and loses its con
   expect(source).not.toHaveProperty('fingerprint');
 
   const move = (host: string) => updateRow(requireHandle('dataSource'), Terminal, HOST_ID, { host });
+  const lead = (proxyType: number) =>
+    updateRow(requireHandle('dataSource'), Terminal, HOST_ID, { proxyType });
+  // The same address behind a proxy is another machine.
+  insertRow(requireHandle('dataSource'), SavedProxy, { id: 'socks', host: 'proxy', port: 1080, protocol: 2 });
+  updateRow(requireHandle('dataSource'), Terminal, HOST_ID, { proxyId: 'socks' });
+  lead(1);
+  expect(await outcome(transfers().sources.openFor(task.sourceId))).toBe('SFTP_TRANSFER_SOURCE_MISMATCH');
+  lead(0);
   move('elsewhere.example');
   const { tasks: listed } = await transfers().sources.listTasks(task);
   expect(listed.find(({ taskId }) => taskId === task.taskId)?.capabilities.openRemote).toBe(false);

@@ -49,4 +49,14 @@ export const AGENT_TEXTS = {
     'The task has lost its place. Run it again',
     'Agent 執行上下文已失效',
   ],
+  AGENT_MACHINE_CHANGED: [
+    '此连接在任务开始后已更改，未执行任何操作；请发起新的任务（{changes}）',
+    'This connection has changed since the task began, so nothing was done. Start a new task ({changes})',
+    '此連線在任務開始後已更改，未執行任何操作；請發起新的任務（{changes}）',
+  ],
+  AGENT_CHANGE_ELSEWHERE: [
+    '该文件是在另一台机器上修改的，此连接此后已更改，未回滚（{changes}）',
+    'The file was changed on another machine: this connection has been changed since, so nothing was restored ({changes})',
+    '該檔案是在另一台機器上修改的，此連線此後已更改，未還原（{changes}）',
+  ],
 } as const;

@@ -17,7 +17,7 @@ import { LocalError } from '../../local/local_error';
 import { localFilePathKey, normalizeLocalFilePath } from '../../local/path';
 import { invalidRequest, requireFields } from '../../local/requests';
 import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
-import { THIS_MACHINE } from '../../storage/files_beside';
+import { THIS_MACHINE } from '../../place';
 import { TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';
 import { CancelableRequests } from '../cancelable_requests';

@@ -1,0 +1,52 @@
+/**
+ * Which machine is this? The one answer is its `place`: the address, who really logs in there, and the proxy or jump
+ * host on the way. Whatever waits (a transfer, a cut, a draft, a yes to the agent) keeps it and compares:
+ *
+ *     session.place                  of an open session, over SSH or FTP
+ *     placeOfHost(host)              where a saved host leads now, from `ssh/prepare`
+ *     placeOfSite(site)              where a saved FTP connection leads now, from `ftp/client`
+ *     tellMoved(before, now)         what has changed, for the person
+ *
+ * The text is stored, so it stays as it is. It holds no secret.
+ */
+import { say } from '../common/say';
+
+export const THIS_MACHINE = 'local';
+
+interface Place {
+  protocol: 'ssh' | 'ftp';
+  host: string;
+  port: number;
+  /** Empty where nobody needs a name. */
+  user: string;
+  /** The address of the proxy or jump host; empty where there is none. */
+  way: string;
+}
+
+export const serverPlace = (protocol: 'ssh' | 'ftp', way: string, host: string, port: number, user: string) =>
+  JSON.stringify([host, port, user, protocol, way]);
+
+/** Of a server's place. */
+export function readPlace(place: string): Place {
+  const [host, port, user, protocol, way] = JSON.parse(place);
+  return { protocol, host, port, user, way };
+}
+
+/** Null for this machine. */
+export const hostOf = (place: string): string | null =>
+  place === THIS_MACHINE ? null : readPlace(place).host;
+
+/** Says how a server's place differs from the one before. */
+export function tellMoved(before: string, now: string): string {
+  const [old, fresh] = [readPlace(before), readPlace(now)];
+  const address = ({ host, port }: Place) => `${host}:${port}`;
+  const changes = [
+    [say('PLACE_ADDRESS'), address(old), address(fresh)],
+    [say('PLACE_USER'), old.user, fresh.user],
+    [say('PLACE_WAY'), old.way, fresh.way],
+  ] as const;
+  return changes
+    .filter(([, was, is]) => was !== is)
+    .map(([name, was, is]) => `${name} ${was || '-'} → ${is || '-'}`)
+    .join('; ');
+}
