@@ -105,3 +105,13 @@ test('a server that was set up anew is asked behind the first shell, and the nex
   expect(second.output()).toContain('export LC_CTYPE=C.utf8');
   second.close();
 });
+
+test('Backspace takes back a whole character where a program reads lines', async () => {
+  server = await startSshServer();
+  server.trustIn(handles.userData);
+  const shell = await openShell(server, '1');
+  await shell.type('read line; echo "<$line>"\r');
+  await shell.type('记录', '\x7f', '\r');
+  await until(() => expect(shell.output()).toContain('<记>'));
+  shell.close();
+});

@@ -1,10 +1,15 @@
-import type { Client, ClientChannel } from 'ssh2';
+import type { Client, ClientChannel, PseudoTtyOptions, TerminalModes } from 'ssh2';
 import { say } from '../../common/say';
 import { placeOf, type SshConnectOptions } from './options';
 import { checkRemedy, findRemedy } from './typed_text';
 
 /** Switches and the like are known by other names, and understand no questions. */
 const OPENSSH = /^Remote ident: .SSH-[\d.]+-OpenSSH/;
+const WINDOW: PseudoTtyOptions = {
+  term: 'xterm-256color',
+  // IUTF8: Backspace takes a whole character also where no line editor is at work. The library drops it by its name.
+  modes: [42, 0, 0, 0, 1, 0] as TerminalModes,
+};
 /** How the library says that the server takes no variable. It then gives no shell either. */
 const VARIABLE_REFUSED = 'Unable to set environment';
 /**
@@ -43,7 +48,7 @@ export class ShellRequest {
       if (stop.aborted) return;
       const locale = refusingPlaces.has(this.place) ? undefined : remedy?.locale;
       const env = locale ? { LC_CTYPE: locale } : undefined;
-      client.shell({ term: 'xterm-256color' }, { env }, (error, shell) => {
+      client.shell(WINDOW, { env }, (error, shell) => {
         if (env && error?.message === VARIABLE_REFUSED) {
           refusingPlaces.add(this.place);
           request();
