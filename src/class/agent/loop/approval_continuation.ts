@@ -2,10 +2,9 @@ import { Refusal } from '../../../common/errors';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { AgentToolCallRow } from '../records/tool_call_store';
 import type { ActiveRun } from './active_run';
-import { executeBatch } from './calls/batch_execution';
-import { processToolCalls } from './calls/call_admission';
-import { prepareCall } from './calls/call_preparation';
-import { answerUnbegunCalls } from './calls/interrupted_calls';
+import { answerUnbegunCalls, executeBatch } from './calls/carry_out';
+import { processToolCalls } from './calls/decide';
+import { prepareCall } from './calls/prepare';
 
 /** Does what the person has decided. Gives the call that waits for them now, if one does. */
 export async function continueAfterDecision(run: ActiveRun): Promise<AgentModelToolCall | undefined> {

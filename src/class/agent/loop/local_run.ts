@@ -9,7 +9,7 @@ import { isLocalTarget } from '../policy/local_target';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import type { AgentRunRow } from '../records/event_store';
 import type { AgentTool } from '../tools/tool';
-import { parseCallArguments } from './calls/call_arguments';
+import { parseCallArguments } from './calls/prepare';
 
 /** One for each environment that the run is bound to; anything else is a damaged row. */
 export function localSnapshotsOf(

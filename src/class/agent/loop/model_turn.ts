@@ -1,7 +1,7 @@
 import type { AgentMessage } from '../../../types/agent_message';
 import { isLocalAgentMutation, localAgentCallSummary } from '../policy/local_audit';
 import type { ActiveRun } from './active_run';
-import { withOwnCallIds } from './calls/call_ids';
+import { withOwnCallIds } from './calls/prepare';
 
 /** Has the model go on with the conversation, and adds what it says. */
 export async function askModel(run: ActiveRun): Promise<AgentMessage> {

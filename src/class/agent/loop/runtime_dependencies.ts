@@ -5,7 +5,7 @@ import type { AgentArtifactWriter } from '../records/tool_observation';
 import type { AgentResourceRouter } from '../resources/operations';
 import type { AgentToolDescription, AgentToolRegistry } from '../tools/registry';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
-import type { AgentPolicy } from './calls/policy_context';
+import type { AgentPolicy } from './calls/decide';
 import type { AgentContextManager } from './context_window';
 
 /** All that a run works with. What is optional has a default, or is left out. */

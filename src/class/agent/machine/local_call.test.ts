@@ -15,16 +15,12 @@ import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { nativeCall } from '../../../../test/peers/native_call';
 import { wslCall } from '../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../test/peers/wsl_launcher';
+import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import { sha256 } from '../../digest';
-import {
-  createLocalAgentPermissionBinding,
-  evaluateLocalAgentPermission,
-  hashLocalAgentPermissionBinding,
-} from '../policy/local_binding';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { createBuiltinAgentTools } from '../tools/catalogue';
-import type { LocalAgentPreparedCall } from '../tools/local_execution';
+import type { LocalCall } from '../tools/local_execution';
 import type { AgentTool, AgentToolContext } from '../tools/tool';
 import type { LocalNativeCallContext } from './calls/call_context';
 import { prepareLocalNativeCall } from './local_call';
@@ -50,26 +46,20 @@ function toolOf(name: string): AgentTool {
 }
 
 let calls = 0;
-interface Call {
-  context?: LocalNativeCallContext;
-  resolveTool?: (name: string) => AgentTool | undefined;
-}
-function prepare(name: string, args: Record<string, unknown>, { context, resolveTool = toolOf }: Call = {}) {
+function prepare(name: string, args: Record<string, unknown>, context?: LocalNativeCallContext) {
   calls += 1;
   const call = context ?? nativeCall(folder, { operationId: `call-${calls}` });
   const { runId, operationId: callId, snapshot } = call;
   const request = { runId, callId, target: snapshot.target, tool: toolOf(name), signal };
-  return prepareLocalNativeCall(call, { ...request, arguments: args }, { resolveTool, files });
+  return prepareLocalNativeCall(call, { ...request, arguments: args }, files);
 }
 
 /** As a run does it, by the tool itself. */
-const carryOut = (name: string, localPermission: LocalAgentPreparedCall, args = {}) =>
+const carryOut = (name: string, localCall: LocalCall, args = {}) =>
   toolOf(name).execute(
-    { targetRef: localPermission.call.target, localPermission, signal } as AgentToolContext,
+    { targetRef: localCall.arguments.targetRef, localCall, signal } as AgentToolContext,
     args,
   );
-const hashOf = ({ call, authority }: LocalAgentPreparedCall) =>
-  hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(call, authority));
 const changes = () => files.list({ runId: 'run' });
 
 test('what was resolved is what gets approved, to the last argument', async () => {
@@ -77,46 +67,41 @@ test('what was resolved is what gets approved, to the last argument', async () =
   writeFileSync(join(folder, 'notes'), 'old');
   const context = nativeCall(join(folder, 'work'));
   const write = { path: '../notes', expectedSha256: sha256('old'), content: 'new' };
-  const first = await prepare('local_file_write_atomic', write, { context });
-  const { normalizedArguments } = first.call;
-  expect(normalizedArguments).toMatchObject({ cwd: join(folder, 'work'), path: join(folder, 'notes') });
-  expect(evaluateLocalAgentPermission(first.call, first.authority)).toBe('ask');
-  const again = await prepare('local_file_write_atomic', normalizedArguments, { context });
-  expect(hashOf(again)).toBe(hashOf(first));
-  const other = { ...normalizedArguments, content: 'newer' };
-  expect(hashOf(await prepare('local_file_write_atomic', other, { context }))).not.toBe(hashOf(first));
+  const first = await prepare('local_file_write_atomic', write, context);
+  expect(first.arguments).toMatchObject({ cwd: join(folder, 'work'), path: join(folder, 'notes') });
+  // Nobody can put another text under a yes.
+  expect(() => Object.assign(first.arguments, { content: 'other' })).toThrow(TypeError);
+  const again = await prepare('local_file_write_atomic', first.arguments, context);
+  expect(again.digest()).toBe(first.digest());
+  const other = { ...first.arguments, content: 'newer' };
+  expect((await prepare('local_file_write_atomic', other, context)).digest()).not.toBe(first.digest());
   expect(readFileSync(join(folder, 'notes'), 'utf8')).toBe('old');
   expect(changes()).toEqual([]);
 });
 
-test('nothing is created once the folder, the tool, the permission or an argument has changed', async () => {
+test('nothing is created once the folder or the permission has changed, and the reason is told', async () => {
   const work = join(folder, 'work');
   mkdirSync(work);
   let hasPermission = true;
-  let version = '1.0.0';
   const prepareCreate = (path: string) => {
     const context = nativeCall(work, {
       assertCurrent() {
         if (!hasPermission) throw new LocalAgentContextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
       },
     });
-    const resolveTool = (name: string) => ({ ...toolOf(name), version });
-    return prepare('native_file_create', { path }, { context, resolveTool });
+    return prepare('native_file_create', { path }, context);
   };
-  const [moved, updated, revoked, altered] = await Promise.all(['a', 'b', 'c', 'd'].map(prepareCreate));
-  if (!moved || !updated || !revoked || !altered) throw new Error('not prepared');
-  const refused = (code: string) => ({ ok: false, error: code, data: { status: 'failed', code } });
-  altered.call.normalizedArguments.path = join(work, 'e');
-  expect(await altered.execute(signal)).toEqual(refused('LOCAL_AGENT_CONTEXT_MISMATCH'));
-  version = '1.0.1';
-  expect(await updated.execute(signal)).toEqual(refused('LOCAL_AGENT_PERMISSION_DENIED'));
-  version = '1.0.0';
+  const [moved, revoked] = await Promise.all([prepareCreate('a'), prepareCreate('b')]);
+  const isRefused = async (call: LocalCall, code: string) => {
+    expect(() => call.digest()).toThrow(code);
+    expect(await call.execute(signal)).toEqual({ ok: false, error: code, data: { status: 'failed', code } });
+  };
   hasPermission = false;
-  expect(await revoked.execute(signal)).toEqual(refused('LOCAL_AGENT_CALLER_INVALID'));
+  await isRefused(revoked, 'LOCAL_AGENT_AUTHORIZATION_REVOKED');
   hasPermission = true;
   renameSync(work, join(folder, 'before'));
   mkdirSync(work);
-  expect(await moved.execute(signal)).toEqual(refused('LOCAL_AGENT_CALLER_INVALID'));
+  await isRefused(moved, 'LOCAL_AGENT_DIRECTORY_INVALID');
   expect(['work', 'before'].flatMap((name) => readdirSync(join(folder, name)))).toEqual([]);
   expect(changes()).toEqual([]);
 });
@@ -141,8 +126,7 @@ test('a file is created, read, written, taken back and thrown away by the tools 
   expect(changes()).toHaveLength(2);
   const { version } = await call('native_file_stat', { path: 'notes' });
   const drop = { path: 'notes', expectedSha256, expectedVersion: version, mode: 'trash' };
-  const { call: resolved, authority } = await prepare('local_file_delete', drop);
-  expect(evaluateLocalAgentPermission(resolved, authority)).toBe('ask');
+  expect(await prepare('local_file_delete', drop)).toMatchObject({ arguments: { mode: 'trash' } });
 });
 
 test('the other tools tell where a run works, and run its commands', async () => {
@@ -169,17 +153,14 @@ test('the other tools tell where a run works, and run its commands', async () =>
 test('a call that is no call of the session is refused', async () => {
   const refused = 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE';
   await expect(prepare('terminal_exec', {})).rejects.toThrow(refused);
-  await expect(prepare('native_file_list', { path: '.' }, { resolveTool: () => undefined })).rejects.toThrow(
-    refused,
-  );
   const context = nativeCall(folder);
   const inWsl = { ...context, environment: { ...context.environment, environmentKind: 'wsl' as const } };
-  await expect(prepare('native_resource_context', {}, { context: inWsl })).rejects.toThrow(refused);
+  await expect(prepare('native_resource_context', {}, inWsl)).rejects.toThrow(refused);
   const without = {
     ...context,
     environment: { ...context.environment, capabilities: ['file.stat' as const] },
   };
-  await expect(prepare('native_file_list', { path: '.' }, { context: without })).rejects.toThrow(refused);
+  await expect(prepare('native_file_list', { path: '.' }, without)).rejects.toThrow(refused);
   await expect(prepare('native_resource_context', { path: '.' })).rejects.toThrow(
     'LOCAL_AGENT_INVALID_INPUT',
   );
@@ -190,13 +171,13 @@ test.skipIf(!canBeGuest)('a call in a distribution takes the same way', async ()
   try {
     const context = await wslCall(launcher, launcher.folder);
     const args = { command: 'pwd', cwd: '.', missingCapability: 'nothing else tells it' };
-    const command = await prepare('local_command_exec', args, { context });
-    const { cwdIdentity } = command.call.normalizedArguments;
+    const command = await prepare('local_command_exec', args, context);
+    const { cwdIdentity } = command.arguments;
     expect(await command.execute(signal)).toMatchObject({
       ok: true,
       data: { stdout: `${launcher.folder}\n` },
     });
-    const place = await prepare('native_resource_context', { cwd: '.', cwdIdentity }, { context });
+    const place = await prepare('native_resource_context', { cwd: '.', cwdIdentity }, context);
     expect(await place.execute(signal)).toMatchObject({ ok: true, data: { cwd: launcher.folder } });
   } finally {
     launcher.remove();
@@ -217,12 +198,12 @@ test.each([
   ],
 ])('%s does nothing that was not prepared for it', async (name, refusal) => {
   const prepared = await prepare('native_system_info', {});
-  const target = prepared.call.target;
+  const target = prepared.arguments.targetRef as AgentLocalResourceRef;
   const execute = (context: Partial<AgentToolContext>) =>
     toolOf(name).execute({ signal, ...context } as AgentToolContext, {});
   expect(await execute({ targetRef: target })).toEqual(refusal);
   const remote = { kind: 'terminal', connectionId: '1' } as const;
-  expect(await execute({ targetRef: remote, localPermission: prepared })).toEqual(refusal);
+  expect(await execute({ targetRef: remote, localCall: prepared })).toEqual(refusal);
   if (name !== 'native_file_read')
-    expect(await execute({ targetRef: target, localPermission: prepared })).toEqual(refusal);
+    expect(await execute({ targetRef: target, localCall: prepared })).toEqual(refusal);
 });

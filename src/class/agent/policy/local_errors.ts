@@ -1,11 +1,7 @@
 import { CodedError } from '../../../common/errors';
-import {
-  LOCAL_AGENT_CONTEXT_CODES,
-  type LocalAgentContextCode,
-  type LocalAgentPermissionCode,
-} from '../../../rules/local_agent_codes';
+import { LOCAL_AGENT_CONTEXT_CODES, type LocalAgentContextCode } from '../../../rules/local_agent_codes';
 
-/** Work on this machine that couldn't be prepared or carried out. */
+/** Work on this machine that may not, or couldn't, be prepared or carried out. */
 export class LocalAgentContextError extends CodedError<LocalAgentContextCode> {
   override readonly name = 'LocalAgentContextError';
 
@@ -15,15 +11,6 @@ export class LocalAgentContextError extends CodedError<LocalAgentContextCode> {
 }
 
 export const contextError = (code: LocalAgentContextCode) => new LocalAgentContextError(code);
-
-/** A call on this machine that may not be carried out. */
-export class LocalAgentPermissionError extends CodedError<LocalAgentPermissionCode> {
-  override readonly name = 'LocalAgentPermissionError';
-
-  constructor(code: LocalAgentPermissionCode) {
-    super(code, code);
-  }
-}
 
 const KNOWN: ReadonlySet<unknown> = new Set(LOCAL_AGENT_CONTEXT_CODES);
 

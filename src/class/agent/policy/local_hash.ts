@@ -1,8 +1,9 @@
 /** The digests by which an approval on this machine is bound to exactly one call. */
+import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
-import type { LocalPathStyle } from '../../../types/local_agent_session';
+import type { LocalExecutionSnapshot, LocalPathStyle } from '../../../types/local_agent_session';
 import { sha256 } from '../../digest';
-import { LocalAgentPermissionError } from './local_errors';
+import { LocalAgentContextError } from './local_errors';
 import { isLocalAgentPath } from './local_target';
 
 /** Far more than any tool takes. It keeps a broken caller from holding up the program. */
@@ -10,6 +11,27 @@ const MAX_TEXT_BYTES = 1024 * 1024;
 const MAX_VALUES = 16_384;
 /** A record that holds itself ends here, too. */
 const MAX_DEPTH = 32;
+
+interface CalledTool {
+  toolName: string;
+  toolVersion: string;
+  executionClass: LocalExecutionClass;
+}
+
+/** Of all that an approval stands for. It is stored: it must never come out otherwise. */
+export function hashLocalCall(
+  runId: string,
+  session: LocalExecutionSnapshot,
+  { toolName, toolVersion, executionClass }: CalledTool,
+  args: Record<string, unknown>,
+): string {
+  const { sessionId, target, environmentRevision, authorizationEpoch, permissionMode, pathStyle } = session;
+  return hashStrictJson({
+    ...{ schemaVersion: 1, runId, sessionId, target, environmentRevision, authorizationEpoch },
+    ...{ permissionMode, toolName, toolVersion, executionClass },
+    argumentHash: hashLocalAgentPermissionArguments(args, pathStyle),
+  });
+}
 
 /** Of all arguments as they will be used. Paths must be absolute, so that none depends on where it is read. */
 export function hashLocalAgentPermissionArguments(
@@ -25,7 +47,7 @@ export function hashLocalAgentPermissionArguments(
 }
 
 /** Equal for equal data, whatever the order of members. What JSON can't hold unchanged is refused. */
-export function hashStrictJson(value: unknown): string {
+function hashStrictJson(value: unknown): string {
   let values = 0;
   let textBytes = 0;
   const text = (part: string) => {
@@ -63,4 +85,4 @@ function plainMember(of: object, key: string): unknown {
   return member.value;
 }
 
-const invalidInput = () => new LocalAgentPermissionError('LOCAL_AGENT_INVALID_INPUT');
+const invalidInput = () => new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');

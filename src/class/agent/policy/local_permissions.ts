@@ -7,7 +7,7 @@ import {
   type LocalExecutionClass,
 } from '../../../rules/agent_permissions';
 import { AGENT_PERMISSION_MODES, type AgentPermissionMode } from '../../../rules/permission_modes';
-import { LocalAgentPermissionError } from './local_errors';
+import { LocalAgentContextError } from './local_errors';
 
 /** Whatever it doesn't know is denied. */
 export function baselineLocalAgentPolicy(executionClass: unknown, mode: unknown): AgentPolicyDecision {
@@ -50,7 +50,7 @@ export function assertLocalAgentGrantScope(
   declared?: readonly AgentGrantScope[],
 ): void {
   const allowed: unknown[] = allowedLocalAgentGrantScopes(executionClass, declared);
-  if (!allowed.includes(scope)) throw new LocalAgentPermissionError('LOCAL_AGENT_PERMISSION_DENIED');
+  if (!allowed.includes(scope)) throw new LocalAgentContextError('LOCAL_AGENT_PERMISSION_DENIED');
 }
 
 export function isExecutionClass(value: unknown): value is LocalExecutionClass {

@@ -1,9 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  LocalAgentContextError,
-  LocalAgentPermissionError,
-  localAgentContextErrorCode,
-} from './local_errors';
+import { LocalAgentContextError, localAgentContextErrorCode } from './local_errors';
 import { parseLocalExecutionSnapshots, parseLocalSessionStates } from './local_sessions';
 
 const id = (digit: number) => `0000000A-0000-4000-8000-${String(digit).padStart(12, '0')}`;
@@ -99,7 +95,7 @@ test.each([
 
 test('nothing but a known code is told of a failure', () => {
   const codes = [
-    new LocalAgentPermissionError('LOCAL_AGENT_PERMISSION_DENIED'),
+    new LocalAgentContextError('LOCAL_AGENT_PERMISSION_DENIED'),
     'LOCAL_AGENT_TIMED_OUT',
     { code: 'LOCAL_CALLER_FORBIDDEN' },
     Object.assign(new Error('/home/me/secret'), { code: 'ENOENT' }),

@@ -10,7 +10,7 @@ import {
   type BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
 import { trimmedText } from '../../trimmed_text';
-import { LocalAgentPermissionError } from './local_errors';
+import { LocalAgentContextError } from './local_errors';
 import { asLocalTarget } from './local_target';
 
 export { agentResourceRefKey };
@@ -30,7 +30,7 @@ export function parseAgentResourceRef(value: unknown, field = '资源引用'): A
   const kind = trimmedText(givenKind);
   if (kind === 'local') {
     const target = asLocalTarget(value);
-    if (!target) throw new LocalAgentPermissionError('LOCAL_AGENT_INVALID_INPUT');
+    if (!target) throw new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');
     return target;
   }
   if (!isRemoteKind(kind)) throw new Refusal(`${field}类型无效：${kind || '空'}`);
@@ -99,7 +99,7 @@ export function bindRequestedAgentResources(
     if (!resource) throw new Refusal(`请求的 Agent 资源不可用：${key}`);
     const isReady = resource.availability === 'ready' && resource.capabilities.length > 0;
     if (ref.kind === 'local' && !isReady)
-      throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+      throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     return { ...ref };
   });
 }

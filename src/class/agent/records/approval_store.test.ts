@@ -4,12 +4,6 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import {
-  createLocalAgentPermissionBinding,
-  hashLocalAgentPermissionBinding,
-  type LocalAgentFacts,
-  type LocalAgentResolvedCall,
-} from '../policy/local_binding';
 import type { AgentDecision } from './approval_store';
 import { AgentEventStore } from './event_store';
 import type { AgentToolCallRow, NewAgentToolCall } from './tool_call_store';
@@ -124,49 +118,23 @@ const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
 const target = { kind: 'local' as const, deviceId: id(2), environmentId: id(3) };
 
 test('of a change on this machine only a summary is kept, and a yes is for exactly that change', () => {
-  const normalizedArguments = { cwd: '/home/me', path: '/etc/hosts', content: 'the whole body' };
-  const tool = {
-    name: 'local_file_write_atomic',
-    version: '3.0.0',
-    executionClass: 'bounded_mutation',
-  } as const;
-  const call: LocalAgentResolvedCall = {
-    runId,
-    callId: 'call',
-    sessionId: id(1),
-    target,
-    environmentRevision: 2,
-    authorizationEpoch: 3,
-    permissionMode: 'confirm',
-    pathStyle: 'posix',
-    tool,
-    normalizedArguments,
-  };
-  const authority = (now: LocalAgentResolvedCall): LocalAgentFacts => ({
-    ...now,
-    runActive: true,
-    sessionReady: true,
-    environmentAvailable: true,
-    capabilityAvailable: true,
-    hardConstraintsValid: true,
-  });
+  const args = { cwd: '/home/me', path: '/etc/hosts', content: 'the whole body' };
   const fields = {
-    toolName: tool.name,
-    toolVersion: tool.version,
+    toolName: 'local_file_write_atomic',
+    toolVersion: '3.0.0',
     targetRef: target,
     risk: 'write',
   } as const;
-  expect(() => newCall({ ...fields, arguments: normalizedArguments })).toThrow('本机工具缺少精确参数摘要');
-  const argumentHash = hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(call, authority));
-  newCall({ ...fields, arguments: normalizedArguments, argumentHash });
+  expect(() => newCall({ ...fields, arguments: args })).toThrow('本机工具缺少精确参数摘要');
+  newCall({ ...fields, arguments: args, argumentHash: 'a'.repeat(64) });
   expect(readFileSync(join(handles.userData, 'db/agent.db-wal')).includes('the whole body')).toBe(false);
 
   const before = stored();
   expect(() => decide()).toThrow('本机审批缺少可信执行上下文');
-  const other = { ...call, normalizedArguments: { ...normalizedArguments, content: 'another body' } };
-  expect(() => decide({ local: { call: other, authority } })).toThrow('本机审批参数冲突');
+  const yesTo = (digest: string) => () => decide({ call: { digest: () => digest } });
+  expect(yesTo('b'.repeat(64))).toThrow('已失效，请重新发起审批');
   expect(stored()).toEqual(before);
-  expect(decide({ local: { call, authority } })).toMatchObject({ approval: 'approved', status: 'pending' });
+  expect(yesTo('a'.repeat(64))()).toMatchObject({ approval: 'approved', status: 'pending' });
 });
 
 test('a run that ends leaves nothing open on this machine, and of what had begun nobody claims to know the end', async () => {

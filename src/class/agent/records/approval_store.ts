@@ -6,13 +6,7 @@ import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import type { Transaction } from '../../database/open';
 import { findRow, insertRow, updateRow } from '../../database/rows';
 import { parseJson } from '../../parse_json';
-import {
-  createLocalAgentPermissionBinding,
-  hashLocalAgentPermissionBinding,
-  type LocalAgentAuthority,
-  type LocalAgentResolvedCall,
-  validateLocalAgentApproval,
-} from '../policy/local_binding';
+import type { FrozenCall } from '../policy/frozen_call';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { redactStoredText } from '../policy/stored_redaction';
 import { assertAgentGrantScope } from '../policy/tool_permissions';
@@ -30,8 +24,8 @@ export interface AgentDecision {
   expiresInMinutes?: number | undefined;
   /** Throws when it can't be decided any more. */
   assertCurrent?: (() => void) | undefined;
-  /** Of a call on this machine: exactly what would be carried out. */
-  local?: { call: LocalAgentResolvedCall; authority: LocalAgentAuthority } | undefined;
+  /** What a yes is to. */
+  call?: Pick<FrozenCall, 'digest'> | undefined;
 }
 
 const USUAL_MINUTES = 60;
@@ -153,19 +147,14 @@ function denyWaiting(tx: Transaction, runId: string): void {
     .run();
 }
 
-/** Throws for a decision that the call can't have. */
-function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', local }: AgentDecision): void {
-  const { runId, callId, status, approval } = row;
-  if (parseOptionalStoredAgentResourceRef(row.targetRef)?.kind !== 'local') {
-    assertAgentGrantScope(row.risk, scope, row.toolName, parseJson(row.arguments));
-    return;
-  }
+/** Throws for a decision that the call can't have, and for a yes to another one. */
+function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', call }: AgentDecision): void {
+  assertAgentGrantScope(row.risk, scope, row.toolName, parseJson(row.arguments));
   if (!approved) return;
-  if (!local) throw new Refusal('本机审批缺少可信执行上下文');
-  const binding = createLocalAgentPermissionBinding(local.call, local.authority);
-  if (hashLocalAgentPermissionBinding(binding) !== row.argumentHash) throw new Refusal('本机审批参数冲突');
-  const pending = { runId, callId, status, approval, previewAvailable: true, scope };
-  validateLocalAgentApproval(binding, local.call, local.authority, pending);
+  const isLocal = parseOptionalStoredAgentResourceRef(row.targetRef)?.kind === 'local';
+  if (isLocal && !call) throw new Refusal('本机审批缺少可信执行上下文');
+  if (call && call.digest() !== row.argumentHash)
+    throw new Refusal('工具参数、目标或临时执行内容已失效，请重新发起审批');
 }
 
 /** One that is there already gets the new end. */

@@ -8,7 +8,7 @@ import type {
   BoundAgentResourceSnapshot,
   TerminalExecutionProfile,
 } from '../../../types/agent_resource';
-import { LocalAgentPermissionError } from '../policy/local_errors';
+import { LocalAgentContextError } from '../policy/local_errors';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import type { LocalAgentCatalogueReader } from './local_environments';
 import { createCurrentAgentResourceProviderRegistry } from './providers';
@@ -35,7 +35,7 @@ export function resolveBoundAgentResourceSnapshots(
       const { label, ...snapshot } = resource;
       const isReady = snapshot.availability === 'ready' && snapshot.capabilities.length > 0;
       if (ref.kind === 'local' && !isReady)
-        throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+        throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
       return snapshot;
     }),
   );
@@ -97,7 +97,7 @@ export function assertLocalSnapshot(
   const { providerId, availability, unavailableCode, executionProfile } = snapshot;
   const isReady = availability === 'ready' && unavailableCode === null;
   if (providerId !== 'local-environment' || !isReady || executionProfile !== undefined)
-    throw new LocalAgentPermissionError('LOCAL_AGENT_CONTEXT_MISMATCH');
+    throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_MISMATCH');
 }
 
 /** Where, by what, on which system, with which shell and which paths. */

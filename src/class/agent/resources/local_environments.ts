@@ -7,7 +7,7 @@ import type {
 } from '../../../types/local_agent_environment';
 import { annotateLocalTerminalError } from '../../local/diagnostics';
 import { localTerminalErrorLog } from '../../local/error_log';
-import { LocalAgentPermissionError } from '../policy/local_errors';
+import { LocalAgentContextError } from '../policy/local_errors';
 import { agentResourceRefKey } from '../policy/resource_refs';
 import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from './adapters';
 import type { AgentResourceProvider, ResolvedAgentResource } from './providers';
@@ -41,8 +41,7 @@ export class LocalAgentEnvironmentResourceProvider implements AgentResourceProvi
 
   private describeAll({ environments }: LocalAgentEnvironmentCatalog): ResolvedAgentResource[] {
     return environments.map((environment) => {
-      if (!isConsistent(environment))
-        throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+      if (!isConsistent(environment)) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
       const { ref, label, capabilities, availability, unavailableCode } = environment;
       return {
         ref: { ...ref },

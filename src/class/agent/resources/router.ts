@@ -1,7 +1,7 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
-import { LocalAgentPermissionError } from '../policy/local_errors';
+import { LocalAgentContextError } from '../policy/local_errors';
 import { agentResourceRefKey, isRetiredResource } from '../policy/resource_refs';
 import { type AgentExecutionAdapter, AgentExecutionAdapterRegistry } from './adapters';
 import { assertLocalSnapshot } from './bound_resources';
@@ -64,8 +64,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
         assertLocalSnapshot(resource);
         continue;
       }
-      if (isRetiredResource(resource))
-        throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+      if (isRetiredResource(resource)) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
       const { connectionId } = resource.ref;
       for (const id of resource.executorIds) this.adapters.find(id)?.assertCurrent?.(connectionId);
     }
@@ -118,7 +117,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
 }
 
 function connectionIdOf(ref: AgentResourceRef): string {
-  if (ref.kind === 'local') throw new LocalAgentPermissionError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  if (ref.kind === 'local') throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   return ref.connectionId;
 }
 

@@ -1,4 +1,5 @@
 /** Saved hosts and FTP connections as resources. */
+import { isDeepStrictEqual } from 'node:util';
 import { and, asc, eq, type SQL, sql } from 'drizzle-orm';
 import { requireHandle } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
@@ -9,7 +10,9 @@ import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../type
 import { HostSystem } from '../../../types/saved_host';
 import { findRow } from '../../database/rows';
 import { hashAgentArguments } from '../policy/argument_hash';
+import { type FrozenCall, freezeCall } from '../policy/frozen_call';
 import { isRetiredConnection } from '../policy/resource_refs';
+import { hashAgentPermissionArguments } from '../policy/tool_permissions';
 import { FTP_ADAPTER, REMOTE_LINUX_SFTP_ADAPTER, REMOTE_LINUX_SSH_ADAPTER } from './adapters';
 import type { AgentResourceProvider, ResolvedAgentResource } from './providers';
 
@@ -30,6 +33,18 @@ export function assertSameMachine({ ref, machine }: BoundAgentResourceSnapshot):
   const saved = findRow(requireHandle('dataSource'), TABLES[ref.kind], ref.connectionId);
   if (saved && machineOf(saved) !== machine)
     throw new Refusal('此连接的地址、端口或用户在任务开始后已更改，未执行任何操作；请发起新的任务');
+}
+
+/** A call on servers, or on none: it stands as long as each connection that it names leads to the same machine. */
+export function freezeServerCall(
+  toolName: string,
+  args: Record<string, unknown>,
+  resources: readonly BoundAgentResourceSnapshot[],
+): FrozenCall {
+  const named = Object.values(args);
+  const own = resources.filter(({ ref }) => named.some((value) => isDeepStrictEqual(value, ref)));
+  const hash = (frozen: Record<string, unknown>) => hashAgentPermissionArguments(toolName, frozen);
+  return freezeCall(args, hash, () => own.forEach(assertSameMachine));
 }
 
 class SavedConnectionProvider implements AgentResourceProvider {

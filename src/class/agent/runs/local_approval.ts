@@ -9,40 +9,30 @@ import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { callerSignal } from '../../page_document/caller';
 import { parseJson } from '../../parse_json';
 import { localAgentOwner } from '../machine/sessions/owner';
-import { hashLocalAgentPermissionBinding } from '../policy/local_binding';
-import { LocalAgentContextError, LocalAgentPermissionError } from '../policy/local_errors';
-import { hashLocalAgentPermissionArguments } from '../policy/local_hash';
+import { contextError, LocalAgentContextError } from '../policy/local_errors';
+import { hashLocalCall } from '../policy/local_hash';
 import { allowedLocalAgentGrantScopes } from '../policy/local_permissions';
-import { isLocalTarget } from '../policy/local_target';
-import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
-import { agentStore } from '../records/agent_store';
 import type { AgentApprovalRow } from '../records/approval_store';
 import { AgentFileChangeStore } from '../records/file_changes';
-import { createBuiltinAgentTools } from '../tools/catalogue';
-import type { LocalAgentPreparedCall } from '../tools/local_execution';
+import type { AgentToolCallRow } from '../records/tool_call_store';
+import type { LocalCall } from '../tools/local_execution';
 import type { AgentTool } from '../tools/tool';
 import { localExecutionPort } from './local_port';
 import { agentRuns } from './runs';
 import { machineOfRuns } from './targets';
 
-/** Prepares once more what the person has said yes to. Undefined for a call that isn't on this machine. */
-export async function prepareApprovedCall(
+/** Prepares once more what the person has said yes to. */
+export function prepareAskedCall(
   context: LocalIpcContext,
-  runId: string,
-  callId: string,
-): Promise<LocalAgentPreparedCall | undefined> {
-  const row = agentStore().getToolCall(runId, callId);
-  const target = row && parseOptionalStoredAgentResourceRef(row.targetRef);
-  if (!target || !isLocalTarget(target)) return undefined;
-  const tool = createBuiltinAgentTools().get(row.toolName);
-  if (tool?.version !== row.toolVersion) throw new LocalAgentPermissionError('LOCAL_AGENT_PERMISSION_DENIED');
+  { runId, callId }: AgentToolCallRow,
+  target: AgentLocalResourceRef,
+  tool: AgentTool,
+): Promise<LocalCall> {
   const args = waitingArguments(runId, callId);
-  if (!args) throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_EXPIRED');
+  if (!args) throw contextError('LOCAL_AGENT_CONTEXT_EXPIRED');
   const signal = callerSignal(context);
-  return localExecutionPort(context, runId).prepareCall({
-    ...{ runId, callId, target, tool, signal },
-    arguments: args,
-  });
+  const asked = { runId, callId, target, tool, signal, arguments: args };
+  return localExecutionPort(context, runId).prepareCall(asked);
 }
 
 /** As it was resolved when the run came to it. */
@@ -68,8 +58,7 @@ export function showLocalCall(
       if (localPreview) return { allowedGrantScopes: scopes, localPreview };
     }
   } catch (error) {
-    const isOver = error instanceof LocalAgentContextError || error instanceof LocalAgentPermissionError;
-    if (!isOver) throw error;
+    if (!(error instanceof LocalAgentContextError)) throw error;
   }
   return { allowedGrantScopes: [] };
 }
@@ -83,13 +72,8 @@ function isAsAsked(
   const owner = agentRuns().ownerOf(runId);
   if (!owner || !tool.localExecutionClass || tool.version !== toolVersion) return false;
   const { snapshot } = machineOfRuns().contexts.assertSession(localAgentOwner(owner), runId, target);
-  const { sessionId, environmentRevision, authorizationEpoch, permissionMode, pathStyle } = snapshot;
-  const binding = {
-    ...({ schemaVersion: 1, runId, sessionId, target, environmentRevision, authorizationEpoch } as const),
-    ...{ permissionMode, toolName, toolVersion, executionClass: tool.localExecutionClass },
-    argumentHash: hashLocalAgentPermissionArguments(args, pathStyle),
-  };
-  return hashLocalAgentPermissionBinding(binding) === argumentHash;
+  const called = { toolName, toolVersion, executionClass: tool.localExecutionClass };
+  return hashLocalCall(runId, snapshot, called, args) === argumentHash;
 }
 
 const SHOWN = ['command', 'content', 'missingCapability'] as const;

@@ -5,7 +5,6 @@ import { localAgentOwner } from '../machine/sessions/owner';
 import { nativeCallContext } from '../machine/this_machine';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { AgentFileChangeStore } from '../records/file_changes';
-import { createBuiltinAgentTools } from '../tools/catalogue';
 import type { AgentLocalExecutionPort } from '../tools/local_execution';
 import { machineOfRuns } from './targets';
 
@@ -30,10 +29,7 @@ export function localExecutionPort(context: LocalIpcContext, runId: string): Age
         assertOwn(request.runId);
         const { callId: operationId, target, signal } = request;
         const call = nativeCallContext(machine, owner, { runId, operationId, target, signal });
-        const prepared = await prepareLocalNativeCall(call, request, {
-          resolveTool: (name) => createBuiltinAgentTools().get(name),
-          files: new AgentFileChangeStore(),
-        });
+        const prepared = await prepareLocalNativeCall(call, request, new AgentFileChangeStore());
         return { ...prepared, signal: contexts.assertSession(owner, runId, target).signal };
       } catch (error) {
         const code = localAgentContextErrorCode(error);

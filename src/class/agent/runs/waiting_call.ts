@@ -1,22 +1,29 @@
 /** The call that a run waits with for the person: shown, approved and carried out in the same words. */
-import { isDeepStrictEqual } from 'node:util';
+import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { parseJson } from '../../parse_json';
+import type { FrozenCall } from '../policy/frozen_call';
 import { isLocalTarget } from '../policy/local_target';
 import { holdsRedactionMark } from '../policy/redaction';
 import { isOfThisMachine, parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
-import { allowedAgentGrantScopes, hashAgentPermissionArguments } from '../policy/tool_permissions';
+import {
+  allowedAgentGrantScopes,
+  assertAgentGrantScope,
+  hashAgentPermissionArguments,
+} from '../policy/tool_permissions';
 import { agentStore } from '../records/agent_store';
 import type { AgentApprovalRow } from '../records/approval_store';
 import { toAgentApprovalDTO } from '../records/page_records';
 import type { AgentToolCallRow } from '../records/tool_call_store';
-import { assertSameMachine } from '../resources/saved_connections';
+import { freezeServerCall } from '../resources/saved_connections';
+import { createBuiltinAgentTools } from '../tools/catalogue';
 import type { AgentToolRegistry } from '../tools/registry';
-import { showLocalCall } from './local_approval';
+import { prepareAskedCall, showLocalCall } from './local_approval';
 import { agentRuns } from './runs';
 
 interface WaitingCall {
@@ -26,28 +33,48 @@ interface WaitingCall {
 }
 
 /** After a restart only what was stored is left, and that lacks the call's secrets. */
-export async function readWaitingCall(runId: string): Promise<WaitingCall | undefined> {
+async function readWaitingCall(runId: string): Promise<WaitingCall | undefined> {
   const exact = agentRuns().checkpoints.get(runId);
   const stored = exact ?? parseJson(await agentStore().readCheckpoint(runId));
   const { pendingToolCall: call, boundResources = [] } = (stored ?? {}) as Partial<AgentCheckpoint>;
   return call && (exact || isWhole(call)) ? { call, boundResources } : undefined;
 }
 
-/** Throws when the call would reach another machine than the one that the person was asked about. */
-export function assertSameMachines(
-  args: Record<string, unknown>,
-  boundResources: readonly BoundAgentResourceSnapshot[],
-): void {
-  const named = Object.values(args);
-  for (const resource of boundResources)
-    if (named.some((value) => isDeepStrictEqual(value, resource.ref))) assertSameMachine(resource);
+/** What a yes to the call that waits is to. Throws where exactly what the person was asked about can't be done any more. */
+export async function freezeAskedCall(
+  context: LocalIpcContext,
+  runId: string,
+  callId: string,
+  scope: unknown,
+): Promise<FrozenCall> {
+  const row = agentStore().getToolCall(runId, callId);
+  if (!row) throw new Refusal('Agent 工具调用不存在');
+  const tool = createBuiltinAgentTools().get(row.toolName);
+  if (tool?.version !== row.toolVersion) throw new Refusal('工具或版本已变化，请重新发起审批');
+  const target = parseOptionalStoredAgentResourceRef(row.targetRef);
+  const call =
+    target && isLocalTarget(target)
+      ? await prepareAskedCall(context, row, target, tool)
+      : await freezeAsAsked(row);
+  const { risk, approvalScopes, localExecutionClass } = tool;
+  assertAgentGrantScope(risk, scope, row.toolName, call.arguments, localExecutionClass, approvalScopes);
+  const allowed = allowedAgentGrantScopes(row.toolName, call.arguments, approvalScopes, localExecutionClass);
+  if (allowed && !allowed.some((one) => one === scope)) throw new Refusal('授权范围错误');
+  return call;
+}
+
+async function freezeAsAsked(row: AgentToolCallRow): Promise<FrozenCall> {
+  const asked = await readWaitingCall(row.runId);
+  const args = asked?.call.id === row.callId && exactArguments(row, asked.call);
+  if (!args) throw new Refusal('此调用含有未保存的敏感内容，程序重启后不可批准，只能拒绝');
+  return freezeServerCall(row.toolName, args, asked.boundResources);
 }
 
 /** The hash doesn't tell: of a search in a file it covers only the path. */
 const isWhole = (stored: Pick<AgentModelToolCall, 'arguments'>) => !holdsRedactionMark(stored.arguments);
 
 /** What the person is asked about, complete; undefined where part of it is lost. */
-export function exactArguments(
+function exactArguments(
   row: AgentToolCallRow | AgentApprovalRow,
   call: Pick<AgentModelToolCall, 'arguments'>,
 ): Record<string, unknown> | undefined {

@@ -2,12 +2,11 @@
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
-import type { LocalAgentAuthority, LocalAgentResolvedCall } from '../policy/local_binding';
+import type { FrozenCall } from '../policy/frozen_call';
 import type { AgentTool } from './tool';
 
-export interface LocalAgentPreparedCall {
-  call: LocalAgentResolvedCall;
-  authority: LocalAgentAuthority;
+export interface LocalCall extends FrozenCall {
+  toolName: string;
   /** Ends with the session that the call belongs to. */
   signal: AbortSignal;
   /** Checks everything once more, then carries the call out: once. */
@@ -40,6 +39,6 @@ export interface AgentLocalExecutionPort {
   /** Throws unless the run still belongs to its caller and its sessions are as they were. */
   assertCurrent(runId: string, snapshots: readonly LocalExecutionSnapshot[]): void;
   /** Changes nothing on the machine, so that it can be repeated and dropped. */
-  prepareCall(request: LocalAgentCallRequest): Promise<LocalAgentPreparedCall>;
+  prepareCall(request: LocalAgentCallRequest): Promise<LocalCall>;
   registerOperation(operation: LocalAgentOperation): void;
 }

@@ -45,9 +45,9 @@ export function localTool({
     targetKinds: ['local'],
     requiredCapabilities: [capability],
     executionAdapterIds: [LOCAL_NATIVE_ADAPTER.id, LOCAL_WSL_ADAPTER.id],
-    async execute({ targetRef, localPermission, signal }) {
-      const isMeant = targetRef?.kind === 'local' && localPermission?.call.tool.name === name;
-      return isMeant ? localPermission.execute(signal) : refusal;
+    async execute({ targetRef, localCall, signal }) {
+      const isMeant = targetRef?.kind === 'local' && localCall?.toolName === name;
+      return isMeant ? localCall.execute(signal) : refusal;
     },
   };
 }

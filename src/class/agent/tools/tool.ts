@@ -10,7 +10,7 @@ import type {
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { AgentResourceRouter } from '../resources/operations';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
-import type { LocalAgentPreparedCall } from './local_execution';
+import type { LocalCall } from './local_execution';
 
 /**
  * All that the model sees of a tool. The schema of its parameters only says what to write: each tool checks its
@@ -65,5 +65,5 @@ export interface AgentToolContext {
    */
   signal: AbortSignal;
   /** The only way to this machine. */
-  localPermission?: LocalAgentPreparedCall;
+  localCall?: LocalCall;
 }

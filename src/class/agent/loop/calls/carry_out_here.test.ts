@@ -2,9 +2,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AgentRuns, openAgentRuns, tool } from '../../../../../test/peers/agent_runs';
 import { localSnapshot } from '../../../../../test/peers/native_call';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
-import type { LocalAgentFacts, LocalAgentResolvedCall } from '../../policy/local_binding';
+import { type FrozenCall, freezeCall } from '../../policy/frozen_call';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { AgentLocalExecutionPort, LocalAgentOperation } from '../../tools/local_execution';
+import { hashLocalCall } from '../../policy/local_hash';
+import type {
+  AgentLocalExecutionPort,
+  LocalAgentCallRequest,
+  LocalAgentOperation,
+} from '../../tools/local_execution';
 import type { AgentTool } from '../../tools/tool';
 
 const snapshot = localSnapshot();
@@ -14,29 +19,25 @@ const HERE = snapshot.target;
 class LocalMachine implements AgentLocalExecutionPort {
   /** Why nothing may be done here any more. */
   closed: LocalAgentContextCode | undefined;
-  facts: Partial<LocalAgentFacts> = {};
+  /** What has become of the call since it was prepared. */
+  changed: LocalAgentContextCode | undefined;
   readonly operations: LocalAgentOperation[] = [];
-  /** What the latest call was prepared as. */
-  local: { call: LocalAgentResolvedCall; authority: () => LocalAgentFacts } | undefined;
+  /** The latest that was prepared. */
+  call: FrozenCall | undefined;
 
   assertCurrent(): void {
     if (this.closed) throw new LocalAgentContextError(this.closed);
   }
 
-  async prepareCall(request: Parameters<AgentLocalExecutionPort['prepareCall']>[0]) {
-    const { runId, callId, target, tool: asked } = request;
-    const { definition, version, localExecutionClass = 'forbidden', approvalScopes } = asked;
-    const called = { name: definition.name, version, executionClass: localExecutionClass, approvalScopes };
-    const call = {
-      ...{ ...snapshot, runId, callId, target, tool: called },
-      normalizedArguments: { cwd: '/home/me', ...request.arguments },
-    };
-    const authority = (): LocalAgentFacts => ({
-      ...{ ...call, runActive: true, sessionReady: true, environmentAvailable: true },
-      ...{ capabilityAvailable: true, hardConstraintsValid: true, ...this.facts },
+  async prepareCall({ runId, tool: asked, arguments: args }: LocalAgentCallRequest) {
+    const { definition, version: toolVersion, localExecutionClass: executionClass = 'forbidden' } = asked;
+    const toolName = definition.name;
+    const hash = (frozen: Record<string, unknown>) =>
+      hashLocalCall(runId, snapshot, { toolName, toolVersion, executionClass }, frozen);
+    this.call = freezeCall({ cwd: '/home/me', ...args }, hash, () => {
+      if (this.changed) throw new LocalAgentContextError(this.changed);
     });
-    this.local = { call, authority };
-    return { call, authority, signal: agent.session.signal, execute: async () => ({ ok: true }) };
+    return { ...this.call, toolName, signal: agent.session.signal, execute: async () => ({ ok: true }) };
   }
 
   registerOperation(operation: LocalAgentOperation): void {
@@ -134,7 +135,7 @@ async function approveChange() {
   expect(await launch(runId)).toMatchObject({ status: 'waiting_approval' });
   expect(await agent.store.readCheckpoint(runId)).not.toContain(BODY);
   const callId = agent.store.listApprovals(runId)[0]?.toolCallId ?? '';
-  agent.store.decideToolCall(runId, callId, { approved: true, local: machine.local });
+  agent.store.decideToolCall(runId, callId, { approved: true, call: machine.call });
   return { runId, done };
 }
 
@@ -148,7 +149,7 @@ test('a change that was approved is made as it was shown', async () => {
 test.each<[string, (runId: string) => void, string]>([
   [
     'its environment is another one',
-    () => (machine.facts = { environmentRevision: 2 }),
+    () => (machine.changed = 'LOCAL_AGENT_ENVIRONMENT_CHANGED'),
     'ENVIRONMENT_CHANGED',
   ],
   ['its session has ended', () => agent.session.abort(), 'CONTEXT_EXPIRED'],

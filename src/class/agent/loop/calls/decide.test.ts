@@ -30,6 +30,7 @@ function offer(name: string, fields: Partial<AgentTool> = {}): void {
   agent.tools.register(tool(name, execute, fields));
 }
 
+const RETIRED: AgentResourceRef = { kind: 'terminal', connectionId: 'local:1' };
 const onHosts = { targetKinds: ['terminal'], requiredCapabilities: ['file.read'] } as const;
 const lastAnswer = () => agent.questions.at(-1)?.text;
 
@@ -44,6 +45,13 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   ['a target of somebody else', [WEB], 'read', { targetRef: MAIL }, '不属于当前 Agent 运行'],
   ['a target that is none', [WEB], 'read', { targetRef: { kind: 'terminal' } }, 'targetRef缺少 connectionId'],
   ['a host for a tool of FTP servers', [WEB], 'ftp_read', {}, '不支持目标类型：terminal'],
+  [
+    'what an earlier version kept of this machine',
+    [RETIRED],
+    'read',
+    {},
+    'LOCAL_AGENT_CAPABILITY_UNAVAILABLE',
+  ],
   ['what the host cannot do', [WEB], 'chmod', {}, '目标资源缺少工具 chmod 所需能力'],
   ['a way that does not lead there', [WEB], 'by_ftp', {}, '目标资源不支持工具 by_ftp 的执行方式'],
   ['the web where it is not allowed', [WEB], 'search', {}, '未启用平台能力：knowledge.web.search'],

@@ -3,21 +3,15 @@ import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import type { AgentGrantScope, AgentToolRisk } from '../../../../rules/agent_permissions';
 import { AGENT_PERMISSION_MODES } from '../../../../rules/permission_modes';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
-import {
-  createLocalAgentPermissionBinding,
-  hashLocalAgentPermissionBinding,
-  type LocalAgentFacts,
-  type LocalAgentResolvedCall,
-} from '../../policy/local_binding';
-import { LocalAgentPermissionError } from '../../policy/local_errors';
-import type { AgentDecision } from '../../records/approval_store';
+import { LocalAgentContextError } from '../../policy/local_errors';
+import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
 import { agentDatabase } from '../../records/database';
 import { AgentEventStore } from '../../records/event_store';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
-import type { AgentPolicyContext } from './policy_context';
-import { baselineAgentPolicy, DatabaseAgentPolicyEngine } from './policy_engine';
+import { type AgentPolicy, baselineAgentPolicy, DatabaseAgentPolicyEngine } from './decide';
 
-type PolicyTool = Parameters<typeof baselineAgentPolicy>[0];
+type DecidedCall = Parameters<AgentPolicy['evaluate']>[0];
+type PolicyTool = DecidedCall['tool'];
 
 let handles: Handles;
 let runId: string;
@@ -36,13 +30,11 @@ const tool = (name: string, risk: AgentToolRisk, fields: Partial<PolicyTool> = {
   ...fields,
 });
 const terminal = (connectionId: string): AgentResourceRef => ({ kind: 'terminal', connectionId });
-const evaluate = (asked: PolicyTool, args: object, context: Partial<AgentPolicyContext> = {}) =>
-  engine.evaluate(asked, {
-    runId,
-    permissionMode: 'confirm',
-    targetRef: terminal('web'),
-    arguments: { ...args },
-    ...context,
+const evaluate = (asked: PolicyTool, args: object, changes: Partial<DecidedCall> = {}) =>
+  engine.evaluate({
+    ...{ runId, tool: asked, permissionMode: 'confirm', targetRef: terminal('web'), arguments: { ...args } },
+    digest: () => hashAgentPermissionArguments(asked.definition.name, args),
+    ...changes,
   });
 
 let calls = 0;
@@ -51,7 +43,6 @@ function approve(
   args: object,
   scope: AgentGrantScope,
   fields: Partial<NewAgentToolCall> = {},
-  local?: AgentDecision['local'],
 ) {
   const { callId } = store.createToolCall({
     runId,
@@ -64,7 +55,8 @@ function approve(
     targetRef: terminal('web'),
     ...fields,
   });
-  store.decideToolCall(runId, callId, { approved: true, scope, local });
+  const digest = () => fields.argumentHash ?? hashAgentPermissionArguments(definition.name, args);
+  store.decideToolCall(runId, callId, { approved: true, scope, call: { digest } });
 }
 
 test('the mode and what a tool can do at worst decide first', () => {
@@ -129,12 +121,7 @@ test('an approval ends in time, and is noted as ended', () => {
   expect(store.listPermissionGrants(runId)).toMatchObject([{ status: 'expired' }]);
 });
 
-test('what an earlier version kept of this machine is never touched', () => {
-  const context = { targetRef: terminal('local:1'), permissionMode: 'full_access' } as const;
-  expect(evaluate(tool('file_stat', 'read'), {}, context)).toBe('deny');
-});
-
-test('on this machine exactly the prepared call runs, as long as all holds under which it was approved', () => {
+test('on this machine a yes covers the very same call, as long as all holds under which it was given', () => {
   const id = (digit: number) => `0000000a-0000-4000-8000-00000000000${digit}`;
   const write = tool('local_file_write_atomic', 'write', {
     localExecutionClass: 'bounded_mutation',
@@ -142,50 +129,16 @@ test('on this machine exactly the prepared call runs, as long as all holds under
   });
   const targetRef = { kind: 'local', deviceId: id(1), environmentId: id(2) } as const;
   const args = { cwd: '/home/me', path: '/home/me/a', content: 'a' };
-  const call: LocalAgentResolvedCall = {
-    runId,
-    callId: 'call',
-    sessionId: id(3),
-    target: targetRef,
-    environmentRevision: 1,
-    authorizationEpoch: 1,
-    permissionMode: 'confirm',
-    pathStyle: 'posix',
-    tool: {
-      name: write.definition.name,
-      version: write.version,
-      executionClass: 'bounded_mutation',
-      approvalScopes: ['once', 'call_signature'],
-    },
-    normalizedArguments: args,
-  };
-  const facts: LocalAgentFacts = {
-    ...call,
-    runActive: true,
-    sessionReady: true,
-    environmentAvailable: true,
-    capabilityAvailable: true,
-    hardConstraintsValid: true,
-  };
-  const authority = () => facts;
-  const localPermission = { call, authority };
-  const decide = (context: Partial<AgentPolicyContext> = {}, asked = write) =>
-    evaluate(asked, args, { targetRef, localPermission, ...context });
-
-  expect(decide()).toBe('ask');
-  expect(decide({ localPermission: undefined, permissionMode: 'full_access' })).toBe('deny');
-  expect(decide({ permissionMode: 'full_access' })).toBe('deny');
-  expect(decide({ runId: 'other' })).toBe('deny');
-  expect(decide({ arguments: { ...args, content: 'b' } })).toBe('deny');
-  expect(decide({}, { ...write, version: '3.0.1' })).toBe('deny');
-  expect(decide({}, { ...write, approvalScopes: ['once'] })).toBe('deny');
-  expect(decide({}, tool('local_file_write_atomic', 'write'))).toBe('deny');
-
-  const argumentHash = hashLocalAgentPermissionBinding(createLocalAgentPermissionBinding(call, authority));
-  const changed = { ...localPermission, call: { ...call, normalizedArguments: { ...args, content: 'b' } } };
-  approve(write, args, 'call_signature', { callId: 'call', targetRef, argumentHash }, localPermission);
-  expect(decide()).toBe('allow');
-  expect(decide({ localPermission: changed, arguments: { ...args, content: 'b' } })).toBe('ask');
-  facts.authorizationEpoch = 2;
-  expect(() => decide()).toThrow(new LocalAgentPermissionError('LOCAL_AGENT_AUTHORIZATION_REVOKED'));
+  const argumentHash = 'a'.repeat(64);
+  const decide = (digest: () => string) => evaluate(write, args, { targetRef, digest });
+  expect(decide(() => argumentHash)).toBe('ask');
+  approve(write, args, 'call_signature', { targetRef, argumentHash });
+  expect(decide(() => argumentHash)).toBe('allow');
+  expect(decide(() => 'b'.repeat(64))).toBe('ask');
+  const revoked = new LocalAgentContextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
+  const decideLater = () =>
+    decide(() => {
+      throw revoked;
+    });
+  expect(decideLater).toThrow(revoked);
 });

@@ -1,0 +1,360 @@
+/**
+ * Carries out calls that were admitted, each at most once, and tells the model and the records what came of them. What a
+ * crash has left of them is never carried out any more.
+ */
+import { messageOf, Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
+import { isPlainRecord } from '../../../../rules/records';
+import type { AgentModelToolCall } from '../../../../types/agent_message';
+import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { CommandError } from '../../../server/command';
+import { AgentCancelled } from '../../cancellation';
+import {
+  isLocalAgentMutation,
+  isLocalResult,
+  localAgentModelObservation,
+  summarizeLocalAgentResult,
+} from '../../policy/local_audit';
+import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { safeAgentJson } from '../../policy/redaction';
+import type { AgentToolCallRow } from '../../records/tool_call_store';
+import type { LocalAgentOutcome } from '../../tools/local_execution';
+import type { AgentToolContext } from '../../tools/tool';
+import type { ActiveRun } from '../active_run';
+import { BoundedTaskScheduler } from '../task_scheduler';
+import { type PreparedCall, prepareCall } from './prepare';
+
+/** A call that may be carried out, with its record. */
+export interface AdmittedCall {
+  prepared: PreparedCall;
+  row: AgentToolCallRow;
+}
+
+interface CallEnd {
+  row: AgentToolCallRow;
+  result: AgentToolResult;
+  durationMs: number;
+}
+
+/** Throws unless it is exactly the call that was written down, and so the one that the person has approved. */
+export function assertSameCall({ prepared, row }: AdmittedCall): void {
+  const { call, tool, targetRef, localCall } = prepared;
+  const isSameTool =
+    row.callId === call.id &&
+    row.toolName === call.name &&
+    row.toolVersion === tool.version &&
+    row.risk === tool.risk;
+  const isSame =
+    isSameTool &&
+    row.targetRef === (targetRef ? JSON.stringify(targetRef) : '') &&
+    row.argumentHash === prepared.digest();
+  if (isSame) return;
+  if (localCall) throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
+  throw new Refusal(
+    isSameTool ? '工具参数、目标或临时执行内容已失效，请重新发起审批' : '工具或版本已变化，请重新发起审批',
+  );
+}
+
+/** Everything that is written down stands in the order of the calls, whichever ended first. */
+export async function executeBatch(
+  run: ActiveRun,
+  batch: readonly AdmittedCall[],
+  parallel: boolean,
+): Promise<void> {
+  await claimBatch(run, batch);
+  const calls = batch.map(({ row: { callId, toolName } }) => ({ callId, toolName }));
+  run.transition('tool_running', { parallel, calls });
+  for (const call of calls) run.append('tool_call_started', { ...call, parallel });
+
+  const scheduler = new BoundedTaskScheduler(parallel ? run.dependencies.limits.maxParallelTools : 1);
+  // Without the run's signal: after a stop each of them still gets its end.
+  const executions = await scheduler.run(batch, (admitted) => invokeTool(run, admitted));
+
+  const completed: Record<string, unknown>[] = [];
+  for (const execution of executions) completed.push({ ...(await keepResult(run, execution)), parallel });
+  delete run.checkpoint.inFlightToolCall;
+  delete run.checkpoint.inFlightToolCalls;
+  await run.saveCheckpoint();
+  run.transition('observing', { parallel, count: batch.length });
+  for (const payload of completed) run.append('tool_call_completed', payload);
+}
+
+/** Written down before anything begins: after a crash nobody could say how far these calls have come. */
+async function claimBatch(run: ActiveRun, batch: readonly AdmittedCall[]): Promise<void> {
+  run.throwIfStopped();
+  batch.forEach(assertSameCall);
+  const calls = batch.map(({ prepared }) => prepared.call);
+  if (calls.length === 1) run.checkpoint.inFlightToolCall = calls[0];
+  run.checkpoint.inFlightToolCalls = calls;
+  await run.saveCheckpoint();
+  const claims = batch.map((admitted) => {
+    assertSameCall(admitted);
+    return run.dependencies.store.claimToolCall(admitted.row);
+  });
+  if ((await Promise.all(claims)).includes(false))
+    throw new Refusal('工具调用已执行、已拒绝或结果未知，禁止重复执行');
+}
+
+/** Gives what is told of it. */
+async function keepResult(
+  run: ActiveRun,
+  { row: { id, callId, toolName }, result, durationMs }: CallEnd,
+): Promise<Record<string, unknown>> {
+  const { artifactWriter, store, limits } = run.dependencies;
+  const { maxToolOutputChars } = limits;
+  const kept = summarizeLocalAgentResult(result);
+  const stored = await artifactWriter.storeToolResult(run.id, callId, kept, maxToolOutputChars);
+  const { observation, artifact } = stored;
+  const status = toolResultStatus(result);
+  store.updateToolCall(id, { status, output: observation, error: result.error, durationMs });
+  run.answer(
+    callId,
+    isLocalResult(result)
+      ? localAgentModelObservation(result, maxToolOutputChars)
+      : safeAgentJson(observation, maxToolOutputChars),
+  );
+  return { callId, toolName, result: observation, ...(artifact && { artifact }), durationMs };
+}
+
+/** Carries out one call that was claimed. Whatever goes wrong with the tool is its result. */
+async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promise<CallEnd> {
+  const lifetime = new CallLifetime(run.signal, admitted.prepared.tool.timeoutMs);
+  const start = performance.now();
+  const invoke = admitted.prepared.localCall ? invokeHere : invokeElsewhere;
+  try {
+    const result = await invoke(run, admitted, lifetime);
+    return { row: admitted.row, result, durationMs: Math.round(performance.now() - start) };
+  } finally {
+    await run.dependencies.executionRouter.endCall(lifetime);
+    lifetime.cancel();
+  }
+}
+
+const ENDED = { timed_out: '工具执行超时', cancelled: '工具执行已取消' };
+
+async function invokeElsewhere(
+  run: ActiveRun,
+  { prepared }: AdmittedCall,
+  lifetime: CallLifetime,
+): Promise<AgentToolResult> {
+  const { tool, arguments: args } = prepared;
+  const isChange = tool.risk === 'write' || tool.risk === 'destructive';
+  try {
+    const context = toolContextOf(run, prepared, lifetime.signal);
+    if (lifetime.end) return endedResult(lifetime.end);
+    const result = await tool.execute(context, args);
+    // A change may have been made all the same, and only the tool can say so.
+    if (!lifetime.end || (isChange && result.ok)) return result;
+    return endedResult(lifetime.end, isChange ? result.data : undefined);
+  } catch (error) {
+    const data = isChange && mayBeDone(error, lifetime.end) ? { status: 'unknown' } : undefined;
+    if (lifetime.end) return endedResult(lifetime.end, data);
+    return { ok: false, error: messageOf(error), ...(data && { data }) };
+  }
+}
+
+/** Of a command it is known whether it was killed; whatever else was under way may have come to its end. */
+const mayBeDone = (error: unknown, end: CallLifetime['end']): boolean =>
+  error instanceof CommandError ? error.code === 'COMMAND_UNKNOWN' : end !== undefined;
+
+function endedResult(end: keyof typeof ENDED, said?: unknown): AgentToolResult {
+  const data = said ?? (end === 'cancelled' ? { status: end } : undefined);
+  return { ok: false, error: ENDED[end], ...(data !== undefined && { data }) };
+}
+
+/**
+ * Carries out a call on this machine. Whatever was waited for may have changed what is allowed, so all of it is asked
+ * once more before the tool begins.
+ */
+async function invokeHere(
+  run: ActiveRun,
+  { prepared: { call }, row }: AdmittedCall,
+  lifetime: CallLifetime,
+): Promise<AgentToolResult> {
+  const operation = new Operation();
+  let hasBegun = false;
+  try {
+    // Anew, so that the operation itself ends with this call.
+    const prepared = await prepareCall(run, call, lifetime.signal);
+    if (prepared.localCall) lifetime.endWith(prepared.localCall.signal);
+    // What the person has approved isn't asked again, but an allowance that rests on a grant may have ended.
+    const isAllowed = row.approval === 'approved' || run.dependencies.policy.evaluate(prepared) === 'allow';
+    if (!isAllowed) throw contextError('LOCAL_AGENT_PERMISSION_DENIED');
+    assertSameCall({ prepared, row });
+    operation.register(run, prepared, lifetime);
+    const context = toolContextOf(run, prepared, lifetime.signal);
+    if (lifetime.end) throw new AgentCancelled('Agent 运行已取消');
+    hasBegun = true;
+    const result = localResult(await prepared.tool.execute(context, prepared.arguments));
+    // Of a change that was stopped only the tool can tell how far it has come.
+    const isRead = prepared.tool.localExecutionClass === 'read';
+    return operation.settle(lifetime.end && isRead ? localFailure(lifetime.end) : result);
+  } catch (error) {
+    // Once it has begun, a failure proves neither that nothing was done nor that all of it has ended.
+    if (hasBegun) return operation.lose(error);
+    if (lifetime.end) return operation.settle(localFailure(lifetime.end));
+    return operation.settle(localFailure('failed', localAgentContextErrorCode(error)));
+  }
+}
+
+/** What the session of a call knows of it. It hears of the end only when nothing of the call is left. */
+class Operation {
+  private resolve: (outcome: LocalAgentOutcome) => void = () => {};
+  private reject: (error: Error) => void = () => {};
+
+  register(run: ActiveRun, { call, targetRef }: PreparedCall, { cancel }: CallLifetime): void {
+    if (targetRef?.kind !== 'local') throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
+    const settled = new Promise<LocalAgentOutcome>((resolve, reject) => {
+      this.resolve = resolve;
+      this.reject = reject;
+    });
+    // Whoever waits for it hears of a failure.
+    settled.catch(() => {});
+    run.request.localExecution?.registerOperation({
+      ...{ runId: run.id, operationId: call.id, target: targetRef },
+      cancel,
+      settled,
+    });
+  }
+
+  settle(result: AgentToolResult): AgentToolResult {
+    const status = toolResultStatus(result);
+    const isTold = status === 'unknown' || status === 'cancelled';
+    this.resolve(isTold ? status : result.ok ? 'completed' : 'failed');
+    return result;
+  }
+
+  /** The error can tell when nothing of the call is left. */
+  lose(error: unknown): AgentToolResult {
+    this.reject(error instanceof LocalAgentContextError ? error : contextError('LOCAL_AGENT_RESULT_UNKNOWN'));
+    return localFailure('unknown');
+  }
+}
+
+/** All that a tool gets. Throws when what the run may act on has changed. */
+function toolContextOf(
+  run: ActiveRun,
+  { call, tool, targetRef, localCall }: PreparedCall,
+  signal: AbortSignal,
+): AgentToolContext {
+  const { boundTargets, platformCapabilities } = run.checkpoint;
+  const { executionRouter, knowledgeRouter } = run.dependencies;
+  return {
+    runId: run.id,
+    toolCallId: call.id,
+    ...(targetRef?.kind === 'terminal' && { terminalId: targetRef.connectionId }),
+    ...(targetRef && { targetRef }),
+    boundTargets,
+    boundResources: run.boundResources(),
+    requiredCapabilities: tool.requiredCapabilities ?? [],
+    platformCapabilities,
+    executionRouter,
+    knowledgeRouter,
+    signal,
+    ...(localCall && { localCall }),
+  };
+}
+
+/** How long one call may go on. Whatever belongs to it ends with its signal, at the latest when the call is over. */
+class CallLifetime {
+  private readonly controller = new AbortController();
+  private readonly timer: NodeJS.Timeout;
+  private timedOut = false;
+
+  constructor(run: AbortSignal, timeoutMs: number) {
+    this.endWith(run);
+    this.timer = setTimeout(() => {
+      this.timedOut = !this.signal.aborted;
+      this.cancel();
+    }, timeoutMs).unref();
+  }
+
+  get signal(): AbortSignal {
+    return this.controller.signal;
+  }
+
+  /** Undefined while nothing has ended it. */
+  get end(): 'timed_out' | 'cancelled' | undefined {
+    if (!this.signal.aborted) return undefined;
+    return this.timedOut ? 'timed_out' : 'cancelled';
+  }
+
+  endWith(other: AbortSignal): void {
+    if (other.aborted) this.cancel();
+    else other.addEventListener('abort', this.cancel, { signal: this.signal });
+  }
+
+  readonly cancel = (): void => {
+    clearTimeout(this.timer);
+    this.controller.abort();
+  };
+}
+
+const LOCAL_CODES = {
+  unknown: 'LOCAL_AGENT_RESULT_UNKNOWN',
+  cancelled: 'LOCAL_AGENT_CANCELLED',
+  timed_out: 'LOCAL_AGENT_TIMED_OUT',
+};
+type UncertainStatus = keyof typeof LOCAL_CODES;
+
+/** A call on this machine whose end is uncertain never counts as one that has merely failed. */
+function toolResultStatus(result: AgentToolResult): AgentToolCallStatus {
+  const status = isLocalResult(result) && isPlainRecord(result.data) ? result.data.status : undefined;
+  if (isUncertain(status)) return status;
+  return result.ok ? 'completed' : 'failed';
+}
+
+const isUncertain = (status: unknown): status is UncertainStatus =>
+  typeof status === 'string' && Object.hasOwn(LOCAL_CODES, status);
+
+/** A call on this machine that the program itself has ended, or kept from beginning. */
+function localFailure(
+  status: UncertainStatus | 'failed',
+  code = status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : LOCAL_CODES[status],
+): AgentToolResult {
+  return { ok: false, data: { status, code }, error: code, metadata: { localWorkspace: true } };
+}
+
+/** What a tool on this machine says, without its own words for a failure: they may hold what no record should. */
+function localResult({ ok, data, error }: AgentToolResult): AgentToolResult {
+  const known = isPlainRecord(data) ? data : {};
+  const metadata = { localWorkspace: true };
+  if (ok) return { ok, data: known, metadata };
+  const code = localAgentContextErrorCode(error ?? known.code);
+  return { ok, data: { ...known, code }, error: code, metadata };
+}
+
+/** Nobody can say how a call ended that had begun, so the run ends with it. */
+export function assertNothingInFlight(run: ActiveRun): void {
+  const { inFlightToolCall, inFlightToolCalls, boundTargets } = run.checkpoint;
+  const calls = inFlightToolCalls?.length ? inFlightToolCalls : inFlightToolCall ? [inFlightToolCall] : [];
+  if (calls.length === 0) return;
+  for (const call of calls) if (isLocalAgentMutation(call.name) || run.isLocalCall(call)) loseCall(run, call);
+  if (boundTargets.some(({ kind }) => kind === 'local')) throw contextError('LOCAL_AGENT_RESULT_UNKNOWN');
+  const names = calls.map(({ name }) => name).join(', ');
+  throw new Refusal(say('AGENT_CALL_LOST', { names }));
+}
+
+function loseCall(run: ActiveRun, { id }: AgentModelToolCall): void {
+  const { store } = run.dependencies;
+  const row = store.getToolCall(run.id, id);
+  // One that is unknown already may name the way to undo it.
+  if (row?.status !== 'pending' && row?.status !== 'running') return;
+  const code = 'LOCAL_OPERATION_OUTCOME_UNKNOWN';
+  const output = { ok: false, data: { status: 'unknown', code }, metadata: { localWorkspace: true } };
+  store.updateToolCall(row.id, { status: 'unknown', output, error: code });
+}
+
+/** Each call needs its answer before the model can be asked again, also those that had not begun. */
+export function answerUnbegunCalls(run: ActiveRun): void {
+  const { checkpoint } = run;
+  delete checkpoint.pendingToolCall;
+  delete checkpoint.remainingToolCalls;
+  run.dependencies.store.cancelUnbegunToolCalls(run.id, NOT_CARRIED_OUT);
+  const answered = new Set(checkpoint.messages.map(({ toolCallId }) => toolCallId));
+  for (const call of checkpoint.messages.flatMap(({ toolCalls = [] }) => toolCalls))
+    if (!answered.has(call.id)) run.refuse(call, NOT_CARRIED_OUT);
+}
+
+const NOT_CARRIED_OUT = '未执行：程序在此工具调用开始前中断';

@@ -1,0 +1,174 @@
+/** Turns what the model asks for into exactly what would be carried out, or says why that can't be. */
+import { newId } from '../../../../common/common';
+import { Refusal } from '../../../../common/errors';
+import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
+import type { AgentPermissionMode } from '../../../../rules/permission_modes';
+import { isPlainRecord } from '../../../../rules/records';
+import type { AgentModelToolCall } from '../../../../types/agent_message';
+import type { AgentModelResponse } from '../../../../types/agent_model';
+import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../../types/agent_resource';
+import { renameCalls } from '../../../ai/protocols/rename_calls';
+import { parseJson } from '../../../parse_json';
+import { AgentCancelled } from '../../cancellation';
+import type { FrozenCall } from '../../policy/frozen_call';
+import { contextError } from '../../policy/local_errors';
+import {
+  agentResourceRefKey,
+  isRetiredConnection,
+  isRetiredResource,
+  parseAgentResourceRef,
+} from '../../policy/resource_refs';
+import { freezeServerCall } from '../../resources/saved_connections';
+import type { LocalCall } from '../../tools/local_execution';
+import { hasExecutorFor } from '../../tools/registry';
+import type { AgentTool, AgentToolDefinition } from '../../tools/tool';
+import type { ActiveRun } from '../active_run';
+
+/** A call as it would be carried out, and as it is decided on. */
+export interface PreparedCall extends FrozenCall {
+  runId: string;
+  permissionMode: AgentPermissionMode;
+  /** On this machine with the arguments as they were resolved there. */
+  call: AgentModelToolCall;
+  tool: AgentTool;
+  /** Absent for a tool that acts on no resource. */
+  targetRef?: AgentResourceRef | undefined;
+  /** Of a call on this machine, and only of one. */
+  localCall?: LocalCall;
+}
+
+/** There is no such tool: the model has made it up. */
+export class UnknownTool extends Refusal {}
+
+/** Changes nothing anywhere, so that it can be done as often as there is a doubt. */
+export async function prepareCall(
+  run: ActiveRun,
+  call: AgentModelToolCall,
+  signal = run.signal,
+): Promise<PreparedCall> {
+  const args = parseCallArguments(call);
+  const tool = run.dependencies.tools.get(call.name);
+  if (!tool) throw new UnknownTool(`工具不存在：${call.name}`);
+  run.assertLocalRun();
+  const { platformCapabilities, boundTargets, boundResources } = run.checkpoint;
+  const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
+  if (missing) throw new Refusal(`Agent Run 未启用平台能力：${missing}`);
+  if (!tool.localExecutionClass) requireArguments(tool.definition, args);
+
+  const shared = { runId: run.id, permissionMode: run.permissionMode, call, tool };
+  const hasTarget = tool.targetKinds !== undefined && tool.targetKinds.length > 0;
+  const targetRef = hasTarget
+    ? chooseTarget(tool, args.targetRef, boundTargets, run.boundResources())
+    : undefined;
+  if (targetRef?.kind !== 'local') {
+    if (tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+    const targeted = targetRef ? { ...args, targetRef } : args;
+    return { ...shared, targetRef, ...freezeServerCall(call.name, targeted, boundResources) };
+  }
+
+  const port = run.request.localExecution;
+  if (!port || !tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  // With this call's own id, so that no other call's approval can be used for it.
+  const asked = { runId: run.id, callId: call.id, target: targetRef, tool, signal };
+  const localCall = await port.prepareCall({ ...asked, arguments: { ...args, targetRef } });
+  run.assertLocalRun();
+  if (localCall.signal.aborted) throw new AgentCancelled('Agent 运行已取消');
+  const { arguments: resolved, digest } = localCall;
+  const exact = { ...call, arguments: JSON.stringify(resolved) };
+  return { ...shared, targetRef, localCall, call: exact, arguments: resolved, digest };
+}
+
+/** Models leave them out where a tool takes none. */
+export function parseCallArguments({ arguments: written }: AgentModelToolCall): Record<string, unknown> {
+  const args = written ? parseJson(written) : {};
+  if (!isPlainRecord(args)) throw new Refusal('工具参数不是合法的 JSON 对象');
+  return args;
+}
+
+/**
+ * Refuses a call without what its tool can't do without: the model hears of it at once, and nobody is asked about a
+ * call that could only fail. Whether the values make sense, the tool says itself.
+ */
+function requireArguments(
+  { parameters: { required, properties } }: AgentToolDefinition,
+  args: Record<string, unknown>,
+): void {
+  const names = Array.isArray(required) ? required.map(String) : [];
+  const schemas = isPlainRecord(properties) ? properties : {};
+  const isMissing = (name: string) => {
+    const schema = schemas[name];
+    const isText = isPlainRecord(schema) && schema.type === 'string';
+    return isText ? typeof args[name] !== 'string' : args[name] === undefined;
+  };
+  const missing = names.filter(isMissing);
+  if (missing.length > 0) throw new Refusal(`缺少工具参数：${missing.join('、')}`);
+}
+
+/** What a call acts on. The model must name it wherever there is a choice. */
+function chooseTarget(
+  tool: AgentTool,
+  named: unknown,
+  boundTargets: readonly AgentResourceRef[],
+  boundResources: readonly BoundAgentResourceSnapshot[],
+): AgentResourceRef {
+  if (named === undefined && boundTargets.length > 1)
+    throw new Refusal('TARGET_REQUIRED：多资源 Agent 运行的工具调用必须提供 targetRef');
+  const target = named === undefined ? boundTargets[0] : parseAgentResourceRef(named, 'targetRef');
+  if (!target) throw new Refusal('当前 Agent 运行未绑定可用于此工具的目标资源');
+  const key = agentResourceRefKey(target);
+  if (!boundTargets.some((bound) => agentResourceRefKey(bound) === key))
+    throw new Refusal(`targetRef 不属于当前 Agent 运行：${key}`);
+  if (!tool.targetKinds?.includes(target.kind))
+    throw new Refusal(`工具 ${tool.definition.name} 不支持目标类型：${target.kind}`);
+  assertCapable(
+    tool,
+    target,
+    boundResources.find(({ ref }) => agentResourceRefKey(ref) === key),
+  );
+  return target;
+}
+
+function assertCapable(
+  tool: AgentTool,
+  target: AgentResourceRef,
+  resource: BoundAgentResourceSnapshot | undefined,
+): void {
+  const { name } = tool.definition;
+  const isLocal = target.kind === 'local';
+  const isRetired =
+    !isLocal && (isRetiredConnection(target.connectionId) || (resource && isRetiredResource(resource)));
+  const isCapable =
+    resource !== undefined &&
+    (tool.capabilityMatch === 'across_bound_resources' ||
+      hasAgentCapabilities(resource, tool.requiredCapabilities));
+  if (isRetired || (isLocal && !isCapable)) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
+  if (!isCapable) throw new Refusal(`目标资源缺少工具 ${name} 所需能力`);
+  if (!hasExecutorFor(tool, resource)) throw new Refusal(`目标资源不支持工具 ${name} 的执行方式`);
+}
+
+/**
+ * Records and answers belong to a call by its id, but some services leave ids out, and some count from the start again
+ * in each answer. Such a call gets a new one.
+ */
+export function withOwnCallIds(run: ActiveRun, answer: AgentModelResponse): AgentModelResponse {
+  const used = new Set(
+    run.checkpoint.messages.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)),
+  );
+  const isFree = (id: string) =>
+    id !== '' && !used.has(id) && !run.dependencies.store.getToolCall(run.id, id);
+  const ids = answer.toolCalls.map(({ id }) => {
+    const own = isFree(id) ? id : `call_${newId()}`;
+    used.add(own);
+    return own;
+  });
+  if (answer.toolCalls.every(({ id }, at) => id === ids[at])) return answer;
+  return {
+    ...answer,
+    toolCalls: answer.toolCalls.map((call, at) => ({ ...call, id: ids[at] ?? call.id })),
+    providerState: renameCalls(
+      answer.providerState,
+      answer.toolCalls.map(({ id }) => id),
+      ids,
+    ),
+  };
+}
