@@ -184,6 +184,8 @@ test.runIf(canRunFtpServer).each(TASKS)(
     for (const [at, [, name]] of calls.entries()) {
       const card = page.locator('section[aria-busy]', { hasText: `${name}@` });
       const allow = card.getByRole('button', { name: '允许一次' });
+      // A long text can be allowed once its end was in sight.
+      await card.locator('[tabindex="0"]').first().press('End');
       await expect.poll(() => allow.isEnabled(), { message: name }).toBe(true);
       const shown = await card.innerText();
       for (const value of valuesIn(given[at])) expect.soft(shown, name).toContain(value);

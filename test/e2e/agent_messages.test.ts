@@ -221,6 +221,22 @@ test('an approval shows all that will happen, and where', async () => {
   expect(shown).not.toContain('/etc/other');
 });
 
+/** Until then it can only be refused. */
+async function mustBeReadToItsEnd(): Promise<void> {
+  await messages().getByText('看到末尾后才能允许').waitFor();
+  expect(await button('允许一次').isEnabled()).toBe(false);
+  await messages().locator('section[aria-busy] [tabindex="0"]').first().press('End');
+  await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+}
+
+test('nothing of a command hides behind blank lines or further down than anybody has looked', async () => {
+  const shown = await asked(asks('terminal_exec', { command: `df -h\n${' \n'.repeat(40)}rm -rf ~` }));
+  expect(shown.slice(shown.indexOf('df -h')).slice(0, 3)).toEqual(['df -h', '40 个空行', 'rm -rf ~']);
+  await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+  await show(asks('terminal_exec', { command: `df -h\n${'# disks\n'.repeat(300)}rm -rf ~` }));
+  await mustBeReadToItsEnd();
+});
+
 test('a text that is too long to be shown at once is read part by part', async () => {
   await show(asks('file_upload_artifact', { artifactId: 'log', path: '/srv/log' }));
   const text = messages().locator('pre').first();
@@ -238,7 +254,7 @@ test('a text that is too long to be shown at once is read part by part', async (
   }
   expect((await shown()).at(-1)).toBe('line 40000');
   expect(await button('下一部分').isEnabled()).toBe(false);
-  await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+  await mustBeReadToItsEnd();
   await button('上一部分').click();
   await messages().getByText('第 192001 至 384000 个字符').waitFor();
 });

@@ -369,6 +369,8 @@ export default {
       'Writes the checked version of the target file in one step and keeps a recovery backup. Refuses to overwrite external changes.',
     rollbackImpact:
       'Restores this change after checking the current file and the backup. Access to the original folder must still be valid.',
+    blankLines: '{count} blank lines',
+    unread: 'There is more below. You can allow this once you have seen the end.',
     createImpact: 'Creates an empty file there. Nothing is replaced if the name is taken.',
     deleteImpact:
       'Moves the target file to the system trash, never deleting it permanently instead. Restore it from the system trash.',
