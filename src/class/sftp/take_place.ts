@@ -19,7 +19,7 @@ const SPECIAL_RIGHTS = 0o6000;
  * found again; its time tells when the copy began. Gives 1 when the old content stands, and 2 when only a part of the
  * new one does.
  */
-const COPY = `[ -f "$3" ] && [ -r "$3" ] && [ -w "$3" ] || exit 1
+export const COPY = `[ -f "$3" ] && [ -r "$3" ] && [ -w "$3" ] || exit 1
 [ -f "$2" ] || mv "$1" "$2" || exit 1
 touch "$2"
 old=$(($(wc -c <"$3")))

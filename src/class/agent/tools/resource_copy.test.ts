@@ -56,8 +56,8 @@ test('a text is copied from server to server, and compared there', async () => {
   const owned = files.make('owned', 'old', 0o640);
   addToAccessList(owned);
   const rights = () => {
-    const { mode, uid, gid } = statSync(owned);
-    return { mode, uid, gid, attributes: attributesOf(owned) };
+    const { ino, mode, uid, gid } = statSync(owned);
+    return { ino, mode, uid, gid, attributes: attributesOf(owned) };
   };
   const before = rights();
   await copy(from, owned, { overwrite: true }, [files.asRoot.host, files.host]);

@@ -14,8 +14,7 @@ import {
   requireTargetAmong,
 } from './resource_texts';
 import { schemaOf } from './schema';
-import { takeRights } from './server/file_write_script';
-import { aboutPath, DIGEST } from './server/server_file';
+import { aboutPath, DIGEST, TAKE_PLACE } from './server/server_file';
 import { fieldsOf, giveUp, requireCommands } from './server/server_script';
 import { executeAgentCommand, failureOf } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
@@ -93,24 +92,26 @@ const REGULAR_ONLY = `[ -f "$path" ] || ${giveUp(65, 'destination is not a regul
 const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
 [ ! -e "$temp" ] || ${giveUp(73, 'destination exists')}`;
 
-/** What is replaced keeps its owner and its rights; a new file is for its owner alone. */
+/** What is replaced stays the same file; a new one is for its owner alone. */
 const writeScript = (path: string, bytes: Buffer, sha256: string, overwrite: boolean) => `${aboutPath(path)}
 temp=${shellWord(`${path}.agent-copy-${randomUUID()}`)}
 [ ! -L "$path" ] || ${giveUp(65, 'refusing symbolic link')}
 [ ! -e "$path" ] || ${overwrite ? REGULAR_ONLY : giveUp(73, 'destination exists')}
 ${requireCommands('base64')}
 ${DIGEST}
-trap 'rm -f "$temp"' EXIT
+${TAKE_PLACE}
+trap 'rm -f "$temp" "$temp-copy"' EXIT
 trap 'exit 143' HUP INT TERM
 umask 077
 overwritten=false
 printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
 [ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'written data differs')}
-if [ -f "$path" ]; then
-overwritten=true
-${takeRights('$path')}
-fi
 trap '' HUP INT TERM
-${overwrite ? 'mv -f "$temp" "$path" || exit' : TAKE_FREE_NAME}
+if ${overwrite ? '[ -f "$path" ]' : 'false'}; then
+overwritten=true
+take_place "$temp" "$temp-copy" || exit
+else
+${TAKE_FREE_NAME}
+fi
 [ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}
 printf 'status=written\\nsha256=${sha256}\\noverwritten=%s\\n' $overwritten`;

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { appendFileSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { appendFileSync, existsSync, linkSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { addToAccessList, attributesOf } from '../../../../../test/peers/extended_attributes';
@@ -50,22 +50,26 @@ describe.each([
     files.call(fileWriteAtomicTool, { path, expectedSha256: sha256(OLD), content: NEW, ...fields });
   const rollBack = (changeId: unknown) => files.call(fileRollbackTool, { changeId });
   const text = () => readFileSync(path, 'utf8');
-  const rights = (name = path) => {
-    const { mode, uid, gid } = statSync(name);
-    return { mode, uid, gid, attributes: attributesOf(name) };
+  const rights = () => {
+    const { mode, uid, gid } = statSync(path);
+    return { mode, uid, gid, attributes: attributesOf(path) };
   };
 
   test('a text is replaced, and taken back', async () => {
     const old = { ...rights(), inode: statSync(path).ino };
+    // As a container has it that was given the one file.
+    const other = `${path} too`;
+    linkSync(path, other);
     const { ok, data } = await write();
     expect({ ok, ...data }).toMatchObject({ ok: true, path, status: 'applied', originalSha256: sha256(OLD) });
     expect([text(), lastStatus()]).toEqual([NEW, 'applied']);
-    expect(rights()).toEqual(rights(String(data.backupPath)));
+    expect([readFileSync(other, 'utf8'), { ...rights(), inode: statSync(path).ino }]).toEqual([NEW, old]);
+    expect(statSync(String(data.backupPath)).mode & 0o777).toBe(0o600);
 
     expect(await rollBack(data.changeId)).toMatchObject({ ok: true, data: { restoredSha256: sha256(OLD) } });
     expect([text(), lastStatus()]).toEqual([OLD, 'rolled_back']);
     expect({ ...rights(), inode: statSync(path).ino }).toEqual(old);
-    expect(readdirSync(folder)).toHaveLength(1);
+    expect(readdirSync(folder)).toHaveLength(2);
     await expect(rollBack(data.changeId)).rejects.toThrow('Agent 文件变更当前不能回滚：rolled_back');
   });
 
@@ -113,8 +117,8 @@ describe.each([
   });
 });
 
-test('a new file gets the label of the old one, or does not take its place', async () => {
-  const path = server.make('labelled.conf', OLD);
+test('a file that nobody may write into is replaced by one with its label, or stays', async () => {
+  const path = server.make('labelled.conf', OLD, 0o440);
   const args = { path, expectedSha256: sha256(OLD), content: NEW };
   const mends = [
     server.replaceCommand('selinuxenabled', 'true'),
@@ -123,10 +127,12 @@ test('a new file gets the label of the old one, or does not take its place', asy
   const { data } = await server.call(fileWriteAtomicTool, args);
   expect(data.execution).toMatchObject({
     exitCode: 1,
-    stderr: `--reference=${path}.kvagent-backup-${data.changeId}\n`,
+    stderr: `--reference=${path}\n`,
   });
   expect(readFileSync(path, 'utf8')).toBe(OLD);
   for (const mend of mends) mend();
+  expect(await server.call(fileWriteAtomicTool, args)).toMatchObject({ ok: true });
+  expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual([NEW, 0o440]);
 });
 
 test('a write of which nobody hears any more comes to its end, and is unknown until somebody looks', async () => {

@@ -1,13 +1,14 @@
 /**
- * The scripts that put a new text in the place of a file, and take it back again. At every moment the file holds the
- * whole old text or the whole new one.
+ * The scripts that put a new text into a file, and take it back again. Where a write was cut off in its midst, the way
+ * back is the same.
  */
 import { Refusal } from '../../../../common/errors';
+import { longestCopyMs } from '../../../../common/longest_copy';
 import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
 import { redactAgentText } from '../../policy/redaction';
 import { validateFilePath } from './arguments';
-import { aboutPath, DIGEST, fromBase64 } from './server_file';
+import { aboutPath, DIGEST, fromBase64, TAKE_PLACE } from './server_file';
 import { fieldsOf, filtered, giveUp, requireCommands } from './server_script';
 
 export const SSH_FILE_WRITE_MAX_BYTES = 65_536;
@@ -61,7 +62,7 @@ export function buildAtomicFileWriteCommand(
       aboutChange(target, backupPath, original, applied),
       `content=${bytes.toString('base64')}`,
       WRITE_BESIDE,
-      TAKE_PLACE,
+      WRITE,
       checked(validatorScript(check)),
     ].join('\n'),
   };
@@ -88,8 +89,8 @@ export function requireChangeId(id: unknown): string {
 }
 
 /**
- * What the scripts know of a change. Beside the file lie what it was, and for a moment what it will be. Accounts of
- * people often lack the folders of programs for administrators.
+ * What the scripts know of a change. Beside the file lie what it was, and for a moment what it will be: `$copy` is what is
+ * being copied into it. Accounts of people often lack the folders of programs for administrators.
  */
 function aboutChange(path: string, backupPath: string, original: string, applied: string): string {
   const mark = backupPath.slice(path.length);
@@ -97,17 +98,18 @@ function aboutChange(path: string, backupPath: string, original: string, applied
 PATH=$PATH:/usr/local/sbin:/usr/sbin:/sbin
 backup=${shellWord(backupPath)}
 temp=${shellWord(path + mark.replace('backup', 'temp'))}
+copy=${shellWord(path + mark.replace('backup', 'copy'))}
 original=${original}
 applied=${applied}
-${DIGEST}`;
+isFile() { [ -f "$1" ] && [ ! -L "$1" ]; }
+${DIGEST}
+${TAKE_PLACE}
+restore() { mv -f -- "$backup" "$copy" && take_place "$backup" "$copy"; }`;
 }
 
-/**
- * `leave` clears away what was made when the script ends too early. Whether the new text is visible already, it sees by
- * what is there: nothing could be noted in the same moment.
- */
-const WRITE_BESIDE = `[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(65, '目标必须是非符号链接的普通文件')}
-for name in "$backup" "$temp"; do
+/** `leave` clears away what was made when the script ends too early, and takes back a text that nobody has checked. */
+const WRITE_BESIDE = `isFile "$path" || ${giveUp(65, '目标必须是非符号链接的普通文件')}
+for name in "$backup" "$temp" "$copy"; do
 [ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(73, '安全备份或临时路径已存在')}
 done
 ${requireCommands('base64', 'tr')}
@@ -116,45 +118,36 @@ found=$(digest <"$path") || exit
 [ "$found" = "$original" ] || ${giveUp(75, '原文件摘要与预期不一致')}
 place() { stat -c %d:%i "$1"; }
 put_back() {
-[ "$(place "$path")" = "$new" ] || return
-found=$(digest <"$path") && [ "$found" != "$applied" ] && return 1
-mv -f -- "$backup" "$path"
+[ "$written" = part ] || [ "$(digest <"$path")" = "$applied" ] || return 1
+restore
 }
 leave() {
 code=$?
 trap - EXIT
 trap '' INT TERM
-if [ -z "$new" ] || [ -e "$temp" ]; then rm -f -- "$temp" "$backup"; else put_back; fi
+[ -z "$written" ] || put_back || exit $code
+rm -f -- "$temp" "$copy" "$backup"
 exit $code
 }
-new=
-trap '' INT TERM
-ln -- "$path" "$backup" || ${giveUp(73, '无法在同目录创建原子备份')}
+written=
+old=$(place "$path") || exit
 trap leave EXIT
 trap 'exit 130' INT TERM
-[ -f "$backup" ] && [ ! -L "$backup" ] || ${giveUp(65, '备份文件类型不安全')}
+umask 077
+dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, '无法在同目录创建备份')}
 [ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
-[ "$(place "$path")" = "$(place "$backup")" ] || ${giveUp(75, '备份期间文件发生变化')}
-printf %s "$content" | base64 -d | (umask 077; dd of="$temp" conv=fsync status=none) || ${giveUp(74, '写入内容解码失败')}
+printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, '写入内容解码失败')}
 [ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}`;
 
-/**
- * The new file `$temp` belongs to whom the old one does, who may do with it what they could. `cp` brings access lists
- * along.
- */
-export const takeRights = (
-  old: '$backup' | '$path',
-) => `cp --attributes-only --preserve=mode "${old}" "$temp" 2>/dev/null
-chown "$(stat -c %u:%g "${old}")" "$temp" && chmod "$(stat -c %a "${old}")" "$temp" || exit
-rights() { ls -ldn "$1" | { read -r mode links owner group rest; echo "$mode $owner $group"; }; }
-[ "$(rights "$temp")" = "$(rights "${old}")" ] || ${giveUp(74, '无法保留原文件的权限')}
-if selinuxenabled 2>/dev/null; then chcon --reference="${old}" "$temp" || exit; fi`;
-
-const TAKE_PLACE = `${takeRights('$backup')}
-new=$(place "$temp") || exit
-[ ! -L "$path" ] && [ "$(place "$path")" = "$(place "$backup")" ] || ${giveUp(75, '写入前原文件发生变化')}
-[ "$(digest <"$backup")" = "$original" ] || ${giveUp(75, '写入前原文件内容发生变化')}
-mv -f -- "$temp" "$path" || exit`;
+const WRITE = `[ ! -L "$path" ] && [ "$(place "$path")" = "$old" ] || ${giveUp(75, '写入前原文件发生变化')}
+[ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '写入前原文件内容发生变化')}
+trap '' INT TERM
+take_place "$temp" "$copy"
+code=$?
+[ $code != 2 ] || written=part
+[ $code = 0 ] || exit $code
+written=whole
+trap 'exit 130' INT TERM`;
 
 /** What says no is heard to its end: only then is its exit code its verdict. */
 const checked = (validator: string) => `output=写入后摘要校验失败
@@ -189,9 +182,12 @@ export function parseAtomicWriteOutput(stdout: string) {
   return { status, originalSha256, appliedSha256, validationCode, validationOutput: output.toString() };
 }
 
+/** Who changes the file later than that after the beginning of a copy is somebody else. */
+const LONGEST_COPY_SECONDS = Math.ceil(longestCopyMs(SSH_FILE_WRITE_MAX_BYTES) / 1000);
+
 /**
- * Takes a change back while the file is what the change has made of it. One that holds the old text already is only
- * tidied up: a write or an earlier attempt may have been cut off.
+ * Takes a change back while the file is what the change has made of it, if only in part. One that holds the old text
+ * already is only tidied up: a write or an earlier attempt may have been cut off.
  */
 export function buildAtomicFileRollbackCommand(
   path: unknown,
@@ -206,21 +202,27 @@ export function buildAtomicFileRollbackCommand(
     requireSha256(appliedSha256, 'appliedSha256'),
   );
   return `${about}
-isFile() { [ -f "$1" ] && [ ! -L "$1" ]; }
 isFile "$path" || ${giveUp(65, '目标或备份文件类型不安全')}
 found=$(digest <"$path") || exit
+trap '' INT TERM
 if [ "$found" = "$original" ] && [ "$found" != "$applied" ]; then
-rm -f -- "$temp"
-# A write that still runs can't take the place any more, but may just have done so.
+rm -f -- "$temp" "$copy"
+# A write that still runs can't go on any more, but may just have come to its end.
 [ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
 isFile "$backup" && [ "$(digest <"$backup")" = "$original" ] && rm -f -- "$backup"
 else
+isPart() { isFile "$copy" && [ $(($(stat -c %Y "$path") - $(stat -c %Y "$copy"))) -le ${LONGEST_COPY_SECONDS} ]; }
+[ "$found" = "$applied" ] || isPart || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
+# Only an attempt that was cut off has left the old text under that name.
+if isFile "$copy" && [ "$(digest <"$copy")" = "$original" ]; then take_place "$copy" "$copy" || exit
+else
 isFile "$backup" || ${giveUp(65, '目标或备份文件类型不安全')}
-[ "$found" = "$applied" ] || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
 kept=$(digest <"$backup") || exit
 [ "$kept" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
-mv -f -- "$backup" "$path" || exit
+restore || exit
+fi
 [ "$(digest <"$path")" = "$original" ] || ${giveUp(79, '回滚后摘要校验失败')}
+rm -f -- "$temp" "$backup"
 fi
 printf 'status=rolled_back\\nrestored_sha256=%s\\n' "$original"`;
 }

@@ -1,5 +1,6 @@
 /** How scripts open a file of a server, and what they print of it. */
 import { shellWord } from '../../../server/shell_word';
+import { COPY } from '../../../sftp/take_place';
 import { filtered, giveUp, requireCommands } from './server_script';
 
 /** What this login may not reach must not seem to be missing. */
@@ -32,6 +33,31 @@ export const DIGEST = `digest() {
 sum=$(if command -v sha256sum >/dev/null; then sha256sum; else shasum -a 256; fi) || return
 printf %s "\${sum%% *}"
 }`;
+
+/** The new file `$temp` belongs to whom `$path` does, who may do with it what they could. `cp` brings access lists along. */
+const TAKE_RIGHTS = `cp --attributes-only --preserve=mode "$path" "$temp" 2>/dev/null
+chown "$(stat -c %u:%g "$path")" "$temp" && chmod "$(stat -c %a "$path")" "$temp" || exit 1
+rights() { ls -ldn "$1" | { read -r mode links owner group rest; echo "$mode $owner $group"; }; }
+[ "$(rights "$temp")" = "$(rights "$path")" ] || ${giveUp(1, '无法保留原文件的权限')}
+if selinuxenabled 2>/dev/null; then chcon --reference="$path" "$temp" || exit 1; fi`;
+
+/**
+ * A function that has the file `$path` hold what the file $1 does, which is called $2 meanwhile and then gone. It stays the
+ * same one, with all its names and rights; only one that nobody may write into gives its name away. Gives 1 when the old
+ * text stands, and 2 when only a part of the new one does: asked once more, it brings that to its end.
+ */
+export const TAKE_PLACE = `take_place() (
+if [ -r "$path" ] && [ -w "$path" ]; then
+[ -f "$2" ] && set -- "$2" "$2" || set -- "$1" "$2"
+set -- "$1" "$2" "$path" $(($(wc -c <"$1")))
+${COPY}
+else
+[ -f "$2" ] || mv -- "$1" "$2" || exit 1
+temp=$2
+${TAKE_RIGHTS}
+mv -f -- "$temp" "$path" || exit 1
+fi
+)`;
 
 /** Prints what a command says as one line of Base64, so that nothing of it is lost on its way. */
 export const printed = (name: string, command: string, filter?: string) => `${requireCommands('base64', 'tr')}
