@@ -1,6 +1,7 @@
 import dayjs from 'dayjs';
 import { formatByteSize } from '../widgets/format_byte_size';
 import type { FileRow } from './file_rows';
+import type { RemoteCalls } from './remote/browsed_server';
 import { remoteParent } from './remote_path';
 
 /** What tells a file from the one that it would replace. */
@@ -35,11 +36,12 @@ export const readLocalFacts: FactsReader = async (paths) => {
 };
 
 /** For a server, which lists a folder faster than it tells of one file after the other. */
-export function factsFrom(list: (directory: string) => Promise<FileRow[]>): FactsReader {
+export function factsFrom({ list }: Pick<RemoteCalls, 'list'>): FactsReader {
   return async (paths) => {
     const wanted = new Set(paths);
     const folders = new Set(paths.map(remoteParent));
-    const rows = (await Promise.all([...folders].map(list))).flat();
+    const answers = await Promise.all([...folders].map(list));
+    const rows = answers.flatMap((answer) => (answer.ok ? answer.data : []));
     return new Map(rows.filter(({ key }) => wanted.has(key)).map((row) => [row.key, factsOf(row)]));
   };
 }

@@ -1,4 +1,5 @@
 import { computed, onMounted, onUnmounted, ref } from 'vue';
+import { t } from '../../locales';
 import { type FtpTab, useFtpStore } from '../../stores/ftp';
 import { showErrorToast } from '../../widgets/toasts';
 
@@ -52,7 +53,12 @@ export function useFtpSession(connectionId: string, tabKey: number, opened: () =
   return {
     /** Empty while no session stands. */
     id,
-    isLost,
+    loss: computed(() =>
+      isLost.value
+        ? { reason: t('ftp.content.connectErr'), retry: t('ftp.content.reconnection') }
+        : undefined,
+    ),
+    isUsable: computed(() => id.value !== ''),
     isConnecting: computed(() => !id.value && !isLost.value),
     async reconnect(): Promise<void> {
       store.activateFtpConnection(connectionId);

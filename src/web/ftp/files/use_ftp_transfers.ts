@@ -1,6 +1,7 @@
 import { onUnmounted, type Ref, reactive, ref } from 'vue';
 import {
   FTP_CANCELED,
+  FtpFileType,
   type FtpRemoteItem,
   type FtpTransferEvent,
   FtpTransferStatus,
@@ -10,11 +11,19 @@ import {
 import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
+import type { RemoteFile } from '../../files/remote/browsed_server';
 import { joinRemotePath, remoteName } from '../../files/remote_path';
 import { useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
-import { readFtpRows } from './use_ftp_directory';
+import { ftpCalls } from './ftp_calls';
+
+const TYPES: Record<RemoteFile['kind'], number> = {
+  file: FtpFileType.file,
+  directory: FtpFileType.directory,
+  link: FtpFileType.symbolicLink,
+  unknown: FtpFileType.unknown,
+};
 
 type Direction = 'download' | 'upload';
 
@@ -41,16 +50,13 @@ const newTransfer = (direction: Direction): FtpTransfer => ({
 });
 
 /** What a session sends and receives: one thing at a time. */
-export function useFtpTransfers(
-  sessionId: Readonly<Ref<string>>,
-  directory: () => string,
-  uploaded: () => unknown,
-) {
+export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () => string) {
   const transfer = reactive(newTransfer('download'));
   const isShown = ref(false);
   const isPreparing = ref(false);
+  const arrivals = ref(0);
   const { question, settle } = useConflictQuestion('ftp');
-  const remoteFacts = factsFrom((path) => readFtpRows(sessionId.value, path));
+  const remoteFacts = factsFrom({ list: (path) => ftpCalls(sessionId.value).list(path) });
   /** Where the files come from and go to. */
   let way = { from: '', to: '' };
 
@@ -97,7 +103,7 @@ export function useFtpTransfers(
     } else if (!transfer.error)
       showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
     // Some may have arrived although others could not.
-    if (direction === 'upload') void uploaded();
+    if (direction === 'upload') arrivals.value += 1;
   }
 
   /** While one thing is being chosen, nothing else is. */
@@ -108,9 +114,10 @@ export function useFtpTransfers(
     isPreparing.value = false;
   }
 
-  const download = (items: FtpRemoteItem[]) =>
+  const download = (files: RemoteFile[]) =>
     prepare(async () => {
       const from = directory();
+      const items = files.map(({ path, kind }): FtpRemoteItem => ({ path, type: TYPES[kind] }));
       const check = await answerOf(window.ftpOperator.checkDownloadConflict(sessionId.value, items));
       const conflicts = check?.conflicts.map(({ path, conflict }) => {
         const taken = joinLocalPath(check.localDir, remoteName(path));
@@ -150,16 +157,22 @@ export function useFtpTransfers(
     isShown,
     isPreparing,
     question,
+    arrivals,
     isRunning: () => isShown.value && transfer.isRunning,
     /** Asks where to. */
     download,
-    /** Asks for what; `source` is one of `FtpUploadSource`. */
-    uploadChosen: (source: number) =>
-      upload(source, (id, to) => window.ftpOperator.checkUploadConflict(id, to, source)),
-    uploadDropped: (paths: string[]) =>
-      upload(FtpUploadSource.dropped, (id, to) =>
+    /** Asks for what. */
+    uploadChosen(kind: 'files' | 'folders') {
+      const source = FtpUploadSource[kind];
+      return upload(source, (id, to) => window.ftpOperator.checkUploadConflict(id, to, source));
+    },
+    async uploadDropped(finding: Promise<string[]>) {
+      const paths = await finding;
+      if (paths.length === 0) return showErrorToast(t('fileToolbar.dropInvalid'));
+      await upload(FtpUploadSource.dropped, (id, to) =>
         window.ftpOperator.checkUploadConflictForPaths(id, to, paths),
-      ),
+      );
+    },
     /** What still runs is ended. */
     close(): void {
       isShown.value = false;

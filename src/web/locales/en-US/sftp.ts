@@ -59,7 +59,4 @@ export default {
     recursive: 'Apply to subdirectories',
     resultTit: 'Changes Applied',
   },
-  resultModel: {
-    tit: 'Deletion result',
-  },
 };

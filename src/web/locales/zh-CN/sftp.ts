@@ -58,7 +58,4 @@ export default {
     recursive: '应用到子目录',
     resultTit: '修改权限结果',
   },
-  resultModel: {
-    tit: '删除文件结果',
-  },
 } as const;

@@ -58,7 +58,4 @@ export default {
     recursive: '套用到子目錄',
     resultTit: '修改權限結果',
   },
-  resultModel: {
-    tit: '刪除檔案結果',
-  },
 };

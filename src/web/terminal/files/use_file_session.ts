@@ -7,6 +7,7 @@ import {
   sshStatus,
 } from '../../../types/ssh_event';
 import { refreshWorkspaceHistory } from '../../files/transfers/remote_transfers';
+import { t } from '../../locales';
 import { isServerClosing } from '../../open_parts';
 import { useTerminalStore } from '../../stores/terminal';
 import { TransferCloseGuard } from '../close_guard';
@@ -125,8 +126,11 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
   return {
     /** Empty while no session stands. */
     id,
-    isLost,
-    reason,
+    loss: computed(() =>
+      isLost.value
+        ? { reason: reason.value || t('terminal.disconnected'), retry: t('terminal.monitor.errorBtn') }
+        : undefined,
+    ),
     isConnecting: computed(() => !id.value && !isLost.value),
     /** Files can be worked on. */
     isUsable: computed(() => id.value !== '' && !isServerClosing(serverKey)),

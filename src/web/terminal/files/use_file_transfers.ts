@@ -8,7 +8,7 @@ import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
-import { readRemoteRows } from './use_remote_directory';
+import { sftpCalls } from './sftp_calls';
 
 /** Says how an upload's files were chosen. */
 const MIXED = 2;
@@ -164,16 +164,19 @@ export function useFileTransfers(pane: FilePane) {
 
   return {
     isPreparing: computed(() => asked.value.length > 0),
-    /** How many files are being looked at. */
-    checking: computed(() => (question.value ? 0 : asked.value.reduce((sum, { count }) => sum + count, 0))),
-    isPasting,
+    work: computed(() => {
+      const checked = question.value ? 0 : asked.value.reduce((sum, { count }) => sum + count, 0);
+      if (checked > 0) return t('sftpFiles.checking', { count: checked });
+      return isPasting.value ? '' : undefined;
+    }),
     question,
 
-    /** Asks for the files (0) or the folders (1). */
-    uploadChosen: (openType: 0 | 1) =>
-      prepare(0, (scene) =>
+    uploadChosen(kind: 'files' | 'folders') {
+      const openType = kind === 'files' ? 0 : 1;
+      return prepare(0, (scene) =>
         sendUp(scene, window.sftp.checkUploadConflict(scene.id, scene.directory, openType), openType),
-      ),
+      );
+    },
     upload: (paths: string[], directory = pane.directory(), isWanted = () => true) =>
       prepare(paths.length, (scene) => uploadPaths({ ...scene, directory, isWanted }, paths)),
     uploadDropped: (finding: Promise<string[]>, count: number) =>
@@ -230,7 +233,7 @@ export function useFileTransfers(pane: FilePane) {
   };
 }
 
-const remoteFacts = ({ id }: Scene) => factsFrom((directory) => readRemoteRows(id, directory));
+const remoteFacts = ({ id }: Scene) => factsFrom(sftpCalls(id));
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;

@@ -1,9 +1,10 @@
-import { onScopeDispose } from 'vue';
+import { onScopeDispose, type Ref, ref } from 'vue';
 import type { TransferEvent } from '../../../class/transfer/types';
 import { remoteParent } from '../../files/remote_path';
 
-/** Says when an upload through a session's server has ended in the directory that is shown. */
-export function useRemoteArrivals(sessionId: () => string, directory: () => string, note: () => void): void {
+/** Counts the uploads through a session's server that have ended in the directory that is shown. */
+export function useRemoteArrivals(sessionId: () => string, directory: () => string): Readonly<Ref<number>> {
+  const arrivals = ref(0);
   /** The server, as transfers know it: one that has ended names no session any more. */
   let sourceId = '';
 
@@ -12,7 +13,8 @@ export function useRemoteArrivals(sessionId: () => string, directory: () => stri
     const { termId, direction, state, targetPath, ...task } = event.task;
     if (termId && termId === sessionId()) sourceId = task.sourceId;
     const hasArrived = direction === 'upload' && state === 'completed' && task.sourceId === sourceId;
-    if (hasArrived && remoteParent(targetPath) === directory()) note();
+    if (hasArrived && remoteParent(targetPath) === directory()) arrivals.value += 1;
   }
   onScopeDispose(window.sftp_transfer_callbacks.on(hear));
+  return arrivals;
 }

@@ -1,8 +1,7 @@
 import { computed, type Ref, ref, shallowRef } from 'vue';
-import type { RemoteEntry } from '../../../types/remote_file';
 import { NO_ANSWER } from '../../../types/service_result';
 import type { FileRow } from '../../files/file_rows';
-import { joinRemotePath } from '../../files/remote_path';
+import type { RemoteCalls, RemoteFolder } from '../../files/remote/browsed_server';
 import { useFolderHistory } from '../../files/use_folder_history';
 import { t } from '../../locales';
 import { useSettingsStore } from '../../stores/settings';
@@ -22,29 +21,12 @@ interface Visit {
   place?: number | undefined;
 }
 
-/** Keeps its key when it gets another name. */
-function rowOf(directory: string, { filename, type, attrs, mode, user, group }: RemoteEntry): FileRow {
-  return {
-    key: joinRemotePath(directory, filename),
-    name: filename,
-    kind: type,
-    // A folder's own says nothing of what is in it.
-    size: type === 'directory' ? undefined : attrs.size,
-    modified: attrs.mtime * 1000,
-    mode,
-    owner: `${user} / ${group}`,
-  };
-}
-
-/** What a directory holds; nothing where it can't be read. */
-export async function readRemoteRows(sessionId: string, directory: string): Promise<FileRow[]> {
-  const answer = await window.sftp.readdir(sessionId, directory);
-  return answer.ok ? answer.data.map((entry) => rowOf(directory, entry)) : [];
-}
-
 /** The directory of a server that a pane shows, and the way there. The id is of the saved host. */
-export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<string>>) {
-  /** What the path bar says: where the person is going, and then where they are. */
+export function useRemoteDirectory(
+  hostId: string,
+  sessionId: Readonly<Ref<string>>,
+  calls: Readonly<Ref<RemoteCalls>>,
+) {
   const path = ref('/');
   const listed = shallowRef({ path: '/', rows: [] as FileRow[] });
   const pending = shallowRef<Visit>();
@@ -71,17 +53,16 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
 
   /** The newest visit wins, whatever order the answers come in. */
   async function visit(next: Visit): Promise<void> {
-    const { value: id } = sessionId;
-    if (!id) return;
+    if (!sessionId.value) return;
     // The server works while the page draws that it waits.
-    const asked = window.sftp.readdir(id, next.path);
+    const asked = calls.value.list(next.path);
     pending.value = next;
     path.value = next.path;
     const answer = await asked;
     if (pending.value !== next) return;
     pending.value = undefined;
     if (answer.ok) {
-      listed.value = { path: next.path, rows: answer.data.map((entry) => rowOf(next.path, entry)) };
+      listed.value = { path: next.path, rows: answer.data };
       history.visit(next.path, next.place);
       if (next.reason === 'choice') void remember(next.path);
       return;
@@ -110,13 +91,29 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     return visit(pending.value ? { ...pending.value } : { path: path.value, reason: 'refresh' });
   }
 
-  return {
+  const folder: RemoteFolder = {
     path,
-    /** The files that are shown, and the directory that they are in. */
     listed,
     isLoading: computed(() => pending.value !== undefined),
-    canGoBack: computed(() => history.pathAt(step(-1)) !== undefined),
-    canGoForward: computed(() => history.pathAt(step(1)) !== undefined),
+    goTo: (target) => (target === path.value ? refresh() : visit({ path: target, reason: 'choice' })),
+    refresh,
+    rename(key, name) {
+      const { rows, path: directory } = listed.value;
+      listed.value = { path: directory, rows: rows.map((row) => (row.key === key ? { ...row, name } : row)) };
+    },
+    history: {
+      canGoBack: computed(() => history.pathAt(step(-1)) !== undefined),
+      canGoForward: computed(() => history.pathAt(step(1)) !== undefined),
+      async goBy(by) {
+        const at = step(by);
+        const target = history.pathAt(at);
+        if (target !== undefined) await visit({ path: target, reason: 'choice', place: at });
+      },
+    },
+  };
+
+  return {
+    folder,
 
     /** Looks up where the next connection begins, while that is being made. */
     prepare(): void {
@@ -127,18 +124,6 @@ export function useRemoteDirectory(hostId: string, sessionId: Readonly<Ref<strin
     },
     end(): void {
       pending.value = undefined;
-    },
-    goTo: (target: string) => (target === path.value ? refresh() : visit({ path: target, reason: 'choice' })),
-    refresh,
-    async goBy(by: -1 | 1): Promise<void> {
-      const at = step(by);
-      const target = history.pathAt(at);
-      if (target !== undefined) await visit({ path: target, reason: 'choice', place: at });
-    },
-    /** Shows a file's new name in its old place. */
-    rename(key: string, name: string): void {
-      const { rows, path: directory } = listed.value;
-      listed.value = { path: directory, rows: rows.map((row) => (row.key === key ? { ...row, name } : row)) };
     },
   };
 }

@@ -1,0 +1,39 @@
+import { until } from '@vueuse/core';
+import { type Ref, ref } from 'vue';
+import { answerOf } from '../../calls';
+import type { RemoteClipboard, RemoteFolder } from '../../files/remote/browsed_server';
+import { t } from '../../locales';
+import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
+import { showSuccessToast } from '../../widgets/toasts';
+
+/** The files that were cut last in a pane. They can be pasted into any directory of the server that they are on. */
+export function useFtpClipboard(
+  sessionId: Readonly<Ref<string>>,
+  folder: RemoteFolder,
+  move: (paths: string[], directory: string) => Promise<unknown>,
+): RemoteClipboard {
+  const cutPaths = ref<string[]>([]);
+  let cutOn: string | undefined;
+
+  return {
+    async cut(paths) {
+      cutOn = await answerOf(window.ftpOperator.serverOf(sessionId.value));
+      if (cutOn === undefined) return;
+      cutPaths.value = paths;
+      showSuccessToast(t('global.warningMag'));
+    },
+    canPaste: () => cutPaths.value.length > 0,
+    /** The connection may have been changed, and lead elsewhere by now: there the same paths are other files. */
+    async paste() {
+      // Whoever pastes while a list loads means the folder that it brings.
+      await until(() => !folder.isLoading.value || !sessionId.value).toBe(true);
+      if (!sessionId.value) return;
+      const [directory, paths] = [folder.listed.value.path, cutPaths.value];
+      const server = await answerOf(window.ftpOperator.serverOf(sessionId.value));
+      if (server === undefined) return;
+      const question = { txt: t('ftp.content.pasteElsewhere'), txt1: paths.join('\n') };
+      if (server !== cutOn && !(await askToConfirm(question))) return;
+      await move(paths, directory);
+    },
+  };
+}

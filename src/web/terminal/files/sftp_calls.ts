@@ -1,0 +1,38 @@
+import type { RemoteEntry } from '../../../types/remote_file';
+import { answerOf } from '../../calls';
+import type { FileRow } from '../../files/file_rows';
+import type { RemoteCalls } from '../../files/remote/browsed_server';
+import { joinRemotePath } from '../../files/remote_path';
+
+/** Keeps its key when it gets another name. */
+function rowOf(directory: string, { filename, type, attrs, mode, user, group }: RemoteEntry): FileRow {
+  return {
+    key: joinRemotePath(directory, filename),
+    name: filename,
+    kind: type,
+    // A folder's own says nothing of what is in it.
+    size: type === 'directory' ? undefined : attrs.size,
+    modified: attrs.mtime * 1000,
+    mode,
+    owner: `${user} / ${group}`,
+  };
+}
+
+/** Files over SSH. */
+export const sftpCalls = (sessionId: string) =>
+  ({
+    async list(directory) {
+      const answer = await window.sftp.readdir(sessionId, directory);
+      return answer.ok ? { ...answer, data: answer.data.map((entry) => rowOf(directory, entry)) } : answer;
+    },
+    create: (path, kind) => window.sftp.create(sessionId, path, kind === 'directory'),
+    rename: (path, newPath) => window.sftp.rename(sessionId, path, newPath),
+    remove: ({ path }) => window.sftp.delete(sessionId, path),
+    readPicture: (path) => answerOf(window.sftp.previewImage(sessionId, path)),
+    owners: {
+      attributes: (path) => window.sftp.attr(sessionId, path),
+      users: () => window.sftp.getUsers(sessionId),
+      change: (path, { mode, uid, gid, isDeep }) =>
+        window.sftp.updateFilePermissions(sessionId, path, mode, uid, gid, isDeep),
+    },
+  }) satisfies RemoteCalls;
