@@ -10,6 +10,8 @@ export const AgentFileChange = sqliteTable('agent_file_changes', {
   /** The saved host; empty for a file of this machine, which `targetRef` names as JSON. */
   terminalId: text('terminal_id').notNull(),
   targetRef: text('target_ref'),
+  /** Where that host led then, see `class/place`; empty in records of earlier versions. */
+  place: text('place').notNull().default(''),
   path: text('path').notNull(),
   /** Holds what the file was before; empty when there was none. */
   backupPath: text('backup_path').notNull(),

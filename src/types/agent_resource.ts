@@ -32,7 +32,7 @@ export interface TerminalExecutionProfile {
 export interface BoundAgentResourceSnapshot {
   ref: AgentResourceRef;
   capabilities: AgentCapability[];
-  /** A digest of where a saved connection leads and who logs in there. */
+  /** Where a saved connection leads and who logs in there, see `class/place`. */
   machine?: string;
   /** Of saved hosts only. */
   executionProfile?: TerminalExecutionProfile;

@@ -19,6 +19,7 @@ interface NewFileChange
     'id' | 'path' | 'backupPath' | 'expectedSha256' | 'appliedSha256' | 'validator'
   > {
   localMetadata?: string | undefined;
+  place?: string | undefined;
 }
 
 /** The call of a tool that changes a file, or takes a change back. */

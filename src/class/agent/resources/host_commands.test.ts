@@ -10,7 +10,8 @@ import { until } from '../../../../test/peers/until';
 import { common } from '../../../common/common';
 import { Terminal } from '../../../entity/terminal';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import { HostRoute } from '../../../types/saved_host';
+import { HostAuth, HostRoute } from '../../../types/saved_host';
+import { addCredential } from '../../hosts/credentials';
 import { addGroup } from '../../hosts/groups';
 import type { ResourceScope } from './operations';
 import { createCurrentAgentExecutionRouter } from './router';
@@ -134,10 +135,19 @@ test('the model learns of a host what is no secret, and a host that has changed 
       .where(eq(Terminal.id, idOf(ref)))
       .run();
   const { host: address, port, user } = server;
-  for (const other of [{ host: 'localhost' }, { port: port + 1 }, { user: 'root' }]) {
+  const jump = saveHost(server, { name: 'Jump' });
+  addCredential({ name: 'shared', auType: 0, user: 'root', pass: 'p', privateKey: '', passphrase: '' }, '7');
+  const own = { host: address, port, user, auType: HostAuth.privateKey, proxyType: HostRoute.direct };
+  for (const [other, told] of [
+    [{ host: 'localhost' }, `地址 ${address}:${port} → localhost:${port}`],
+    [{ port: port + 1 }, `地址 ${address}:${port} → ${address}:${port + 1}`],
+    [{ auType: HostAuth.credential, credentialId: '7' }, `用户 ${user} → root`],
+    [{ proxyType: HostRoute.jumpHost, jumpId: idOf(jump) }, `代理或跳板机 - → ${address}:${port}`],
+  ] as const) {
     change(other);
-    await expect(run(call, 'true', ref)).rejects.toThrow('此连接的地址、端口或用户在任务开始后已更改');
-    change({ host: address, port, user });
+    const refusal = `此连接在任务开始后已更改，未执行任何操作；请发起新的任务（${told}）`;
+    await expect(run(call, 'true', ref)).rejects.toThrow(refusal);
+    change(own);
   }
   expect(await run(call, 'true', ref)).toMatchObject({ exitCode: 0 });
   change({ osType: 1 });

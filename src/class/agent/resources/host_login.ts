@@ -2,10 +2,12 @@ import { messageOf, Refusal } from '../../../common/errors';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { UntrustedHostKeyError } from '../../host_key/verify';
+import { tellMoved } from '../../place';
 import { type CommandLimits, type CommandResult, outputOf } from '../../server/command';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
-import { buildSshConnectConfig } from '../../ssh/prepare';
+import { buildSshConnectConfig, placeOfHost } from '../../ssh/prepare';
+import { movedSince } from './saved_connections';
 
 /** The library's own words for a login that may do nothing more at the same time. Nothing has begun then. */
 const NO_ROOM = 'Channel open failure';
@@ -15,12 +17,15 @@ const FILES_LIMIT_MS = 15_000;
 /** A host with one login for all that is asked of it, or more where the server lets each do little at a time. */
 export class HostLogin {
   private readonly logins: Promise<ServerLogin>[] = [];
+  private readonly place: string;
 
   /** The signal ends all of it. */
   constructor(
     private readonly access: HostAccess,
     private readonly signal: AbortSignal,
-  ) {}
+  ) {
+    this.place = placeOfHost(access);
+  }
 
   run(command: string, options?: CommandLimits): Promise<CommandResult> {
     return this.withRoom((login) => login.run(command, options));
@@ -57,6 +62,9 @@ export class HostLogin {
   }
 
   private async logIn(): Promise<ServerLogin> {
+    const place = placeOfHost(this.access);
+    // The person may have changed a shared login, a proxy or a jump host since the first one.
+    if (place !== this.place) throw movedSince(tellMoved(this.place, place));
     try {
       return await ServerLogin.open(await buildSshConnectConfig(this.access, this.signal), this.signal);
     } catch (error) {

@@ -3,12 +3,16 @@ import { isDeepStrictEqual } from 'node:util';
 import { and, asc, eq, type SQL, sql } from 'drizzle-orm';
 import { requireHandle } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { FtpConnection } from '../../../entity/ftp';
 import { Terminal } from '../../../entity/terminal';
 import { AGENT_CAPABILITIES } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import { HostSystem } from '../../../types/saved_host';
 import { findRow } from '../../database/rows';
+import { placeOfSite } from '../../ftp/client';
+import { tellMoved } from '../../place';
+import { placeOfHost } from '../../ssh/prepare';
 import { hashAgentArguments } from '../policy/argument_hash';
 import { type FrozenCall, freezeCall } from '../policy/frozen_call';
 import { isRetiredConnection } from '../policy/resource_refs';
@@ -21,8 +25,21 @@ type KindFacts = Omit<ResolvedAgentResource, 'ref' | 'label' | 'machine'>;
 
 const TABLES = { terminal: Terminal, ftp: FtpConnection };
 
-const machineOf = ({ host, port, user }: Record<'host' | 'user', string> & { port: number }): string =>
-  hashAgentArguments({ host, port, user });
+type SavedKind = keyof typeof TABLES;
+
+/** As runs of earlier versions have stored it: by the connection's own fields, whatever login and way it uses. */
+const OLD_MACHINE = /^[0-9a-f]{64}$/;
+
+/** Where a saved connection leads now, see `class/place`. Fails when it can't be connected with. */
+export function machineOf(kind: SavedKind, id: string): string | undefined {
+  const database = requireHandle('dataSource');
+  if (kind === 'ftp') {
+    const site = findRow(database, FtpConnection, id);
+    return site && placeOfSite(site);
+  }
+  const host = findRow(database, Terminal, id);
+  return host && placeOfHost(host);
+}
 
 /**
  * Fails when a connection leads to another machine by now, or logs in as somebody else, than when the run was given it:
@@ -30,9 +47,16 @@ const machineOf = ({ host, port, user }: Record<'host' | 'user', string> & { por
  */
 export function assertSameMachine({ ref, machine }: BoundAgentResourceSnapshot): void {
   if (!machine || (ref.kind !== 'terminal' && ref.kind !== 'ftp')) return;
-  const saved = findRow(requireHandle('dataSource'), TABLES[ref.kind], ref.connectionId);
-  if (saved && machineOf(saved) !== machine)
-    throw new Refusal('此连接的地址、端口或用户在任务开始后已更改，未执行任何操作；请发起新的任务');
+  const { kind, connectionId: id } = ref;
+  if (OLD_MACHINE.test(machine)) {
+    const saved = findRow(requireHandle('dataSource'), TABLES[kind], id);
+    const isSame = !saved || hashAgentArguments(ownFieldsOf(saved)) === machine;
+    if (!isSame) throw movedSince(`${say('PLACE_ADDRESS')} / ${say('PLACE_USER')}`);
+    return;
+  }
+  const now = machineOf(kind, id);
+  // Whoever needs one that was deleted says so.
+  if (now !== undefined && now !== machine) throw movedSince(tellMoved(machine, now));
 }
 
 /** A call on servers, or on none: it stands as long as each connection that it names leads to the same machine. */
@@ -46,12 +70,19 @@ export function freezeServerCall(
   const hash = (frozen: Record<string, unknown>) => hashAgentPermissionArguments(toolName, frozen);
   return freezeCall(args, hash, () => own.forEach(assertSameMachine));
 }
+const ownFieldsOf = ({ host, port, user }: { host: string; port: number; user: string }) => ({
+  host,
+  port,
+  user,
+});
+
+export const movedSince = (changes: string) => new Refusal(say('AGENT_MACHINE_CHANGED', { changes }));
 
 class SavedConnectionProvider implements AgentResourceProvider {
   readonly id: string;
 
   constructor(
-    private readonly kind: 'terminal' | 'ftp',
+    private readonly kind: SavedKind,
     private readonly facts: KindFacts,
     private readonly isUsable?: SQL,
   ) {
@@ -64,7 +95,10 @@ class SavedConnectionProvider implements AgentResourceProvider {
   }
 
   async resolve(ref: AgentResourceRef): Promise<ResolvedAgentResource | undefined> {
-    return ref.kind === this.kind ? this.read(eq(TABLES[this.kind].id, ref.connectionId))[0] : undefined;
+    if (ref.kind !== this.kind) return undefined;
+    const [found] = this.read(eq(TABLES[this.kind].id, ref.connectionId));
+    const machine = machineOf(this.kind, ref.connectionId);
+    return found && machine !== undefined ? { ...found, machine } : found;
   }
 
   /** Secrets stay where they are. */
@@ -72,16 +106,15 @@ class SavedConnectionProvider implements AgentResourceProvider {
     const { kind, facts, isUsable } = this;
     const table = TABLES[kind];
     return requireHandle('dataSource')
-      .select({ id: table.id, name: table.name, host: table.host, port: table.port, user: table.user })
+      .select({ id: table.id, name: table.name, host: table.host })
       .from(table)
       .where(and(isUsable, condition))
       .orderBy(asc(table.createdTime), asc(sql`${table}.rowid`))
       .all()
       .filter(({ id }) => !isRetiredConnection(id))
-      .map(({ id, name, ...login }) => ({
+      .map(({ id, name, host }) => ({
         ref: { kind, connectionId: id },
-        label: name || login.host || id,
-        machine: machineOf(login),
+        label: name || host || id,
         ...structuredClone(facts),
       }));
   }

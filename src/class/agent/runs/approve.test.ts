@@ -91,7 +91,7 @@ test('nobody agrees to what would now reach another machine', async () => {
   const tool = { toolVersion: '1.1.0', risk: 'destructive' } as const;
   await waitWith({ ...CALL, arguments: JSON.stringify(args) }, tool, [targetRef]);
   updateHost(targetRef.connectionId, { ...host, host: 'new.example' });
-  await expect(say(true)).rejects.toThrow('此连接的地址、端口或用户在任务开始后已更改');
+  await expect(say(true)).rejects.toThrow('地址 old.example:22 → new.example:22');
   expect(approvals()).toMatchObject([{ status: 'pending' }]);
   updateHost(targetRef.connectionId, host);
   await expect(say(true, { scope: 'tool_run' })).rejects.toThrow('破坏性工具不能创建持续授权');

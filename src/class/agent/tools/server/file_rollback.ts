@@ -1,7 +1,10 @@
 import { messageOf, Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { tellMoved } from '../../../place';
 import { AgentFileChangeStore } from '../../records/file_changes';
+import { machineOf } from '../../resources/saved_connections';
 import { schemaOf } from '../schema';
 import { buildAtomicFileRollbackCommand, requireChangeId } from './file_write_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
@@ -26,6 +29,9 @@ export const fileRollbackTool = serverTool({
     if (!context.terminalId) throw new Refusal('当前 Agent 运行未选择终端');
     const store = new AgentFileChangeStore();
     const change = store.getForRollback(changeId, context.terminalId);
+    const now = machineOf('terminal', context.terminalId);
+    if (now && change.place && now !== change.place)
+      throw new Refusal(say('AGENT_CHANGE_ELSEWHERE', { changes: tellMoved(change.place, now) }));
     const failed = (status: AgentFileChangeStatus, error: string, data?: object): AgentToolResult => {
       store.markRollbackOutcome(change, context, status, error);
       return { ok: false, error, ...(data && { data }) };

@@ -5,6 +5,9 @@ import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { addToAccessList, attributesOf } from '../../../../../test/peers/extended_attributes';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import { until } from '../../../../../test/peers/until';
+import { requireHandle } from '../../../../common/common';
+import { Terminal } from '../../../../entity/terminal';
+import { updateRow } from '../../../database/rows';
 import { shellWord } from '../../../server/shell_word';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { fileRollbackTool } from './file_rollback';
@@ -115,6 +118,22 @@ describe.each([
     expect(late).toMatchObject({ ok: false, error: '配置验证失败且自动回滚失败：1' });
     expect([text(), lastStatus()]).toEqual(['new\nlate\n', 'rollback_failed']);
   });
+});
+
+test('a file is only restored on the machine on which it was changed', async () => {
+  const path = server.make('moved.conf', OLD);
+  const { data } = await server.call(fileWriteAtomicTool, {
+    path,
+    expectedSha256: sha256(OLD),
+    content: NEW,
+  });
+  const id = server.host.kind === 'terminal' ? server.host.connectionId : '';
+  const lead = (host: string) => updateRow(requireHandle('dataSource'), Terminal, id, { host });
+  lead('localhost');
+  const rollBack = () => server.call(fileRollbackTool, { changeId: data.changeId });
+  await expect(rollBack()).rejects.toThrow('该文件是在另一台机器上修改的');
+  lead(server.server.host);
+  expect(await rollBack()).toMatchObject({ ok: true });
 });
 
 test('a file that nobody may write into is replaced by one with its label, or stays', async () => {

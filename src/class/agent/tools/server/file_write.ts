@@ -4,6 +4,7 @@ import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentCommandResult } from '../../resources/operations';
+import { machineOf } from '../../resources/saved_connections';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import {
@@ -67,7 +68,8 @@ export async function replaceFile(
     changeId,
   );
   const store = new AgentFileChangeStore();
-  const record = await store.create(context, { id: changeId, ...change });
+  const place = machineOf('terminal', context.terminalId ?? '');
+  const record = await store.create(context, { id: changeId, place, ...change });
   const unknown = (error: string, details = {}): AgentToolResult => {
     store.markWriteOutcome(record, 'unknown', error);
     return { ok: false, data: { changeId, ...details }, error };
