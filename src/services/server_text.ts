@@ -1,7 +1,7 @@
 import {
   discardServerDraft,
-  latestServerDraft,
   listServerDrafts,
+  readServerDraft,
   saveServerDraft,
 } from '../class/storage/server_drafts';
 import type { ServerTextDraft } from '../types/server_text';
@@ -9,11 +9,12 @@ import { answer, ServiceBase } from './base';
 
 /** What is typed into files of servers, until it is saved there. A server is named by `serverOf` of its session. */
 export class ServerText extends ServiceBase {
-  /** Null when nothing was left. */
-  static latestDraft(server: string, path: string) {
-    return answer(() => latestServerDraft(server, path));
+  /** Null when it has gone. */
+  static readDraft(draftId: string) {
+    return answer(() => readServerDraft(draftId));
   }
 
+  /** The newest first. */
   static listDrafts() {
     return answer(() => listServerDrafts());
   }

@@ -193,6 +193,28 @@ describe('a text', () => {
     await tab('b.txt').waitFor({ state: 'detached' });
   });
 
+  test('each of several that a crash has left at one path comes back, in a tab of its own', async () => {
+    await put('/a.txt', 'now');
+    await page.evaluate(async () => {
+      for (const text of ['first', 'second']) {
+        const draft = { draftId: text, server: 'web', path: '/a.txt', text, baseVersion: '' };
+        await window.serverText.saveDraft(draft);
+      }
+    });
+    await page.fill('#editor-session', '2');
+    await notice().getByRole('button', { name: '打开这些文件' }).click();
+    const line = (text: string) => page.locator('.ace_line:visible', { hasText: text });
+    for (const [place, text] of ['second', 'first'].entries()) {
+      await page.locator('.editor-tabs li').nth(place).click();
+      await line('now').waitFor();
+      await notice().getByRole('button', { name: '恢复内容' }).click();
+      await line(text).waitFor();
+    }
+    expect(await notice().count()).toBe(0);
+    await page.locator('.editor-tabs li').first().click();
+    await line('second').waitFor();
+  });
+
   test('one that can’t be read is asked for again', async () => {
     await onServer((server) => {
       const read = server.readFile;

@@ -141,6 +141,63 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   await tabs.getByRole('button', { name: '关闭当前' }).last().click();
 });
 
+test('two open texts stay two when their files come to have one name, and go along with the folder above', async () => {
+  const read = (path: string) => readFileSync(join(folder, path), 'utf8');
+  mkdirSync(join(folder, 'conf'));
+  for (const [name, text] of Object.entries({ 'app.conf': 'one', 'app.new.conf': 'two' }))
+    writeFileSync(join(folder, 'conf', name), text);
+  execFileSync('chown', ['-R', '--reference', server.home, join(folder, 'conf')]);
+  const opened = page.locator('.editor-tabs:visible li').filter({ hasText: 'app' });
+  const line = (text: string) => page.locator('.ace_line:visible', { hasText: text });
+  const rename = async (from: string, to: string) => {
+    await row(from).click();
+    await press('F2', 'Control+A');
+    await page.keyboard.type(to);
+    await press('Enter');
+    await row(to).waitFor();
+  };
+  const type = async (text: string) => {
+    await press('Control+End');
+    await page.keyboard.type(text);
+    await press('Control+s');
+  };
+
+  await pane().getByRole('button', { name: '刷新' }).click();
+  await row('conf').dblclick();
+  await row('app.conf').dblclick();
+  await line('one').waitFor();
+  await row('app.new.conf').dblclick();
+  await line('two').waitFor();
+  await row('app.conf').click();
+  await press('Delete');
+  await page.getByRole('dialog', { name: '删除文件' }).getByRole('button', { name: '确认删除' }).click();
+  await row('app.conf').waitFor({ state: 'detached' });
+  await rename('app.new.conf', 'app.conf');
+
+  await opened.last().click();
+  await type(' new');
+  await until(() => expect(read('conf/app.conf')).toBe('two new'));
+  await opened.first().click();
+  await line('one').waitFor();
+  await type(' old');
+  const notice = page.locator('.notice-bar:visible');
+  await notice.getByText('文件在打开后已被他人修改').waitFor();
+  expect(read('conf/app.conf')).toBe('two new');
+  // The file belongs to the text that has come with it.
+  await row('app.conf').dblclick();
+  await line('two new').waitFor();
+
+  await pane().getByRole('button', { name: '返回上级目录' }).click();
+  await rename('conf', 'etc');
+  await opened.last().click();
+  await type('er');
+  await until(() => expect(read('etc/app.conf')).toBe('two newer'));
+  await opened.first().click();
+  await notice.getByRole('button', { name: '刷新' }).click();
+  await page.getByRole('button', { name: '放弃修改' }).click();
+  await line('two newer').waitFor();
+});
+
 test('files are copied and cut between folders, and deleted once that is confirmed', async () => {
   await row('new.txt').click();
   await press('Control+c');

@@ -13,16 +13,17 @@ const drafts = lazy(() => {
   return store;
 });
 
-/** The newest that was typed into a server's file and not saved. */
-export async function latestServerDraft(server: string, path: string): Promise<ServerTextDraft | null> {
-  const draft = await drafts().latest(server, path);
+export async function readServerDraft(id: string): Promise<ServerTextDraft | null> {
+  const draft = await drafts().read(requireUuid(id));
   if (!draft) return null;
-  const { draftId, text, baseVersion } = draft;
+  const { draftId, place: server, path, text, baseVersion } = draft;
   return { draftId, server, path, text, baseVersion };
 }
 
+/** The newest first. */
 export async function listServerDrafts(): Promise<ServerTextDraftInfo[]> {
-  return (await drafts().list()).map(({ draftId, place, path }) => ({
+  const newestFirst = (await drafts().list()).toSorted((one, other) => other.updatedAt - one.updatedAt);
+  return newestFirst.map(({ draftId, place, path }) => ({
     draftId,
     server: place,
     host: hostOf(place) ?? '',

@@ -36,11 +36,25 @@ export class TextDrafts {
 
   constructor(private readonly folder: string) {}
 
-  /** The newest one for exactly this path. */
-  latest(place: string, path: string): Promise<TextDraft | null> {
+  /** Null where it isn't there, or is damaged. */
+  read(draftId: string): Promise<TextDraft | null> {
+    return this.#inTurn(async () => {
+      const entry = (await this.#scan()).find((one) => one.draftId === draftId);
+      return entry ? readDraft(entry.file, draftId) : null;
+    });
+  }
+
+  /** The newest one for exactly this path that no open text writes. */
+  latest(
+    place: string,
+    path: string,
+    isWritten: (draftId: string) => boolean = () => false,
+  ): Promise<TextDraft | null> {
     return this.#inTurn(async () => {
       const drafts = await readable(await this.#scan());
-      const candidates = drafts.filter((draft) => draft.place === place && draft.path === path);
+      const candidates = drafts.filter(
+        (draft) => draft.place === place && draft.path === path && !isWritten(draft.draftId),
+      );
       candidates.sort((one, other) => other.updatedAt - one.updatedAt);
       for (const { draftId } of candidates) {
         const draft = await readDraft(this.#fileOf(draftId), draftId);

@@ -36,5 +36,5 @@ export function useOpenedFiles(
     else showErrorToast(t('global.warningFileMsg'));
   }
 
-  return { editor, isEditing: computed(() => editor.documents.length > 0), picture, openFile };
+  return { editor, isEditing: computed(() => editor.isOpen), picture, openFile };
 }

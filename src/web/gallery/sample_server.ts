@@ -38,9 +38,8 @@ function attributes(path: string): RemoteAttributes {
 const drafts = new Map<string, ServerTextDraft>();
 
 export const sampleTexts = {
-  latestDraft: (server: string, path: string) =>
-    ok([...drafts.values()].findLast((draft) => draft.server === server && draft.path === path) ?? null),
-  listDrafts: () => ok([...drafts.values()]),
+  readDraft: (draftId: string) => ok(drafts.get(draftId) ?? null),
+  listDrafts: () => ok([...drafts.values()].toReversed()),
   saveDraft: (draft: ServerTextDraft) => ok(void drafts.set(draft.draftId, draft)),
   discardDraft: (draftId: string) => ok(void drafts.delete(draftId)),
 };

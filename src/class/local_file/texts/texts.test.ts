@@ -166,8 +166,11 @@ test('what is typed follows its file to another name, also when that is given wh
   await type('typed');
   renameSync(at('files'), at('moved'));
   await texts.follow(at('files'), at('moved'));
-  expect(await open('moved/notes.txt')).toMatchObject({ recovery: { text: 'typed' } });
+  expect(await texts.listDrafts(page.owner)).toMatchObject([{ path: at('moved/notes.txt') }]);
   await type('typed on');
+  // Until then it belongs to the text that is open.
+  expect(await open('moved/notes.txt')).toMatchObject({ recovery: null });
+  texts.closeText(page.owner, document.documentId);
   expect(await open('moved/notes.txt')).toMatchObject({ recovery: { text: 'typed on' } });
 });
 

@@ -82,7 +82,7 @@ export class LocalFileTexts {
       using _reading = this.#reading.take(owner, path);
       this.#requireRoom();
       const { text, ...file } = await readTextFile(path, task.signal);
-      const draft = await this.#drafts.latest(THIS_MACHINE, path);
+      const draft = await this.#drafts.latest(THIS_MACHINE, path, (id) => this.#isWritten(id));
       task.check();
       this.#requireRoom();
       const session = this.#open(owner, file);
@@ -302,6 +302,11 @@ export class LocalFileTexts {
       updatedAt,
     });
     return updatedAt;
+  }
+
+  /** An open document writes the draft, and nobody else is offered it. */
+  #isWritten(draftId: string): boolean {
+    return [...this.#sessions.values()].some((session) => session.draftId === draftId && !session.isClosed);
   }
 
   /** Whether the same page edits the file in another document, which would lose it. */

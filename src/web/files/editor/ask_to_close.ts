@@ -25,3 +25,13 @@ export async function askToClose(texts: ClosingText[]): Promise<boolean> {
     width: 480,
   });
 }
+
+/** What was typed goes when the file's own text takes its place. */
+export async function askToReload({ path, dirty }: { path: string; dirty: boolean }): Promise<boolean> {
+  if (!dirty) return true;
+  return askToConfirm({
+    txt: t('localWorkspace.files.editor.reloadConfirm', { path }),
+    okText: t('localWorkspace.files.editor.discard'),
+    cancelText: t('global.cancel'),
+  });
+}

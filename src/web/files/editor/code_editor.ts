@@ -25,8 +25,7 @@ interface CodeEditorOptions {
 /** The widget that texts are edited in. Lines end with LF on both sides of it. */
 export class CodeEditor {
   static async create(options: CodeEditorOptions): Promise<CodeEditor> {
-    const mode = EditorModeTable.get(options.suffix) ?? 'text';
-    await loadEditorMode(mode);
+    const mode = await modeOf(options.suffix);
     nameSearch();
     return new CodeEditor(options, mode);
   }
@@ -39,7 +38,7 @@ export class CodeEditor {
     this.editor = ace.edit(element, {
       // Ahead of the mode, which would start one.
       useWorker: false,
-      mode: `ace/mode/${mode}`,
+      mode,
       theme: themeName(theme),
       newLineMode: 'unix',
       fontFamily: 'var(--font-fixed)',
@@ -58,6 +57,12 @@ export class CodeEditor {
     this.editor.on('change', () => {
       if (!this.isLoading) onChange();
     });
+  }
+
+  /** Its file has another name now. */
+  async rename(suffix: string, label: string): Promise<void> {
+    this.editor.setOption('textInputAriaLabel', label);
+    this.editor.session.setMode(await modeOf(suffix));
   }
 
   get text(): string {
@@ -118,6 +123,13 @@ export class CodeEditor {
     this.editor.destroy();
     this.editor.container.replaceChildren();
   }
+}
+
+/** Once it is loaded. */
+async function modeOf(suffix: string): Promise<string> {
+  const mode = EditorModeTable.get(suffix) ?? 'text';
+  await loadEditorMode(mode);
+  return `ace/mode/${mode}`;
 }
 
 const themeName = (theme: 'light' | 'dark') => (theme === 'dark' ? 'ace/theme/monokai' : 'ace/theme/chrome');

@@ -1,12 +1,11 @@
 import type { ServerTextDraft } from '../../../types/server_text';
-import type { EditorDocument } from './editor_document';
+import { EditorDocument } from './editor_document';
 
 /** Every line ends with an LF in the editor. */
 export const withPlainLines = (text: string) => text.replaceAll('\r\n', '\n');
 
-/** A text on a server that is being edited. */
-export class RemoteDocument implements EditorDocument {
-  content = '';
+/** A text on a server that is being edited. Its place is the server and login that it was loaded from. */
+export class RemoteDocument extends EditorDocument {
   /** What the server has; null from the beginning of a save until it has worked. */
   saved: string | null = '';
   /** Every line of the file ends with CR and LF. */
@@ -18,26 +17,27 @@ export class RemoteDocument implements EditorDocument {
   /** The server doesn't answer, and the person may give up the save with its text. */
   isOverdue = false;
   failed = false;
-  failure = '';
   /** Saving it would damage the file. */
   isProtected = false;
-  /** The server and login that it was loaded from. */
-  server = '';
   /** What its file may hold, if nobody else has written to it. Nothing where the file could not be read. */
   loaded: string[] = [];
   /** Why saving it would undo something of somebody else's, until the person has chosen what to do. */
   conflict: 'changed' | 'gone' | 'otherServer' | '' = '';
-  /** It is about to be closed, and the person has been asked. */
-  isLeaving = false;
   /** What was typed and never saved before the program ended, until the person has decided on it. */
   recovery: ServerTextDraft | null = null;
   /** The code of why what was typed could not be kept. */
   draftError = '';
 
-  constructor(public path: string) {}
+  constructor(path: string) {
+    super(path, '');
+  }
 
   get dirty(): boolean {
     return this.content !== this.saved;
+  }
+
+  get isBusy(): boolean {
+    return this.saving && !this.isOverdue;
   }
 
   get readOnly(): boolean {

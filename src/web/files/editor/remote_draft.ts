@@ -1,3 +1,4 @@
+import { shallowReactive, shallowRef } from 'vue';
 import type { ServerTextDraftInfo } from '../../../types/server_text';
 import { answerOf } from '../../calls';
 import { codeOf } from '../../failure';
@@ -7,24 +8,30 @@ import { type RemoteDocument, withPlainLines } from './remote_document';
 /** Milliseconds without a key until what was typed is kept. */
 const DRAFT_AFTER = 750;
 
-/** Ids of the drafts that open texts write, so that none of them is taken for one that a crash has left. */
-const written = new Set<string>();
+/** All that is kept, the newest first, as somebody has seen it last. */
+const kept = shallowRef<ServerTextDraftInfo[]>([]);
 
-/** What a crash has left. */
-async function oldDrafts(): Promise<ServerTextDraftInfo[]> {
-  const drafts = (await answerOf(window.serverText.listDrafts())) ?? [];
-  return drafts.filter(({ draftId }) => !written.has(draftId));
+/** Ids of the drafts that open texts write or offer. Each belongs to one text, also where several have one path. */
+const taken = shallowReactive(new Set<string>());
+
+export async function lookForDrafts(): Promise<void> {
+  kept.value = (await answerOf(window.serverText.listDrafts())) ?? [];
 }
 
-/** Of the files of a server that such texts belong to. */
-export async function pathsOfOldDrafts(server: string): Promise<string[]> {
-  const drafts = await oldDrafts();
-  return [...new Set(drafts.filter((draft) => draft.server === server).map(({ path }) => path))];
+/** What a crash has left, and nobody has open. */
+export const leftDrafts = (): ServerTextDraftInfo[] =>
+  kept.value.filter(({ draftId }) => !taken.has(draftId));
+
+async function discard(draftId: string) {
+  const answer = await window.serverText.discardDraft(draftId);
+  if (answer.ok) kept.value = kept.value.filter((draft) => draft.draftId !== draftId);
+  return answer;
 }
 
 export async function discardOldServerDrafts(): Promise<boolean> {
-  const named = (await oldDrafts()).map(({ draftId, host, path }) => ({ draftId, path: `${host}: ${path}` }));
-  return discardOldDrafts(named, window.serverText.discardDraft);
+  await lookForDrafts();
+  const named = leftDrafts().map(({ draftId, host, path }) => ({ draftId, path: `${host}: ${path}` }));
+  return discardOldDrafts(named, discard);
 }
 
 async function versionOf(text: string): Promise<string> {
@@ -32,15 +39,19 @@ async function versionOf(text: string): Promise<string> {
   return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-export type RemoteDraft = ReturnType<typeof keepRemoteDraft>;
-
-/** Keeps on this machine what is typed into a server's file until it is saved there, also while the line is lost. */
-export function keepRemoteDraft(document: RemoteDocument) {
+/**
+ * Keeps on this machine what is typed into a server's file until it is saved there, also while the line is lost.
+ * The text may have been opened for a draft that was left.
+ */
+export function keepRemoteDraft(document: RemoteDocument, left: string | undefined) {
   let draftId: string = crypto.randomUUID();
-  written.add(draftId);
+  taken.add(draftId);
+  /** The draft that is offered. */
+  let offered: string | undefined;
+  offer(left);
   /** What the text is based on. */
   let baseVersion = '';
-  let kept: string | undefined;
+  let stored: string | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let last: Promise<unknown> = Promise.resolve();
 
@@ -51,25 +62,31 @@ export function keepRemoteDraft(document: RemoteDocument) {
     return turn;
   }
 
-  async function discard(id: string): Promise<boolean> {
-    const answer = await window.serverText.discardDraft(id);
+  function offer(id: string | undefined): void {
+    if (offered !== undefined) taken.delete(offered);
+    offered = id;
+    if (id !== undefined) taken.add(id);
+  }
+
+  async function remove(id: string): Promise<boolean> {
+    const answer = await discard(id);
     document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
     return answer.ok;
   }
 
   async function forget(): Promise<void> {
-    if (kept !== undefined && (await discard(draftId))) kept = undefined;
+    if (stored !== undefined && (await remove(draftId))) stored = undefined;
   }
 
   /** The text as it is now; nothing once the file holds it. */
   function keep(): Promise<void> {
     clearTimeout(timer);
     return inTurn(async () => {
-      const { dirty, text, server, path, recovery } = document;
+      const { dirty, text, place: server, path, recovery } = document;
       if (!dirty) return forget();
-      if (recovery || !server || text === kept) return;
+      if (recovery || !server || text === stored) return;
       const answer = await window.serverText.saveDraft({ draftId, server, path, text, baseVersion });
-      if (answer.ok) kept = text;
+      if (answer.ok) stored = text;
       document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
     });
   }
@@ -92,10 +109,16 @@ export function keepRemoteDraft(document: RemoteDocument) {
      * text is null where the file can't be read.
      */
     async find(server: string, text: string | null): Promise<RemoteDocument['recovery']> {
-      const answer = await window.serverText.latestDraft(server, document.path);
-      if (!answer.ok || !answer.data || written.has(answer.data.draftId)) return null;
+      await lookForDrafts();
+      const drafts = kept.value.filter((draft) => draft.server === server && draft.path === document.path);
+      const isOffered = (draft: ServerTextDraftInfo) => draft.draftId === offered;
+      const found = drafts.find(isOffered) ?? drafts.find((draft) => !taken.has(draft.draftId));
+      offer(found?.draftId);
+      if (!found) return null;
+      const answer = await window.serverText.readDraft(found.draftId);
+      if (!answer.ok || !answer.data) return null;
       if (answer.data.text !== text) return answer.data;
-      await discard(answer.data.draftId);
+      await remove(found.draftId);
       return null;
     },
 
@@ -103,13 +126,10 @@ export function keepRemoteDraft(document: RemoteDocument) {
     restore(): void {
       const { recovery } = document;
       if (!recovery) return;
-      // Another tab may have taken it over already, and writes it.
-      if (!written.has(recovery.draftId)) {
-        written.delete(draftId);
-        draftId = recovery.draftId;
-        written.add(draftId);
-        kept = recovery.text;
-      }
+      taken.delete(draftId);
+      draftId = recovery.draftId;
+      offered = undefined;
+      stored = recovery.text;
       // A save then asks what is to become of the other text.
       if (recovery.baseVersion !== baseVersion) document.loaded = [];
       baseVersion = recovery.baseVersion;
@@ -118,17 +138,20 @@ export function keepRemoteDraft(document: RemoteDocument) {
     },
 
     async giveUpRecovery(): Promise<void> {
-      const { recovery } = document;
-      if (!recovery) return;
-      const isFree = written.has(recovery.draftId) || (await discard(recovery.draftId));
-      if (isFree) document.recovery = null;
+      if (document.recovery && (await remove(document.recovery.draftId))) document.recovery = null;
     },
 
-    /** Its text was saved or given up. What nobody has decided on stays for the next time. */
-    async close(): Promise<void> {
+    /** The text was saved or given up. */
+    async forget(): Promise<void> {
       clearTimeout(timer);
       await inTurn(forget);
-      written.delete(draftId);
+    },
+
+    /** What is kept stays for the next time, and so does what nobody has decided on. */
+    close(): void {
+      clearTimeout(timer);
+      taken.delete(draftId);
+      offer(undefined);
     },
   };
 }

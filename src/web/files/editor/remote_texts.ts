@@ -7,7 +7,7 @@ interface RemoteText {
 }
 
 /** Whole texts on servers. A session is known by its id. */
-interface RemoteTexts {
+export interface RemoteTexts {
   read(id: string, path: string): Promise<ServiceResult<RemoteText>>;
   /** Refused with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
   write(id: string, path: string, text: string, loaded?: string[]): Promise<ServiceResult<unknown>>;

@@ -1,18 +1,18 @@
 import { reactive, shallowReactive } from 'vue';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
+import type { MovedFile } from '../../../types/moved_file';
 import { NO_ANSWER, type ServiceResult } from '../../../types/service_result';
 import { codeOf } from '../../failure';
-import type { EditorDocument } from '../../files/editor/editor_document';
-import { t } from '../../locales';
+import { askToReload } from '../../files/editor/ask_to_close';
+import { EditorDocument } from '../../files/editor/editor_document';
 import { codeText } from '../../locales/code_text';
-import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
+import { THIS_MACHINE } from '../../open_parts';
 import { showErrorToast } from '../../widgets/toasts';
 
 /** Milliseconds without a key until what was typed is stored. */
 const DRAFT_AFTER = 750;
 
-class LocalDocument implements EditorDocument {
-  content = '';
+class LocalDocument extends EditorDocument {
   /** As it was last read or saved. */
   baseline = '';
   /** With the service that reads and writes the file; there is none before the first read has worked. */
@@ -22,16 +22,15 @@ class LocalDocument implements EditorDocument {
   /** Something is being done with the file. */
   isBusy = false;
   /** Its text is on the way into the file, and can be typed on. */
-  isSaving = false;
-  /** It is about to be closed, and the person has been asked. */
-  isLeaving = false;
+  saving = false;
   /** The code of what went wrong last. */
   error = '';
   /** The code of why what was typed could not be stored. */
   draftError = '';
-  location: EditorDocument['location'] = undefined;
 
-  constructor(public path: string) {}
+  constructor(path: string) {
+    super(path, THIS_MACHINE);
+  }
 
   get dirty(): boolean {
     return this.content !== this.baseline;
@@ -57,7 +56,7 @@ class LocalDocument implements EditorDocument {
 
   /** A stored text that nobody has decided on would be lost to what is typed. */
   get readOnly(): boolean {
-    const isHeld = !this.isFree && !this.isSaving;
+    const isHeld = !this.isFree && !this.saving;
     return isHeld || !this.session || this.session.readOnly || this.session.recovery !== null;
   }
 }
@@ -65,7 +64,9 @@ class LocalDocument implements EditorDocument {
 /** Of every editor of the page. */
 const openDocuments = shallowReactive(new Set<LocalDocument>());
 
-export const isTextOpen = (path: string) => [...openDocuments].some((document) => document.path === path);
+/** An open text writes the draft, or offers it. */
+export const isDraftOpen = (draftId: string) =>
+  [...openDocuments].some(({ session }) => [session?.draftId, session?.recovery?.draftId].includes(draftId));
 
 /** The files that may not hold what the person takes for their text, in whichever editor that is. */
 export const unsettledTexts = (): string[] =>
@@ -86,7 +87,7 @@ export type LocalText = ReturnType<typeof openLocalText>;
  * A text file of this machine that is being edited. What is typed is stored beside the file until it is saved,
  * and offered again when the program has ended before that.
  */
-export function openLocalText(path: string) {
+export function openLocalText(path: string, saved: () => unknown) {
   const document = reactive(new LocalDocument(path));
   openDocuments.add(document);
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -191,20 +192,10 @@ export function openLocalText(path: string) {
     });
   }
 
-  async function mayGiveUp(): Promise<boolean> {
-    if (!document.dirty) return true;
-    return askToConfirm({
-      txt: t('localWorkspace.files.editor.reloadConfirm', { path: document.path }),
-      okText: t('localWorkspace.files.editor.discard'),
-      cancelText: t('global.cancel'),
-    });
-  }
-
   return {
     document,
     read,
     storeDraft,
-    discardDrafts,
 
     edit(text: string): void {
       if (document.readOnly || text === document.content) return;
@@ -214,15 +205,21 @@ export function openLocalText(path: string) {
     },
 
     /** Into its file, or into a new one that the person names; after whatever is being done with it. */
-    async save(isNew = false): Promise<boolean> {
+    async save(isNew = false): Promise<void> {
       await busy;
       const { session } = document;
-      if (!document.isFree || !session || session.recovery || (session.readOnly && !isNew)) return false;
+      if (!document.isFree || !session || session.recovery || (session.readOnly && !isNew)) return;
       clearTimeout(timer);
-      document.isSaving = true;
-      return whileBusy(() => write(isNew)).finally(() => {
-        document.isSaving = false;
+      document.saving = true;
+      const isWritten = await whileBusy(() => write(isNew)).finally(() => {
+        document.saving = false;
       });
+      if (isWritten) saved();
+    },
+
+    follow(moved: MovedFile): void {
+      const separator = window.utils.getPlatform() === 'win32' ? '\\' : '/';
+      if (document.follow(moved, separator) && document.loading) void read();
     },
 
     /** Takes over what was typed before the program ended. */
@@ -257,11 +254,13 @@ export function openLocalText(path: string) {
     /** As it is in the file now. */
     async reload(): Promise<void> {
       if (!document.isFree) return;
-      const isGivenUp = await whileBusy(async () => (await mayGiveUp()) && discardDrafts());
+      const isGivenUp = await whileBusy(async () => (await askToReload(document)) && discardDrafts());
       if (isGivenUp) await read();
     },
 
-    /** What is stored of it stays. */
+    /** A stored text that nobody has decided on stays for the next time. */
+    giveUp: async (): Promise<boolean> => Boolean(document.session?.recovery) || discardDrafts(),
+
     async close(): Promise<void> {
       clearTimeout(timer);
       const { reading, session } = document;

@@ -1,0 +1,152 @@
+import { reactive } from 'vue';
+import type { MovedFile } from '../../../types/moved_file';
+import { TEXT_CHANGED, TEXT_GONE } from '../../../types/remote_text';
+import type { ServiceResult } from '../../../types/service_result';
+import { whileServerWorks } from '../../calls';
+import { t } from '../../locales';
+import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import { askToReload } from './ask_to_close';
+import { RemoteDocument } from './remote_document';
+import { keepRemoteDraft } from './remote_draft';
+import type { RemoteTexts } from './remote_texts';
+
+export type RemoteText = ReturnType<typeof openRemoteText>;
+
+/**
+ * A text file of a server that is being edited. It belongs to no session: what was typed stays when the connection
+ * goes, and is saved through the next one. Where it is opened for a draft that was left, that is offered.
+ */
+export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () => string, draftId?: string) {
+  const document = reactive(new RemoteDocument(path));
+  const draft = keepRemoteDraft(document, draftId);
+  let isClosed = false;
+  /** Every read that began before is void. */
+  let reading: symbol | undefined;
+
+  async function load(): Promise<void> {
+    const read = Symbol();
+    reading = read;
+    document.loading = true;
+    document.failed = false;
+    const session = sessionId();
+    const server = await texts.serverOf(session);
+    // From now on it follows its file.
+    if (server.ok) document.place ||= server.data;
+    const result = await texts.read(session, document.path);
+    if (reading !== read) return;
+    const refusal = [result, server].find((answer) => !answer.ok);
+    const { text, readOnly } = result.ok ? result.data : { text: '', readOnly: false };
+    const isOffered = server.ok && !readOnly;
+    const recovery = isOffered ? await draft.find(server.data, result.ok ? text : null) : null;
+    if (reading !== read) return;
+    // Of a file that has gone, what was typed is all there is.
+    document.failed = refusal !== undefined && !recovery;
+    document.failure = refusal?.ok === false ? refusal.error : '';
+    if (server.ok && !document.failed) {
+      document.place = server.data;
+      document.take(text);
+      if (!result.ok) document.loaded = [];
+      document.isProtected = readOnly;
+      document.recovery = recovery;
+      await draft.startFrom(text);
+      if (reading !== read) return;
+    }
+    document.loading = false;
+  }
+
+  /** `isSure` when the person wants it there, whatever the file holds and wherever it is. */
+  async function write(isSure: boolean): Promise<void> {
+    const session = sessionId();
+    const { content, loaded, text } = document;
+    const isGone = document.conflict === 'gone';
+    document.saved = null;
+    document.conflict = '';
+    const saving = async (): Promise<ServiceResult<unknown>> => {
+      const server = await texts.serverOf(session);
+      if (!server.ok) return server;
+      if (!isSure && server.data !== document.place) {
+        document.conflict = 'otherServer';
+        return { ok: false, error: t('editor.otherServer') };
+      }
+      const result = await (isSure && isGone
+        ? texts.writeNew(session, document.path, text)
+        : texts.write(session, document.path, text, isSure ? undefined : loaded));
+      if (result.ok) document.place = server.data;
+      return result;
+    };
+    const result = await whileServerWorks(saving(), () => {
+      document.isOverdue = true;
+    });
+    document.isOverdue = false;
+    if (result.ok) {
+      document.saved = content;
+      document.loaded = [text];
+      void draft.startFrom(text);
+    } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
+    else if (result.code === TEXT_GONE) document.conflict = 'gone';
+    // Whoever got no answer may have saved it all the same.
+    else if (!document.conflict) document.loaded = [...loaded, text];
+    // The notice over the text tells of it.
+    if (document.conflict) return;
+    // Its folder may have gone, too: the other way out stays.
+    if (isGone && !result.ok) document.conflict = 'gone';
+    if (session !== sessionId() || isClosed) return;
+    if (result.ok) showSuccessToast(t('localWorkspace.files.editor.saved'));
+    else showErrorToast(result.error || t('editor.saveFailed'));
+  }
+
+  async function save(isSure: boolean): Promise<void> {
+    if (document.readOnly || document.loading || document.failed) return;
+    if (document.saving) {
+      document.isSavedAgain = true;
+      return;
+    }
+    document.saving = true;
+    do {
+      document.isSavedAgain = false;
+      await write(isSure);
+    } while (document.isSavedAgain && !document.conflict && document.dirty && !isClosed);
+    document.saving = false;
+  }
+
+  return {
+    document,
+    load,
+    edit(text: string): void {
+      document.content = text;
+      draft.keepSoon();
+    },
+    save: () => save(false),
+    overwrite: () => save(true),
+    async reload(): Promise<void> {
+      if (await askToReload(document)) void load();
+    },
+    follow(moved: MovedFile): void {
+      if (document.follow(moved) && document.loading) void load();
+    },
+
+    /** Puts what was typed into a new file as well; true when that holds it. */
+    async copyTo(newPath: string): Promise<boolean> {
+      if (document.saving) return false;
+      document.saving = true;
+      const result = await texts.writeNew(sessionId(), newPath, document.text);
+      document.saving = false;
+      if (result.ok) showSuccessToast(t('localWorkspace.files.editor.saved'));
+      else showErrorToast(result.error || t('editor.saveFailed'));
+      return result.ok;
+    },
+
+    restore: draft.restore,
+    giveUpRecovery: draft.giveUpRecovery,
+    storeDraft: draft.keep,
+    async giveUp(): Promise<boolean> {
+      await draft.forget();
+      return true;
+    },
+    async close(): Promise<void> {
+      isClosed = true;
+      reading = undefined;
+      draft.close();
+    },
+  };
+}

@@ -1,0 +1,124 @@
+import { computed, onUnmounted, ref, shallowRef } from 'vue';
+import { askToClose } from './ask_to_close';
+import type { OpenText } from './open_text';
+
+interface Options<Text> {
+  /** Begins to read it. */
+  openText(path: string): Text;
+  /** What a question calls it. */
+  nameOf?(path: string): string;
+  /** Files have gone elsewhere, and their texts with them. */
+  moved?(): unknown;
+}
+
+/** Texts in tabs; `EditorTabs` shows them. */
+export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String, moved }: Options<Text>) {
+  const texts = shallowRef<Text[]>([]);
+  const active = shallowRef<Text>();
+  /** Rises whenever somebody wants to write in the active one, also when it was that before. */
+  const openings = ref(0);
+  /** All of them are about to be closed, and the person has been asked. */
+  let isLeaving = false;
+
+  const find = (id: string) => texts.value.find(({ document }) => document.id === id);
+
+  function show(text: Text | undefined): void {
+    active.value = text;
+    openings.value += 1;
+  }
+
+  /** The text that a file is open in. */
+  const openedFrom = (path: string) =>
+    texts.value
+      .filter(({ document }) => document.path === path)
+      .toSorted((one, other) => one.document.arrival - other.document.arrival)
+      .at(-1);
+
+  function add(text: Text): void {
+    texts.value = [...texts.value, text];
+    show(text);
+  }
+
+  /** Shows a file's text, which is read unless it is open already. */
+  function open(path: string): Text | undefined {
+    if (isLeaving) return undefined;
+    const known = openedFrom(path);
+    if (known) show(known);
+    else add(openText(path));
+    return active.value;
+  }
+
+  /** Their tabs go, whatever becomes of them. */
+  function drop(closing: Text[]): Promise<unknown> {
+    texts.value = texts.value.filter((text) => !closing.includes(text));
+    if (active.value && closing.includes(active.value)) active.value = texts.value.at(-1);
+    return Promise.all(closing.map((text) => text.close()));
+  }
+
+  /** False when one of them can't be given up; then all stay. */
+  async function remove(closing: Text[]): Promise<boolean> {
+    for (const text of closing) if (!(await text.giveUp())) return false;
+    await drop(closing);
+    return true;
+  }
+
+  async function prepareClose(closing: Text[]): Promise<boolean> {
+    const asked = closing.map(({ document: { path, dirty, isBusy } }) => {
+      return { path: nameOf(path), dirty, busy: isBusy };
+    });
+    if (!(await askToClose(asked))) return false;
+    for (const { document } of closing) document.isLeaving = true;
+    return true;
+  }
+
+  async function finishClose(closing: Text[], committed: boolean): Promise<boolean> {
+    const isDone = !committed || (await remove(closing));
+    for (const { document } of closing) document.isLeaving = false;
+    if (!isDone) void storeDrafts();
+    return isDone;
+  }
+
+  const storeDrafts = () => Promise.all(texts.value.map((text) => text.storeDraft()));
+
+  const endMoves = window.moved_files_callbacks.on((file) => {
+    for (const text of texts.value) text.follow(file);
+    moved?.();
+  });
+  onUnmounted(() => {
+    endMoves();
+    for (const text of texts.value) void text.storeDraft().then(() => text.close());
+  });
+
+  return {
+    /** In the order of their tabs. */
+    texts,
+    active,
+    openings,
+    isOpen: computed(() => texts.value.length > 0),
+    open,
+    add,
+    remove,
+    drop,
+    storeDrafts,
+    /** From its tab, by its id. */
+    show: (id: string) => show(find(id)),
+    async close(ids: string[]): Promise<void> {
+      const closing = texts.value.filter(({ document }) => ids.includes(document.id));
+      if (await prepareClose(closing)) await finishClose(closing, true);
+    },
+
+    /** For the open part that stands for all of them. */
+    closing: {
+      hasUnsaved: () => texts.value.some(({ document }) => document.dirty || document.isBusy),
+      async prepareClose(): Promise<boolean> {
+        isLeaving = await prepareClose(texts.value);
+        return isLeaving;
+      },
+      async finishClose(committed: boolean): Promise<boolean> {
+        const isDone = await finishClose(texts.value, committed);
+        isLeaving = committed;
+        return isDone;
+      },
+    },
+  };
+}
