@@ -9,6 +9,9 @@ import { useCloudAccountStore } from './stores/cloud_account';
 import { useMonitorStore } from './stores/monitor';
 import './styles/index.css';
 import InteractiveDiv from './widgets/InteractiveDiv.vue';
+import { keepToComposition } from './widgets/key_events';
+
+window.addEventListener('keydown', keepToComposition, { capture: true });
 
 // On their way while the first screen is.
 const texts = setLocale(lastLocale());

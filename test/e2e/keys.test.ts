@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
-import { letTimePass, type Program, startProgram } from './program';
+import { compose, letTimePass, type Program, startProgram } from './program';
 
 /** Where keys end up when something else happens on the page while a person types. */
 let program: Program;
@@ -211,6 +211,16 @@ test('what is typed right after a paste follows it', async () => {
   await page.keyboard.press('Control+V');
   await page.keyboard.type('-typed > order\n');
   await expect.poll(() => readFileSync(join(server.home, 'order'), 'utf8')).toBe('pasted-typed\n');
+});
+
+test('while a text is put together, no shortcut runs and the shell gets nothing of it', async () => {
+  await page.keyboard.type('echo ');
+  await compose(page, 'bei jing sh');
+  for (const keys of ['Control+V', 'Control+L', 'Control+F6', 'Shift+F10', 'Escape'])
+    await page.keyboard.press(keys);
+  await page.keyboard.insertText('北京市');
+  await page.keyboard.type(' > city\n');
+  await expect.poll(() => readFileSync(join(server.home, 'city'), 'utf8')).toBe('北京市\n');
 });
 
 /** Whoever has copied hangs before it is asked for the text. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
-import { type Program, startProgram } from './program';
+import { compose, type Program, startProgram } from './program';
 
 let program: Program;
 let page: Page;
@@ -108,6 +108,15 @@ test('a file that has changed is renamed only after another look at it', async (
   await button('重新读取属性').click();
   await press('Enter');
   await row('late.txt').waitFor();
+});
+
+test('an Escape that ends what an input method puts together leaves the dialog open', async () => {
+  await choose('late.txt', '重命名');
+  await compose(page, 'bei jing');
+  await press('Escape');
+  await page.keyboard.insertText('北京');
+  await press('Enter');
+  await row('北京.txt').waitFor();
 });
 
 test('a picture fills the window; of any other file it is said why it does not', async () => {

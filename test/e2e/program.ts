@@ -186,6 +186,13 @@ export const letTimePass = (page: Page) =>
     performance.now = () => now() + 5000;
   });
 
+/** An input method puts a text together, until `keyboard.insertText` gives what was chosen. */
+export async function compose(page: Page, text: string): Promise<void> {
+  const devtools = await page.context().newCDPSession(page);
+  const end = text.length;
+  await devtools.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+}
+
 /** A browser that has just been told to end still writes to its profile for a moment. */
 export function removeHome(home: string): void {
   for (let attempt = 1; ; attempt++) {

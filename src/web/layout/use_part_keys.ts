@@ -51,7 +51,7 @@ export function usePartKeys(): void {
     window,
     'keydown',
     (event) => {
-      if (event.key !== 'F6' || !event.ctrlKey || event.altKey || event.metaKey) return;
+      if (event.isComposing || event.key !== 'F6' || !event.ctrlKey || event.altKey || event.metaKey) return;
       const dialog = findUnentered();
       // These are left by an answer.
       if (!dialog && document.activeElement?.closest('[role=dialog], [role=menu]')) return;

@@ -16,6 +16,16 @@ export function isImeComposing(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229;
 }
 
+/**
+ * Keeps keys to a text that an input method is still putting together: an Escape that ends it closes no dialog. Belongs
+ * ahead of all other listeners. A terminal needs to see them, and passes none on.
+ */
+export function keepToComposition(event: KeyboardEvent): void {
+  const { isComposing, target } = event;
+  if (isComposing && !(target instanceof Element && target.closest('.xterm')))
+    event.stopImmediatePropagation();
+}
+
 const EDITABLE =
   'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="textbox"], [role="combobox"], .ace_editor';
 

@@ -38,7 +38,7 @@ export function useTerminalView(
   /** These keys would otherwise go to the shell. */
   function openMenuByKey(event: KeyboardEvent): void {
     const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
-    if (!isMenuKey || !element.value) return;
+    if (!isMenuKey || event.isComposing || !element.value) return;
     event.preventDefault();
     event.stopPropagation();
     const { left, top } = element.value.getBoundingClientRect();

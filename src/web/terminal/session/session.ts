@@ -22,6 +22,8 @@ import type { TerminalTransport } from './transport';
 
 /** A dragged border asks for many sizes; the one that stays counts. */
 const FIT_DELAY = 100;
+/** The code of a key that an input method has taken. */
+const INPUT_METHOD_KEY = 229;
 
 /**
  * One terminal on the page: the emulator in its element and, behind it, a session on a server, or the
@@ -268,6 +270,12 @@ export class SshTerminalSession {
 
   /** False keeps a key from the emulator. */
   private handleKey(event: KeyboardEvent): boolean {
+    if (event.isComposing) {
+      event.stopPropagation();
+      // The input method hasn't taken this one. The emulator would send the half of a text, and the browser change it.
+      if (event.keyCode !== INPUT_METHOD_KEY) event.preventDefault();
+      return false;
+    }
     if (event.type !== 'keydown') return true;
     const action = resolveShortcut(event, 'terminal.session');
     const handled =
