@@ -10,6 +10,7 @@ export function startThread(
     | 'agent_text_thread'
     | 'certificate_thread'
     | 'file_thread'
+    | 'hashed_names_thread'
     | 'key_thread'
     | 'page_thread'
     | 'small_files_thread',

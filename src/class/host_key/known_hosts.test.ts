@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process';
+import { createHmac } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openHandles } from '../../../test/peers/handles';
+import { HashedNames } from './hashed_names';
 import { KnownHosts, knownHosts } from './known_hosts';
 import { ChangedHostKeyError, isKnownHostKey } from './verify';
 
@@ -47,6 +49,27 @@ test('reads hashed names, and writes what ssh-keygen reads', () => {
   store.forget({ host: 'web.example', port: 2222 });
   expect(store.find({ host: 'web.example', port: 2222 })).toEqual([]);
   expect(store.find({ host: 'db.example', port: 22 })).toHaveLength(1);
+});
+
+test('a key that another program adds or withdraws counts at once', () => {
+  const address = { host: 'web.example', port: 22 };
+  expect(store.find(address)).toEqual([]);
+  writeFileSync(file, `web.example ssh-ed25519 ${KEY}\n`);
+  expect(store.find(address)).toMatchObject([{ revoked: false }]);
+  writeFileSync(file, `@revoked web.example ssh-ed25519 ${KEY}\n`);
+  expect(store.find(address)).toMatchObject([{ revoked: true }]);
+});
+
+test('hashed names are tried in a thread, and what it has found is not tried again', async () => {
+  const hashes = ['web.example', 'db.example'].map((name) => {
+    const hash = createHmac('sha1', 'salt').update(name).digest('base64');
+    return `|1|${Buffer.from('salt').toString('base64')}|${hash}`;
+  });
+  const names = new HashedNames([...hashes]);
+  const looked = ['web.example', 'web.example', 'db.example'].map((name) => names.lookUp(name));
+  names.hashes.length = 0;
+  await Promise.all(looked);
+  expect([names.find('web.example'), names.find('db.example')]).toEqual(hashes.map((hash) => [hash]));
 });
 
 test('one private address behind two roads is two servers; a public one is the same everywhere', () => {

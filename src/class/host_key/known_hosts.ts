@@ -1,8 +1,9 @@
-import { createHash, createHmac } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { requireHandle } from '../../common/common';
 import { writeWholeFile } from '../storage/whole_file';
+import { KnownLines } from './known_lines';
 import { isPrivateAddress } from './private_address';
 
 export interface ServerAddress {
@@ -24,41 +25,42 @@ const SSH_PORT = 22;
 
 /**
  * The host keys that this machine trusts, in the form of OpenSSH's `known_hosts`, so that a person can
- * bring their own file along. It is read anew each time: it is small, and edits count at once.
+ * bring their own file along. It is read anew after each change, so that edits count at once.
  */
 export class KnownHosts {
-  constructor(private readonly file: string) {}
+  private read: { version: string; lines: KnownLines } | undefined;
+
+  constructor(readonly file: string) {}
 
   /** Fails when the file is there but cannot be read: then nobody is to be trusted. */
   find(address: ServerAddress): KnownKey[] {
-    return this.lines().flatMap((line) => {
-      const entry = parseLine(line);
-      return entry && matches(entry.hosts, address) ? [entry.known] : [];
-    });
+    return this.lines().find(nameOf(address)).map(keyOf);
+  }
+
+  /** Belongs before `find`: a long file would hold up all terminals. */
+  async lookUp(address: ServerAddress): Promise<void> {
+    await this.lines().lookUp(nameOf(address));
   }
 
   add(address: ServerAddress, key: Buffer): void {
-    this.write([...this.lines(), `${nameOf(address)} ${keyType(key)} ${key.toString('base64')}`]);
+    this.write([...this.lines().all, `${nameOf(address)} ${keyType(key)} ${key.toString('base64')}`]);
   }
 
   /** Forgets every trusted key of a server; a revoked one stays revoked. */
   forget(address: ServerAddress): void {
-    this.write(
-      this.lines().filter((line) => {
-        const entry = parseLine(line);
-        return !entry || entry.known.revoked || !matches(entry.hosts, address);
-      }),
-    );
+    const lines = this.lines();
+    const trusted = new Set(lines.find(nameOf(address)).filter((line) => !keyOf(line).revoked));
+    this.write(lines.all.filter((line) => !trusted.has(line)));
   }
 
-  private lines(): string[] {
-    try {
-      const text = readFileSync(this.file, 'utf8').trimEnd();
-      return text ? text.split(/\r?\n/) : [];
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
-      throw error;
+  private lines(): KnownLines {
+    const state = statSync(this.file, { bigint: true, throwIfNoEntry: false });
+    const version = state ? [state.ino, state.size, state.mtimeNs, state.ctimeNs].join(' ') : '';
+    if (this.read?.version !== version) {
+      const text = state ? readFileSync(this.file, 'utf8').trimEnd() : '';
+      this.read = { version, lines: new KnownLines(text ? text.split(/\r?\n/) : [], this.read?.lines) };
     }
+    return this.read.lines;
   }
 
   private write(lines: string[]): void {
@@ -66,8 +68,12 @@ export class KnownHosts {
   }
 }
 
+let latest: KnownHosts | undefined;
+
 export function knownHosts(): KnownHosts {
-  return new KnownHosts(join(requireHandle('shell').facts.userData, 'known_hosts'));
+  const file = join(requireHandle('shell').facts.userData, 'known_hosts');
+  if (latest?.file !== file) latest = new KnownHosts(file);
+  return latest;
 }
 
 /** The form in which `ssh` and `ssh-keygen` show it. */
@@ -93,34 +99,9 @@ function nameOf(address: ServerAddress): string {
   return isNamedByRoad(address) ? `via-${road.toLowerCase().replace(/[^\w.:[\]-]/g, '_')}/${plain}` : plain;
 }
 
-/** Certificate authorities are passed over: we ask servers for plain keys only. */
-function parseLine(line: string): { hosts: string; known: KnownKey } | null {
+function keyOf(line: string): KnownKey {
   const fields = line.trim().split(/\s+/);
-  const marker = fields[0]?.startsWith('@') ? fields.shift() : undefined;
-  const [hosts = '', type = '', key = ''] = fields;
-  if (!key || hosts.startsWith('#') || (marker && marker !== '@revoked')) return null;
-  return { hosts, known: { type, key: Buffer.from(key, 'base64'), revoked: marker !== undefined } };
-}
-
-/** `hosts` is a hashed name, or names and patterns of which one that begins with "!" excludes. */
-function matches(hosts: string, address: ServerAddress): boolean {
-  const name = nameOf(address);
-  if (hosts.startsWith('|1|')) {
-    const [salt = '', hash = ''] = hosts.slice(3).split('|');
-    return createHmac('sha1', Buffer.from(salt, 'base64')).update(name).digest('base64') === hash;
-  }
-  const patterns = hosts.toLowerCase().split(',');
-  return (
-    patterns.some((pattern) => !pattern.startsWith('!') && fits(pattern, name)) &&
-    !patterns.some((pattern) => pattern.startsWith('!') && fits(pattern.slice(1), name))
-  );
-}
-
-function fits(pattern: string, name: string): boolean {
-  if (!/[*?]/.test(pattern)) return pattern === name;
-  const expression = pattern
-    .replace(/[.+^${}()|[\]\\]/g, '\\$&')
-    .replaceAll('*', '.*')
-    .replaceAll('?', '.');
-  return new RegExp(`^${expression}$`).test(name);
+  const revoked = fields[0] === '@revoked';
+  const [type = '', key = ''] = fields.slice(revoked ? 2 : 1);
+  return { type, key: Buffer.from(key, 'base64'), revoked };
 }

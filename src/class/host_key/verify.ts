@@ -42,6 +42,16 @@ export class ChangedHostKeyError extends HostKeyError {
   }
 }
 
+/** Belongs before each connection, which reads the known keys twice and can't wait for them. */
+export async function lookUpHostKeys(address: ServerAddress): Promise<void> {
+  try {
+    const { host, port } = address;
+    await Promise.all([address, { host, port }].map((one) => knownHosts().lookUp(one)));
+  } catch {
+    // The connection meets the same, and says so.
+  }
+}
+
 /** What to ask a server for: its known types of key first, or it would show one that makes it a stranger. */
 export function hostKeyAlgorithms(address: ServerAddress): ServerHostKeyAlgorithm[] {
   const { own, general } = readKeys(address);

@@ -7,6 +7,7 @@ import { TerminalCredential } from '../../entity/terminal_credential';
 import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
 import { ProxyProtocol } from '../../types/saved_proxy';
 import { findRow } from '../database/rows';
+import { lookUpHostKeys } from '../host_key/verify';
 import { addressOf, createProxySocket } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { createJumpStream } from './jump';
@@ -68,9 +69,14 @@ export async function prepareConnection(
 ): Promise<SshConnectOptions> {
   const options = loginOptions(fields, caller);
   const way = wayTo(fields, caller);
-  await unlockKey(options);
+  await makeReady({ ...options, road: way?.road });
   if (!way) return options;
   return { ...options, road: way.road, transport: await way.open(signal), reopenTransport: way.open };
+}
+
+/** In threads, since all terminals would stand still while the connection itself does it. */
+async function makeReady(options: SshConnectOptions): Promise<void> {
+  await Promise.all([unlockKey(options), lookUpHostKeys(options)]);
 }
 
 function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
@@ -128,7 +134,7 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       return {
         road: addressOf(jump.host, jump.port),
         async open(signal) {
-          await unlockKey(options);
+          await makeReady(options);
           return createJumpStream(options, host, port, signal);
         },
       };
