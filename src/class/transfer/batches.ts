@@ -3,10 +3,10 @@ import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { OpenDialog } from '../../shell/types';
-import type { SftpSession } from '../sftp/session';
+import type { TransferConnection } from './connection';
+import { assertLive, requireLiveConnection } from './connections';
 import { SftpTransferError } from './errors';
 import type { PreparedTransferBatch } from './execution';
-import { assertLive, requireLiveSession } from './live_session';
 import { newTask } from './new_task';
 import {
   inspectSftpTransferTarget,
@@ -35,7 +35,7 @@ type PreparedItem = PreparedTransferBatch['items'][number];
 /** A batch that the person is asked about. */
 interface Preparation {
   batch: PreparedTransferBatch;
-  session: SftpSession;
+  connection: TransferConnection;
   direction: TransferDirection;
   /** Its answer is being carried out. */
   isPending: boolean;
@@ -68,7 +68,7 @@ export class TransferBatches {
     if (!isKnown || !posix.isAbsolute(transferText(remoteDir))) {
       throw new SftpTransferError('SFTP_TRANSFER_INVALID');
     }
-    requireLiveSession(termId);
+    requireLiveConnection(termId);
     const folders = openType === OPEN_TYPES.folders;
     const title = folders ? say('CHOOSE_UPLOAD_FOLDER') : say('CHOOSE_UPLOAD_FILE');
     const paths = await choose({ title, folders, several: true });
@@ -90,7 +90,7 @@ export class TransferBatches {
     transferText(termId, 256);
     // A request that can't succeed opens no dialog.
     validateSftpTransferPaths('download', parse(process.cwd()).root, remotePaths);
-    requireLiveSession(termId);
+    requireLiveConnection(termId);
     const [directory] = await choose({ title: say('CHOOSE_DOWNLOAD_FOLDER'), folders: true });
     if (directory === undefined) throw new Refusal(say('NOTHING_CHOSEN'));
     return this.checkDownload(termId, directory, remotePaths);
@@ -140,9 +140,9 @@ export class TransferBatches {
   ): Promise<{ token: string; batch: PreparedTransferBatch }> {
     transferText(termId, 256);
     validateSftpTransferPaths(direction, directory, paths);
-    const session = requireLiveSession(termId);
-    const batch = await inspectBatch(direction, directory, paths, session);
-    const preparation = { batch, session, direction, isPending: false };
+    const connection = requireLiveConnection(termId);
+    const batch = await inspectBatch(direction, directory, paths, connection);
+    const preparation = { batch, connection, direction, isPending: false };
     return { token: this.preparations.add(preparation, Buffer.byteLength(JSON.stringify(batch))), batch };
   }
 
@@ -150,14 +150,14 @@ export class TransferBatches {
     const { termId, direction, directory, paths, confirmation } = submission;
     transferText(termId, 256);
     validateSftpTransferPaths(direction, directory, paths);
-    const session = requireLiveSession(termId);
+    const connection = requireLiveConnection(termId);
     // A page that goes away now has already given its answer.
-    const sayDone = session.startWork();
+    const sayDone = connection.startWork();
     try {
       if (confirmation === undefined) {
-        const batch = await inspectBatch(direction, directory, paths, session);
-        await this.admit({ batch, session, direction, isPending: true }, paths, false);
-      } else await this.submitConfirmed(submission, session, confirmation);
+        const batch = await inspectBatch(direction, directory, paths, connection);
+        await this.admit({ batch, connection, direction, isPending: true }, paths, false);
+      } else await this.submitConfirmed(submission, connection, confirmation);
     } finally {
       sayDone();
     }
@@ -165,13 +165,13 @@ export class TransferBatches {
 
   private async submitConfirmed(
     { termId, direction, directory, paths }: Submission,
-    session: SftpSession,
+    connection: TransferConnection,
     confirmation: unknown,
   ): Promise<void> {
     const { token, allowOverwrite } = parseConfirmation(confirmation);
     const preparation = this.preparations.find(token);
     const isMeant =
-      preparation?.session === session &&
+      preparation?.connection === connection &&
       preparation.direction === direction &&
       preparation.batch.directory === directory;
     if (!isMeant) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
@@ -191,7 +191,7 @@ export class TransferBatches {
 
   /** Looks once more, then claims, stores and queues everything in one go, or nothing of it. */
   private async admit(preparation: Preparation, paths: string[], allowOverwrite: boolean): Promise<void> {
-    const { batch, session, direction } = preparation;
+    const { batch, connection, direction } = preparation;
     const prepared = new Map(batch.items.map((item) => [item.sourcePath, item]));
     const items = paths.map((path) => {
       const item = prepared.get(path);
@@ -200,18 +200,18 @@ export class TransferBatches {
       return item;
     });
     const check = (item: PreparedItem, signal?: AbortSignal) =>
-      assertUnchanged(direction, item, session, signal);
-    const source = this.sources.ensure(session);
+      assertUnchanged(direction, item, connection, signal);
+    const source = this.sources.ensure(connection);
     const now = Date.now();
     const taskOf = (item: PreparedItem) => ({
-      ...newTask(item, direction, source, session.id, now),
+      ...newTask(item, direction, source, connection.id, now),
       ...agreementOn(item),
     });
     try {
       await severalAtOnce(items, (item) => check(item));
-      assertLive(session);
+      assertLive(connection);
     } catch (error) {
-      if (!session.ended.aborted) throw error;
+      if (!connection.ended.aborted) throw error;
       // The line was lost meanwhile. One click sends them over the next one.
       return this.queue.keepForLater(items.map(taskOf));
     }
@@ -219,7 +219,7 @@ export class TransferBatches {
       source,
       items.map((item) => ({
         task: taskOf(item),
-        session,
+        connection,
         allowOverwrite: item.conflict,
         mayRiskOld: false,
         checkTarget: (signal) => check(item, signal),
@@ -234,14 +234,14 @@ export class TransferBatches {
 export async function assertUnchanged(
   direction: TransferDirection,
   item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp' | 'source'>,
-  session: SftpSession,
+  connection: TransferConnection,
   signal?: AbortSignal,
 ): Promise<void> {
   const assertCurrent = () => {
     if (signal?.aborted) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
-    assertLive(session);
+    assertLive(connection);
   };
-  const now = await inspectSftpTransferTarget(direction, item, session, assertCurrent, {
+  const now = await inspectSftpTransferTarget(direction, item, connection, assertCurrent, {
     looksIntoSource: false,
   });
   if (now.stamp !== item.stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
@@ -254,12 +254,12 @@ async function inspectBatch(
   direction: TransferDirection,
   directory: string,
   paths: string[],
-  session: SftpSession,
+  connection: TransferConnection,
 ): Promise<PreparedTransferBatch> {
-  const batch = await prepareSftpTransferBatch(direction, directory, paths, session, () =>
-    assertLive(session),
+  const batch = await prepareSftpTransferBatch(direction, directory, paths, connection, () =>
+    assertLive(connection),
   );
-  assertLive(session);
+  assertLive(connection);
   return batch;
 }
 

@@ -2,11 +2,10 @@ import { lstat } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
-import { transferStat } from './bounded_wait';
 import { capabilitiesOf } from './capabilities';
+import { assertLive } from './connections';
 import { SftpTransferError } from './errors';
 import type { SftpTransferHistory } from './history';
-import { assertLive } from './live_session';
 import type { TransferQueue } from './queue';
 import { parseTransferIdentity, transferRecord } from './requests';
 import type { TransferSources } from './sources';
@@ -67,7 +66,7 @@ export class TransferControl {
     action: TransferAction,
   ): Promise<TransferTaskDto> {
     const running = this.queue.find(taskId);
-    if (running?.session.id !== termId || running.execution.task.direction !== direction) {
+    if (running?.connection.id !== termId || running.execution.task.direction !== direction) {
       throw new SftpTransferError('SFTP_TRANSFER_NOT_FOUND');
     }
     const { sourceId, attempt } = running.execution.task;
@@ -87,17 +86,18 @@ export class TransferControl {
 
   async remoteLocation(request: unknown): Promise<TransferRemoteLocation> {
     const task = this.history().get(parseTransferIdentity(request));
-    const session = this.sources.requireSession(task.sourceId, transferRecord(request).termId);
+    const connection = this.sources.requireConnection(task.sourceId, transferRecord(request).termId);
     const path = task.direction === 'upload' ? task.targetPath : task.sourcePath;
     const isDirectory = async (location: string) => {
-      assertLive(session);
-      return (await transferStat(session.files, location)).isDirectory();
+      const found = await connection.side(() => assertLive(connection)).find(location);
+      if (!found) throw new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
+      return found.kind === 'directory';
     };
     const directory = (await isDirectory(path)) ? path : posix.dirname(path);
     if (directory !== path && !(await isDirectory(directory))) {
       throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     }
-    return { termId: session.id, connectionKey: session.connectionKey, path: directory };
+    return { termId: connection.id, connectionKey: connection.connectionKey, path: directory };
   }
 
   private stopTracking(identity: TransferIdentity): TransferTaskDto {

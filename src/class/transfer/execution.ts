@@ -1,4 +1,4 @@
-import type { SftpSession } from '../sftp/session';
+import type { TransferConnection } from './connection';
 import type { NodeMetadata } from './tree_stamp';
 import type { TransferErrorCode, TransferTask } from './types';
 
@@ -25,7 +25,7 @@ export type TransferReport = Partial<
 export interface TransferOrder {
   /** As it was queued. */
   task: TransferTask;
-  session: SftpSession;
+  connection: TransferConnection;
   /** Something stood at the target, and the person has agreed to replace it. */
   allowOverwrite: boolean;
   /** The person has agreed to write over the old file where the server has no room for both. */

@@ -6,9 +6,12 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import type { RemoteFiles } from '../server/remote_files';
 import type { SftpSession } from '../sftp/session';
 import { SftpTransferError } from './errors';
 import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
+import { sftpConnection } from './sftp_connection';
+import { SftpSide } from './sftp_side';
 import type { TransferDirection } from './types';
 
 let handles: Handles;
@@ -53,7 +56,7 @@ test.each<[TransferDirection, string, unknown, string]>([
 const look = (direction: TransferDirection, name = 'tree', target = name) => {
   const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
   const item = { sourcePath: join(from, name), targetPath: join(to, target) };
-  return inspectSftpTransferTarget(direction, item, session);
+  return inspectSftpTransferTarget(direction, item, sftpConnection(session));
 };
 
 test.each<TransferDirection>(['upload', 'download'])(
@@ -92,9 +95,9 @@ test.each<TransferDirection>(['upload', 'download'])(
 );
 
 test('the folder in which archives are made is not archived itself', async () => {
-  const up = prepareSftpTransferBatch('upload', remote, [tmpdir()], session);
+  const up = prepareSftpTransferBatch('upload', remote, [tmpdir()], sftpConnection(session));
   await expect(up).rejects.toThrow('SFTP_TRANSFER_UNSUPPORTED');
-  const down = prepareSftpTransferBatch('download', local, ['/tmp'], session);
+  const down = prepareSftpTransferBatch('download', local, ['/tmp'], sftpConnection(session));
   await expect(down).rejects.toThrow('SFTP_TRANSFER_UNSUPPORTED');
 });
 
@@ -137,9 +140,9 @@ test('a scan that is called off, or goes too deep, ends as such', async () => {
     if (steps > limit) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
   };
   const item = { sourcePath: join(remote, 'tree'), targetPath: join(local, 'tree') };
-  const scan = inspectSftpTransferTarget('download', item, session, stopAfter(20));
+  const scan = inspectSftpTransferTarget('download', item, sftpConnection(session), stopAfter(20));
   await expect(scan).rejects.toThrow('SFTP_TRANSFER_CANCELED');
   const budget = { ioTimeoutMs: 10_000, maxOpenDirectories: 0 };
-  const limited = inspectSftpTransferTarget('download', item, session, () => {}, { budget });
-  await expect(limited).rejects.toThrow('SFTP_TRANSFER_LIMIT');
+  const side = new SftpSide(session.files as RemoteFiles, () => {}, budget);
+  await expect(side.stampTree(item.sourcePath, 'source')).rejects.toThrow('SFTP_TRANSFER_LIMIT');
 });

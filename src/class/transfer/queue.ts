@@ -1,18 +1,16 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import pLimit from 'p-limit';
-import type { SessionEnd, SftpSession } from '../sftp/session';
-import { SftpChunkDownloader } from './chunk_downloader';
-import { SftpChunkUploader } from './chunk_uploader';
+import type { ConnectionEnd, TransferConnection } from './connection';
 import { isToldByHistory, SftpTransferError } from './errors';
 import type { TransferExecution, TransferOrder } from './execution';
 import type { SftpTransferHistory } from './history';
 import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
 import type { TransferErrorCode, TransferSource, TransferTask, TransferTaskDto } from './types';
 
-/** Of all sessions together. It bounds what is open and in memory, however much is queued. */
+/** Of all connections together. It bounds what is open and in memory, however much is queued. */
 const AT_ONCE = 5;
 
-const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
+const CODE_OF_END: Record<ConnectionEnd, TransferErrorCode> = {
   closed: 'SFTP_TRANSFER_CANCELED',
   lost: 'SFTP_TRANSFER_DISCONNECTED',
   quit: 'SFTP_TRANSFER_UNKNOWN',
@@ -23,12 +21,12 @@ const LOCAL_SCOPE = 'local';
 
 export type QueuedTransfer = Pick<
   TransferOrder,
-  'task' | 'session' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'
+  'task' | 'connection' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'
 >;
 
 interface Entry {
   execution: TransferExecution;
-  session: SftpSession;
+  connection: TransferConnection;
   isStopping: boolean;
 }
 
@@ -68,14 +66,13 @@ export class TransferQueue {
   }
 
   private add(
-    { task, session, allowOverwrite, mayRiskOld, checkTarget }: QueuedTransfer,
+    { task, connection, allowOverwrite, mayRiskOld, checkTarget }: QueuedTransfer,
     claim: string,
   ): void {
     const { sourceId, taskId, attempt } = task;
-    const Execution = task.direction === 'upload' ? SftpChunkUploader : SftpChunkDownloader;
-    const execution: TransferExecution = new Execution({
+    const order: TransferOrder = {
       task,
-      session,
+      connection,
       allowOverwrite,
       mayRiskOld,
       checkTarget,
@@ -89,14 +86,15 @@ export class TransferQueue {
         sayDone();
         if (isLate) this.history().tellAgain({ sourceId, taskId, attempt });
       },
-    });
+    };
+    const execution = task.direction === 'upload' ? connection.send(order) : connection.fetch(order);
     let rest = () => {};
     const resting = new Promise<void>((begin) => {
       rest = begin;
     });
-    const entry: Entry = { execution, session, isStopping: false };
+    const entry: Entry = { execution, connection, isStopping: false };
     this.entries.set(taskId, entry);
-    const sayDone = session.startWork((why) => this.stop(entry, CODE_OF_END[why]));
+    const sayDone = connection.startWork((why) => this.stop(entry, CODE_OF_END[why]));
     // One that rests gives its place to others, and goes on beside them when it is wanted again.
     const takeTurn = () => (entry.isStopping ? undefined : Promise.race([execution.start(), resting]));
     this.inTurn(takeTurn).catch((error) => {

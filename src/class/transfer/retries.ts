@@ -1,10 +1,10 @@
-import type { SftpSession } from '../sftp/session';
 import { sizeIfArrived } from './arrived';
 import { assertUnchanged, parseConfirmation } from './batches';
+import type { TransferConnection } from './connection';
+import { assertLive } from './connections';
 import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferInspection } from './execution';
 import type { SftpTransferHistory } from './history';
-import { assertLive } from './live_session';
 import { inspectSftpTransferTarget, severalAtOnce } from './preflight';
 import { PREPARED_MS, Preparations } from './preparations';
 import type { QueuedTransfer, TransferQueue } from './queue';
@@ -26,9 +26,9 @@ interface RetryItem {
 }
 
 interface RetryPreparation {
-  session: SftpSession;
+  connection: TransferConnection;
   items: RetryItem[];
-  /** The session may end by itself, after its transfers. */
+  /** The connection may end by itself, after its transfers. */
   letGo(): void;
   /** What the answer has begun. */
   accepted?: Promise<TransferIdentity[]>;
@@ -83,13 +83,13 @@ export class TransferRetries {
     const isMeant =
       preparation?.items.length === 1 &&
       JSON.stringify(preparation.items[0]?.identity) === JSON.stringify(identity) &&
-      (isNone(termId) || termId === preparation.session.id);
+      (isNone(termId) || termId === preparation.connection.id);
     if (!isMeant) throw new SftpTransferError('SFTP_TRANSFER_RETRY_EXPIRED');
-    const { session, items } = preparation;
+    const { connection, items } = preparation;
     if (!preparation.accepted) {
       const [{ inspection }] = items as [RetryItem];
       const task = this.requireRetry(identity);
-      await assertUnchanged(task.direction, { ...task, ...inspection }, session);
+      await assertUnchanged(task.direction, { ...task, ...inspection }, connection);
     }
     const [begun] = await this.begin(preparation, preparation.items, allowOverwrite);
     return this.view(this.history().get(begun as TransferIdentity));
@@ -113,24 +113,24 @@ export class TransferRetries {
     refuse: (error: unknown, task: TransferTask) => void,
   ): Promise<{ token: string; items: RetryItem[] }> {
     const [{ sourceId }] = tasks as [TransferTask];
-    const { session, letGo } = await this.openSession(sourceId, termId);
+    const { connection, letGo } = await this.openConnection(sourceId, termId);
     try {
-      await session.settle();
+      await connection.settle();
       const found = await severalAtOnce(tasks, async (task) => {
         try {
-          const assertCurrent = () => assertLive(session);
-          const inspection = await inspectSftpTransferTarget(task.direction, task, session, assertCurrent);
-          if (await this.isDone(task, inspection, session)) return [];
+          const assertCurrent = () => assertLive(connection);
+          const inspection = await inspectSftpTransferTarget(task.direction, task, connection, assertCurrent);
+          if (await this.isDone(task, inspection, connection)) return [];
           return [{ identity: parseTransferIdentity(task), inspection }];
         } catch (error) {
-          assertLive(session);
+          assertLive(connection);
           refuse(error, task);
           return [];
         }
       });
       const items = found.flat();
       const bytes = Buffer.byteLength(JSON.stringify(items));
-      const token = this.preparations.add({ session, items, letGo }, bytes);
+      const token = this.preparations.add({ connection, items, letGo }, bytes);
       // The person may never answer.
       setTimeout(letGo, PREPARED_MS).unref();
       return { token, items };
@@ -144,13 +144,16 @@ export class TransferRetries {
   private async isDone(
     task: TransferTask,
     inspection: TransferInspection,
-    session: SftpSession,
+    connection: TransferConnection,
   ): Promise<boolean> {
     if (task.state !== 'unknown' || !inspection.conflict || inspection.isDirectory) return false;
     // The old file still stands there, which the person agreed to replace.
     if (!needsAnswer(task, inspection)) return false;
-    assertLive(session);
-    const size = await sizeIfArrived(task, session.files);
+    assertLive(connection);
+    const size = await sizeIfArrived(
+      task,
+      connection.side(() => assertLive(connection)),
+    );
     if (size === null) return false;
     const sizes = { completedBytes: size, totalBytes: size };
     this.history().update(task, {
@@ -163,18 +166,18 @@ export class TransferRetries {
     return true;
   }
 
-  /** A session that is open to the task's own server, or else one that no page shows and that ends with its work. */
-  private async openSession(
+  /** A connection that is open to the task's own server, or else one that no page shows and that ends with its work. */
+  private async openConnection(
     sourceId: string,
     termId: unknown,
-  ): Promise<Pick<RetryPreparation, 'session' | 'letGo'>> {
+  ): Promise<Pick<RetryPreparation, 'connection' | 'letGo'>> {
     const open = isNone(termId)
-      ? this.sources.sessionOf(sourceId)
-      : this.sources.requireSession(sourceId, termId);
-    const session = open ?? (await this.sources.openFor(sourceId));
-    const letGo = session.startWork();
-    if (!open) session.abandon();
-    return { session, letGo };
+      ? this.sources.connectionOf(sourceId)
+      : this.sources.requireConnection(sourceId, termId);
+    const connection = open ?? (await this.sources.openFor(sourceId));
+    const letGo = connection.startWork();
+    if (!open) connection.abandon();
+    return { connection, letGo };
   }
 
   /** An answer that comes twice counts once. */
@@ -190,7 +193,7 @@ export class TransferRetries {
   }
 
   private async admit(
-    { session, letGo }: RetryPreparation,
+    { connection, letGo }: RetryPreparation,
     items: RetryItem[],
     allowOverwrite: boolean,
   ): Promise<TransferIdentity[]> {
@@ -202,18 +205,18 @@ export class TransferRetries {
         throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
       }
       return {
-        task: { ...nextAttempt(task, session), ...agreementOn(inspection) },
-        session,
+        task: { ...nextAttempt(task, connection), ...agreementOn(inspection) },
+        connection,
         allowOverwrite: inspection.conflict,
         // The question said so.
         mayRiskOld: risksOld(task),
         checkTarget: async (signal) => {
-          this.sources.requireSession(sourceId, session.id);
-          await assertUnchanged(direction, item, session, signal);
+          this.sources.requireConnection(sourceId, connection.id);
+          await assertUnchanged(direction, item, connection, signal);
         },
       };
     };
-    assertLive(session);
+    assertLive(connection);
     const [first] = items;
     const begun = first
       ? this.queue.admit(this.history().source(first.identity.sourceId), items.map(prepare))
@@ -251,7 +254,7 @@ function parseIdentities(input: unknown): TransferIdentity[] {
 }
 
 /** The attempt that has ended moves to the earlier ones, of which the oldest are forgotten. */
-function nextAttempt(task: Readonly<TransferTask>, session: SftpSession): TransferTask {
+function nextAttempt(task: Readonly<TransferTask>, connection: TransferConnection): TransferTask {
   const { attempt, state, endedAt, completedBytes, errorCode, previousAttempts } = task;
   if (endedAt === null || (state !== 'failed' && state !== 'canceled' && state !== 'unknown')) {
     throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
@@ -264,7 +267,7 @@ function nextAttempt(task: Readonly<TransferTask>, session: SftpSession): Transf
     tracking: true,
     state: 'queued',
     phase: 'queued',
-    termId: session.id,
+    termId: connection.id,
     startedAt: null,
     updatedAt: Date.now(),
     endedAt: null,

@@ -33,11 +33,10 @@ import type { RemoteFiles } from '../server/remote_files';
 import { listDirectory } from '../sftp/listing';
 import type { SftpSession } from '../sftp/session';
 import { filesInTime } from './bounded_wait';
-import { SftpChunkDownloader } from './chunk_downloader';
-import { SftpChunkUploader } from './chunk_uploader';
 import { SftpTransferError } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { inspectSftpTransferTarget } from './preflight';
+import { sftpConnection } from './sftp_connection';
 import type { TransferDirection, TransferTask } from './types';
 
 let handles: Handles;
@@ -67,24 +66,27 @@ async function order(
   direction: TransferDirection,
   sourcePath: string,
   targetPath: string,
-  changes: Partial<TransferOrder> = {},
+  { session: through = session, ...changes }: Partial<TransferOrder> & { session?: SftpSession } = {},
 ) {
   const reports: TransferReport[] = [];
-  const { stamp, conflict } = await inspectSftpTransferTarget(direction, { sourcePath, targetPath }, session);
+  const look = () =>
+    inspectSftpTransferTarget(direction, { sourcePath, targetPath }, sftpConnection(session));
+  const { stamp, conflict } = await look();
+  const connection = sftpConnection(through);
   const given: TransferOrder = {
     task: { direction, sourcePath, targetPath, filename: basename(sourcePath) } as TransferTask,
-    session,
+    connection,
     allowOverwrite: conflict,
     mayRiskOld: false,
     report: (change) => void reports.push(change),
     async checkTarget() {
-      const now = await inspectSftpTransferTarget(direction, { sourcePath, targetPath }, session);
+      const now = await look();
       if (now.stamp !== stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
     },
     settled() {},
     ...changes,
   };
-  const run = new (direction === 'upload' ? SftpChunkUploader : SftpChunkDownloader)(given);
+  const run = direction === 'upload' ? connection.send(given) : connection.fetch(given);
   return { run, reports };
 }
 

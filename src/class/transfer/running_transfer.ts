@@ -1,13 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { type CommandResult, isNotRun, runCommand } from '../server/command';
-import type { FileClient } from '../server/connection';
-import type { CallLimits } from '../server/file_thread';
-import type { RemoteFiles } from '../server/remote_files';
-import type { OpenLocalFile } from '../server/thread/thread_client';
-import { filesInTime } from './bounded_wait';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
-import { lineOf } from './line';
 import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
 import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
@@ -26,16 +19,12 @@ const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
   SFTP_TRANSFER_WRITE_FAILED: 'unknown',
 };
 
-type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
-
 type Found = Parameters<typeof kindOf>[0] & { size: number };
 
-/** What uploads and downloads share: how they begin, rest and end, what they report, and how bytes move. */
-export abstract class SftpTransferExecution implements TransferExecution {
+/** What all transfers share, whatever their protocol: how they begin, rest and end, and what they report. */
+export abstract class RunningTransfer implements TransferExecution {
   readonly task: TransferTask;
   isOver = false;
-  protected readonly files: RemoteFiles;
-  protected readonly client: FileClient;
 
   private readonly stopping = new AbortController();
   private stopCode: TransferErrorCode = 'SFTP_TRANSFER_CANCELED';
@@ -43,18 +32,13 @@ export abstract class SftpTransferExecution implements TransferExecution {
   /** The end is reported; nothing is after it. */
   private isFinal = false;
 
-  private isPausing = false;
+  protected isPausing = false;
   private readonly atGate: (() => void)[] = [];
   private moving = 0;
   private completedBytes = 0;
   private lastReport = { at: 0, bytes: 0 };
 
   constructor(protected readonly order: TransferOrder) {
-    const { files, client } = order.session;
-    if (!files || !client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-    // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
-    this.files = filesInTime(client);
-    this.client = client;
     this.task = { ...order.task };
   }
 
@@ -154,74 +138,13 @@ export abstract class SftpTransferExecution implements TransferExecution {
     await this.checkpoint();
   }
 
-  /** To its end, however long that takes. */
-  protected async runThere(command: string): Promise<CommandResult> {
-    this.checkCanceled();
-    return runCommand(this.client, command, { signal: this.signal, maxOutputChars: 64 * 1024 });
-  }
-
-  /** Opens a file of this machine in the thread where the server's bytes arrive. */
-  protected async withLocalFile<T>(
-    path: string,
-    flags: string,
-    use: (file: OpenLocalFile) => Promise<T>,
-  ): Promise<T> {
-    const file = await this.client.call('openLocalFile', [path, flags, 0o600]);
-    try {
-      return await use(file);
-    } finally {
-      await this.client.call('closeLocalFile', [file.id]);
-    }
-  }
-
   /** All bytes of the transfer begin to move, perhaps a second time on another way. */
   protected startMoving(totalBytes: number): void {
     this.completedBytes = 0;
     this.update({ phase: 'transferring', completedBytes: 0, totalBytes });
   }
 
-  /** Whether the server packs and unpacks folders, which is much faster than moving each file for itself. */
-  protected async mayRunTar(onlyIf = 'true'): Promise<boolean> {
-    try {
-      return (await this.runThere(`command -v tar && command -v gzip && ${onlyIf}`)).exitCode === 0;
-    } catch (error) {
-      if (isNotRun(error)) return false;
-      throw error;
-    }
-  }
-
-  /** Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
-  protected async moveBytes(start: number, end: number, move: MovePiece): Promise<void> {
-    const line = lineOf(this.order.session);
-    const moving = new Set<Promise<void>>();
-    const failures: unknown[] = [];
-    const limits = { onHeard: () => line.heard() };
-    try {
-      for (let offset = start; offset < end && failures.length === 0; ) {
-        await this.checkpoint();
-        const length = await line.take(end - offset);
-        if (this.isPausing || this.signal.aborted || failures.length > 0) {
-          line.giveBack(length);
-          continue;
-        }
-        const moved = line.carry(length, () => move(offset, length, limits));
-        const piece = this.count(moved, length)
-          .catch((error) => {
-            failures.push(error);
-            this.openGate();
-          })
-          .finally(() => moving.delete(piece));
-        moving.add(piece);
-        offset += length;
-      }
-    } finally {
-      await Promise.all(moving);
-    }
-    if (failures.length > 0) throw failures[0];
-    await this.checkpoint();
-  }
-
-  private async count(piece: Promise<void>, length: number): Promise<void> {
+  protected async count(piece: Promise<void>, length: number): Promise<void> {
     this.moving += 1;
     try {
       await piece;
@@ -253,7 +176,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
       this.checkCanceled();
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
       this.lastReport.at = performance.now();
-      await this.unlessStopped(this.order.session.settle());
+      await this.unlessStopped(this.order.connection.settle());
       // A cancel that came too late changes nothing about what is done.
       await this.transfer();
     } catch (error) {
@@ -278,7 +201,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
     }
     // Whatever has stopped it, this is what the person has to know.
     if (code === 'SFTP_TRANSFER_INCOMPLETE') return code;
-    if (this.order.session.ended.aborted)
+    if (this.order.connection.ended.aborted)
       return this.signal.aborted ? this.stopCode : 'SFTP_TRANSFER_DISCONNECTED';
     if (code === 'SFTP_TRANSFER_UNKNOWN' || code === 'SFTP_TRANSFER_TIMEOUT') return code;
     return this.signal.aborted ? this.stopCode : code;
@@ -303,7 +226,7 @@ export abstract class SftpTransferExecution implements TransferExecution {
     this.openGate();
   }
 
-  private openGate(): void {
+  protected openGate(): void {
     this.isPausing = false;
     for (const go of this.atGate.splice(0)) go();
   }

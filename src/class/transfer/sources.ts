@@ -5,12 +5,11 @@ import { HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { sha256 } from '../digest';
 import { readPlace } from '../place';
-import type { SftpSession } from '../sftp/session';
-import { sftpSessions } from '../sftp/sessions';
 import { placeOfHost } from '../ssh/prepare';
+import type { TransferConnection } from './connection';
+import { connectTo, findConnection, isClosing, openConnections, requireLiveConnection } from './connections';
 import { isToldByHistory, SftpTransferError, transferErrorCode } from './errors';
 import type { SftpTransferHistory } from './history';
-import { requireLiveSession } from './live_session';
 import { transferRecord, transferText } from './requests';
 import { MAX_LABEL_LENGTH } from './state';
 import type { TransferSource, TransferSourceList, TransferSourceView, TransferTaskList } from './types';
@@ -20,10 +19,10 @@ const SAVED_HOST = 'terminal:';
 
 /**
  * Which open session belongs to which source. A saved host that has been pointed elsewhere since is another
- * server, so its session loses the source.
+ * server, so its connection loses the source.
  */
 export class TransferSources {
-  private readonly links = new Map<SftpSession, string>();
+  private readonly links = new Map<TransferConnection, string>();
 
   constructor(private readonly history: () => SftpTransferHistory) {}
 
@@ -33,8 +32,8 @@ export class TransferSources {
   }
 
   connectedTermIds(sourceId: string): string[] {
-    const sessions = sftpSessions().all();
-    return sessions.filter((session) => this.links.get(session) === sourceId).map(({ id }) => id);
+    const connections = openConnections();
+    return connections.filter((one) => this.links.get(one) === sourceId).map(({ id }) => id);
   }
 
   view({ fingerprint: _, ...source }: TransferSource): TransferSourceView {
@@ -42,63 +41,58 @@ export class TransferSources {
   }
 
   /** Undefined while the server has no history: looking at a connection makes none. */
-  find(session: SftpSession): TransferSource | undefined {
-    return this.link(session, false);
+  find(connection: TransferConnection): TransferSource | undefined {
+    return this.link(connection, false);
   }
 
   /** The first transfer of a server makes its source. */
-  ensure(session: SftpSession): TransferSource {
-    const source = this.link(session, true);
+  ensure(connection: TransferConnection): TransferSource {
+    const source = this.link(connection, true);
     if (!source) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     return source;
   }
 
   /** An open session with a task's own server: the one that is named, or any. */
-  requireSession(sourceId: string, termId?: unknown): SftpSession {
+  requireConnection(sourceId: string, termId?: unknown): TransferConnection {
     if (termId === undefined || termId === null) {
-      const session = this.sessionOf(sourceId);
-      if (!session) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-      return session;
+      const connection = this.connectionOf(sourceId);
+      if (!connection) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+      return connection;
     }
-    const session = requireLiveSession(termId);
-    if (this.find(session)?.sourceId !== sourceId)
+    const connection = requireLiveConnection(termId);
+    if (this.find(connection)?.sourceId !== sourceId)
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
-    return session;
+    return connection;
   }
 
-  sessionOf(sourceId: string): SftpSession | undefined {
-    return sftpSessions()
-      .all()
-      .find((session) => {
-        try {
-          return this.find(session)?.sourceId === sourceId;
-        } catch (error) {
-          if (isNoMatch(error)) return false;
-          throw error;
-        }
-      });
+  connectionOf(sourceId: string): TransferConnection | undefined {
+    return openConnections().find((connection) => {
+      try {
+        return this.find(connection)?.sourceId === sourceId;
+      } catch (error) {
+        if (isNoMatch(error)) return false;
+        throw error;
+      }
+    });
   }
 
   /** Connects once more by the saved host, if that still leads to the same server. */
-  async openFor(sourceId: string): Promise<SftpSession> {
+  async openFor(sourceId: string): Promise<TransferConnection> {
     const { serverId, fingerprint } = this.history().source(sourceId);
     if (serverId === null) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     const saved = findSaved(serverId);
     if (!saved || fingerprintOf(saved.place) !== fingerprint) {
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     }
-    const session = await sftpSessions().openSaved(serverId);
-    await session.reachable.catch(() => {
-      throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-    });
-    return this.requireSession(sourceId, session.id);
+    const { id } = await connectTo(serverId);
+    return this.requireConnection(sourceId, id);
   }
 
   /** Takes a host that was deleted or changed out of the connected ones. */
   verify(): void {
-    for (const session of sftpSessions().all()) {
+    for (const connection of openConnections()) {
       try {
-        this.find(session);
+        this.find(connection);
       } catch (error) {
         if (!isNoMatch(error)) throw error;
       }
@@ -109,18 +103,17 @@ export class TransferSources {
   async resolve(query: unknown): Promise<TransferSourceView | null> {
     const { termId, connectionKey, serverId } = parseQuery(query);
     const key = connectionKey ?? (serverId === undefined ? undefined : SAVED_HOST + serverId);
-    const sessions = sftpSessions();
-    const session =
+    const connection =
       termId === undefined
-        ? sessions.all().find((candidate) => candidate.connectionKey === key)
-        : sessions.get(termId);
-    if (termId !== undefined && (!session || (key !== undefined && session.connectionKey !== key))) {
+        ? openConnections().find((candidate) => candidate.connectionKey === key)
+        : findConnection(termId);
+    if (termId !== undefined && (!connection || (key !== undefined && connection.connectionKey !== key))) {
       throw new SftpTransferError(
-        sessions.isClosing(termId) ? 'SFTP_TRANSFER_DISCONNECTED' : 'SFTP_TRANSFER_SOURCE_MISMATCH',
+        isClosing(termId) ? 'SFTP_TRANSFER_DISCONNECTED' : 'SFTP_TRANSFER_SOURCE_MISMATCH',
       );
     }
     const hostId = key && savedHostOf(key);
-    const source = session ? this.find(session) : hostId && this.history().findSource(hostId);
+    const source = connection ? this.find(connection) : hostId && this.history().findSource(hostId);
     return source ? this.view(source) : null;
   }
 
@@ -134,19 +127,20 @@ export class TransferSources {
     return this.history().list(transferText(transferRecord(query).sourceId, 36));
   }
 
-  private link(session: SftpSession, create: boolean): TransferSource | undefined {
-    if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-    const { connectionKey, place } = session;
+  private link(connection: TransferConnection, create: boolean): TransferSource | undefined {
+    if (!connection.isOpen) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    const { connectionKey, place } = connection;
     const fingerprint = fingerprintOf(place);
     const serverId = savedHostOf(connectionKey) ?? null;
     const saved = serverId === null ? undefined : findSaved(transferText(serverId, 256));
     if (serverId !== null && saved?.place !== place) {
-      this.unlink(session);
+      this.unlink(connection);
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     }
 
     const history = this.history();
-    const known = this.links.get(session) ?? (serverId === null ? this.sharedSource(session) : undefined);
+    const known =
+      this.links.get(connection) ?? (serverId === null ? this.sharedSource(connection) : undefined);
     let source = known === undefined ? undefined : history.source(known);
     if (!source && serverId !== null) source = history.findSource(serverId, fingerprint);
     if (!source && create) {
@@ -154,31 +148,31 @@ export class TransferSources {
       const label = toLabel(saved?.label ?? readPlace(place).host);
       source = history.createSource({ serverId, kind, label, fingerprint });
     }
-    if (source && this.links.get(session) !== source.sourceId) {
-      this.keepLink(session, source.sourceId);
+    if (source && this.links.get(connection) !== source.sourceId) {
+      this.keepLink(connection, source.sourceId);
       this.refresh(source.sourceId);
     }
     return source;
   }
 
   /** Of another session that the page has opened under the same key to the same server. */
-  private sharedSource({ connectionKey, place }: SftpSession): string | undefined {
+  private sharedSource({ connectionKey, place }: TransferConnection): string | undefined {
     for (const [other, sourceId] of this.links) {
       if (other.connectionKey === connectionKey && other.place === place) return sourceId;
     }
     return undefined;
   }
 
-  private keepLink(session: SftpSession, sourceId: string): void {
-    const isNew = !this.links.has(session);
-    this.links.set(session, sourceId);
-    if (isNew) session.ended.addEventListener('abort', () => this.unlink(session));
+  private keepLink(connection: TransferConnection, sourceId: string): void {
+    const isNew = !this.links.has(connection);
+    this.links.set(connection, sourceId);
+    if (isNew) connection.ended.addEventListener('abort', () => this.unlink(connection));
   }
 
-  private unlink(session: SftpSession): void {
-    const sourceId = this.links.get(session);
+  private unlink(connection: TransferConnection): void {
+    const sourceId = this.links.get(connection);
     if (sourceId === undefined) return;
-    this.links.delete(session);
+    this.links.delete(connection);
     this.refresh(sourceId);
   }
 

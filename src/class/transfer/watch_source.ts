@@ -9,7 +9,7 @@ const PIECE_BYTES = 32 * 1024;
 /** Files up to this size are looked at whole. */
 export const ENDS_BYTES = 2 * PIECE_BYTES;
 
-type ReadPiece = (position: number, length: number) => Promise<Buffer>;
+export type ReadPiece = (position: number, length: number) => Promise<Buffer>;
 
 /**
  * Looks at a file that is about to be sent, and gives the last look at it, which fails when it was rewritten meanwhile.

@@ -13,8 +13,8 @@ import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { mergeFolder } from './merge_folder';
-import { SftpTransferExecution } from './running_transfer';
 import { giveName, listLocalTree, sendTree } from './send_tree';
+import { SftpTransfer } from './sftp_transfer';
 import { tarFailure } from './tar_warnings';
 import { refuseUnsafe } from './tree_stamp';
 import { watchLocal } from './watch_source';
@@ -22,7 +22,7 @@ import { watchLocal } from './watch_source';
 const OWNER_MAY_RUN = 0o100;
 
 /** Sends a file, or a folder as an archive that the server unpacks. */
-export class SftpChunkUploader extends SftpTransferExecution {
+export class SftpUpload extends SftpTransfer {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const source = await lstat(systemPath(sourcePath));
@@ -34,7 +34,8 @@ export class SftpChunkUploader extends SftpTransferExecution {
   }
 
   private async sendFile(sourcePath: string, targetPath: string, isExecutable: boolean): Promise<void> {
-    const { session, allowOverwrite, mayRiskOld } = this.order;
+    const { session } = this;
+    const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
       const content = this.contentOf(file);
       const requireUnchanged = await watchLocal(sourcePath, content.size);
@@ -83,8 +84,8 @@ export class SftpChunkUploader extends SftpTransferExecution {
   }
 
   private async sendEachFile(sourcePath: string, targetPath: string): Promise<void> {
-    const { files, order } = this;
-    const { session, allowOverwrite: overwrite } = order;
+    const { files, session } = this;
+    const { allowOverwrite: overwrite } = this.order;
     const nodes = await listLocalTree(sourcePath);
     this.startMoving(nodes.reduce((sum, { found }) => sum + (found.isFile() ? found.size : 0), 0));
     await sendTree(nodes, {
@@ -101,8 +102,8 @@ export class SftpChunkUploader extends SftpTransferExecution {
 
   /** Into a folder of its own, on the target's own disk. */
   private async unpackThere(archive: string, lines: number, targetPath: string): Promise<void> {
-    const { files, task } = this;
-    const { session, allowOverwrite } = this.order;
+    const { files, session, task } = this;
+    const { allowOverwrite } = this.order;
     const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
     const beside = besidePath(allowOverwrite ? target : posix.dirname(target));
     const remove = () => removeTree(files, session, beside);

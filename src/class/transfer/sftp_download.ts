@@ -12,7 +12,7 @@ import { putHere } from '../storage/put_here';
 import { SftpTransferError } from './errors';
 import { fetchTree, listRemoteTree } from './fetch_tree';
 import { remoteMetadata } from './remote_tree';
-import { SftpTransferExecution } from './running_transfer';
+import { SftpTransfer } from './sftp_transfer';
 import { changedWhilePacked, SOME_CHANGED, tarFailure } from './tar_warnings';
 import { localPieces, readEnds, remotePieces, watchSource } from './watch_source';
 
@@ -20,7 +20,7 @@ import { localPieces, readEnds, remotePieces, watchSource } from './watch_source
 const PART_BYTES = 32 * 1024;
 
 /** Fetches a file, or a folder as an archive that the server packs. */
-export class SftpChunkDownloader extends SftpTransferExecution {
+export class SftpDownload extends SftpTransfer {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const { allowOverwrite } = this.order;
@@ -81,7 +81,7 @@ export class SftpChunkDownloader extends SftpTransferExecution {
     const { files } = this;
     const packed = besidePath('/tmp');
     return withCopyBeside(
-      this.order.session.place,
+      this.session.place,
       packed,
       () => files.removeIfThere(packed),
       async () => {

@@ -1,0 +1,29 @@
+import type { AssertCurrent, TransferExecution, TransferOrder } from './execution';
+import type { Side } from './side';
+
+/** The person closes the connection, its line is lost, or the program ends. */
+export type ConnectionEnd = 'closed' | 'lost' | 'quit';
+
+/** All that the queue of transfers needs of a connection with a server, whatever its protocol. */
+export interface TransferConnection {
+  /** By which the page knows it. */
+  readonly id: string;
+  /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
+  readonly connectionKey: string;
+  /** Which machine this is, see `class/place`. */
+  readonly place: string;
+  /** False from the moment in which it is being closed. */
+  readonly isOpen: boolean;
+  readonly ended: AbortSignal;
+  /** Belongs before anything is written: done once nothing that an earlier one has left writes there any more. */
+  settle(): Promise<void>;
+  /** Keeps it open until the work is done, which the function that it gives back says. */
+  startWork(stop?: (why: ConnectionEnd) => Promise<unknown>): () => void;
+  /** No page shows it: it ends with its work. */
+  abandon(): void;
+  /** The server's files, to be looked at. */
+  side(assertCurrent: AssertCurrent): Side;
+  /** Neither begins by itself. */
+  send(order: TransferOrder): TransferExecution;
+  fetch(order: TransferOrder): TransferExecution;
+}

@@ -1,0 +1,37 @@
+import type { SftpSession } from '../sftp/session';
+import type { TransferConnection } from './connection';
+import { SftpTransferError } from './errors';
+import { SftpDownload } from './sftp_download';
+import { SftpSide } from './sftp_side';
+import { SftpUpload } from './sftp_upload';
+
+const connections = new WeakMap<SftpSession, TransferConnection>();
+
+/** The same one each time. */
+export function sftpConnection(session: SftpSession): TransferConnection {
+  const known = connections.get(session);
+  if (known) return known;
+  const { id, connectionKey, ended } = session;
+  const connection: TransferConnection = {
+    id,
+    connectionKey,
+    ended,
+    get place() {
+      return session.place;
+    },
+    get isOpen() {
+      return session.files !== undefined;
+    },
+    settle: () => session.settle(),
+    startWork: (stop) => session.startWork(stop),
+    abandon: () => session.abandon(),
+    side(assertCurrent) {
+      if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+      return new SftpSide(session.files, assertCurrent);
+    },
+    send: (order) => new SftpUpload(order, session),
+    fetch: (order) => new SftpDownload(order, session),
+  };
+  connections.set(session, connection);
+  return connection;
+}

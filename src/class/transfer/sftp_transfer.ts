@@ -1,0 +1,92 @@
+import { type CommandResult, isNotRun, runCommand } from '../server/command';
+import type { FileClient } from '../server/connection';
+import type { CallLimits } from '../server/file_thread';
+import type { RemoteFiles } from '../server/remote_files';
+import type { OpenLocalFile } from '../server/thread/thread_client';
+import type { SftpSession } from '../sftp/session';
+import { filesInTime } from './bounded_wait';
+import { SftpTransferError } from './errors';
+import type { TransferOrder } from './execution';
+import { lineOf } from './line';
+import { RunningTransfer } from './running_transfer';
+
+type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
+
+/** What uploads and downloads over SSH share: the server's files and commands, and how bytes move. */
+export abstract class SftpTransfer extends RunningTransfer {
+  protected readonly files: RemoteFiles;
+  protected readonly client: FileClient;
+
+  constructor(
+    order: TransferOrder,
+    protected readonly session: SftpSession,
+  ) {
+    super(order);
+    const { files, client } = session;
+    if (!files || !client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
+    this.files = filesInTime(client);
+    this.client = client;
+  }
+
+  /** To its end, however long that takes. */
+  protected async runThere(command: string): Promise<CommandResult> {
+    this.checkCanceled();
+    return runCommand(this.client, command, { signal: this.signal, maxOutputChars: 64 * 1024 });
+  }
+
+  /** Opens a file of this machine in the thread where the server's bytes arrive. */
+  protected async withLocalFile<T>(
+    path: string,
+    flags: string,
+    use: (file: OpenLocalFile) => Promise<T>,
+  ): Promise<T> {
+    const file = await this.client.call('openLocalFile', [path, flags, 0o600]);
+    try {
+      return await use(file);
+    } finally {
+      await this.client.call('closeLocalFile', [file.id]);
+    }
+  }
+
+  /** Whether the server packs and unpacks folders, which is much faster than moving each file for itself. */
+  protected async mayRunTar(onlyIf = 'true'): Promise<boolean> {
+    try {
+      return (await this.runThere(`command -v tar && command -v gzip && ${onlyIf}`)).exitCode === 0;
+    } catch (error) {
+      if (isNotRun(error)) return false;
+      throw error;
+    }
+  }
+
+  /** Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
+  protected async moveBytes(start: number, end: number, move: MovePiece): Promise<void> {
+    const line = lineOf(this.session);
+    const moving = new Set<Promise<void>>();
+    const failures: unknown[] = [];
+    const limits = { onHeard: () => line.heard() };
+    try {
+      for (let offset = start; offset < end && failures.length === 0; ) {
+        await this.checkpoint();
+        const length = await line.take(end - offset);
+        if (this.isPausing || this.signal.aborted || failures.length > 0) {
+          line.giveBack(length);
+          continue;
+        }
+        const moved = line.carry(length, () => move(offset, length, limits));
+        const piece = this.count(moved, length)
+          .catch((error) => {
+            failures.push(error);
+            this.openGate();
+          })
+          .finally(() => moving.delete(piece));
+        moving.add(piece);
+        offset += length;
+      }
+    } finally {
+      await Promise.all(moving);
+    }
+    if (failures.length > 0) throw failures[0];
+    await this.checkpoint();
+  }
+}

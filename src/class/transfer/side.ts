@@ -1,0 +1,98 @@
+import { access, lstat, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { systemPath } from '../../common/byte_names';
+import { realPathOf } from '../local/real_path';
+import { nativeHelper } from '../process/native_helper';
+import { nullWhenMissing } from './errors';
+import type { AssertCurrent } from './execution';
+import { kindOf, type NodeKind } from './node_kind';
+import { localPaths } from './targets';
+import { localMetadata, type NodeMetadata, type TreeUse } from './tree_stamp';
+import { localPieces, type ReadPiece } from './watch_source';
+
+export type Look = 'itself' | 'through links';
+
+export interface Node {
+  kind: NodeKind;
+  metadata: NodeMetadata;
+  /** By which a directory is known again, whatever happens in it. */
+  identity: (number | null)[];
+}
+
+/** The file system that a transfer reads, or the one that it writes. */
+export abstract class Side {
+  abstract readonly platform: string;
+  abstract readonly temporaryFolder: string;
+
+  constructor(protected readonly assertCurrent: AssertCurrent) {}
+
+  get paths() {
+    return localPaths(this.platform);
+  }
+
+  /** What is at the path itself, or where it leads; null only when nothing is. */
+  find(path: string, how: Look = 'itself'): Promise<Node | null> {
+    return this.step(() => this.look(path, how)).catch(nullWhenMissing);
+  }
+
+  abstract realPath(path: string): Promise<string>;
+  abstract stampTree(root: string, use: TreeUse): Promise<string>;
+  /** Gives a part of a file. */
+  abstract piecesOf(path: string): ReadPiece;
+  protected abstract look(path: string, how: Look): Promise<Node>;
+
+  protected async step<T>(work: () => Promise<T>): Promise<T> {
+    this.assertCurrent();
+    try {
+      return await work();
+    } finally {
+      // A session that has gone is the reason of whatever else went wrong.
+      this.assertCurrent();
+    }
+  }
+}
+
+export class LocalSide extends Side {
+  readonly platform = process.platform;
+  readonly temporaryFolder = tmpdir();
+
+  realPath(path: string): Promise<string> {
+    return this.step(() => realPathOf(path));
+  }
+
+  async requireAccess(path: string, mode: number): Promise<void> {
+    await this.step(() => access(systemPath(path), mode));
+  }
+
+  piecesOf(path: string): ReadPiece {
+    return localPieces(path);
+  }
+
+  /** In the helper program, where thousands of files keep nobody waiting. */
+  async stampTree(root: string, use: TreeUse): Promise<string> {
+    const stop = new AbortController();
+    const onNews = () => {
+      try {
+        this.assertCurrent();
+      } catch (error) {
+        stop.abort(error);
+      }
+    };
+    try {
+      return await this.step(() =>
+        nativeHelper.read('stampTree', { root, use }, { signal: stop.signal, onNews }),
+      );
+    } catch (error) {
+      throw stop.signal.aborted ? stop.signal.reason : error;
+    }
+  }
+
+  protected async look(path: string, how: Look): Promise<Node> {
+    const found = await (how === 'itself' ? lstat : stat)(systemPath(path));
+    return {
+      kind: kindOf(found),
+      metadata: localMetadata(found),
+      identity: [found.mode, found.ino, found.dev],
+    };
+  }
+}
