@@ -47,6 +47,6 @@ export function tellMoved(before: string, now: string): string {
   ] as const;
   return changes
     .filter(([, was, is]) => was !== is)
-    .map(([name, was, is]) => `${name} ${was || '-'} → ${is || '-'}`)
+    .map(([name, was, is]) => `${name} ${was || say('PLACE_NONE')} → ${is || say('PLACE_NONE')}`)
     .join('; ');
 }

@@ -65,6 +65,7 @@ export const SSH_TEXTS = {
   JUMP_HOST_NOT_SSH: ['跳板必须是SSH终端', 'The jump host must be an SSH server', '跳板必須是SSH終端'],
   PLACE_ADDRESS: ['地址', 'address', '地址'],
   PLACE_USER: ['用户', 'user', '用戶'],
+  PLACE_NONE: ['无', 'none', '無'],
   PLACE_WAY: ['代理或跳板机', 'proxy or jump host', '代理或跳板機'],
   HOST_IMPORT_EMPTY: ['至少要导入一个终端', 'The file holds no servers to import', '至少要匯入一個終端'],
   SSH_CONFIG_FILE: ['SSH Config 文件', 'SSH config file', 'SSH Config 檔案'],

@@ -142,7 +142,7 @@ test('the model learns of a host what is no secret, and a host that has changed 
     [{ host: 'localhost' }, `地址 ${address}:${port} → localhost:${port}`],
     [{ port: port + 1 }, `地址 ${address}:${port} → ${address}:${port + 1}`],
     [{ auType: HostAuth.credential, credentialId: '7' }, `用户 ${user} → root`],
-    [{ proxyType: HostRoute.jumpHost, jumpId: idOf(jump) }, `代理或跳板机 - → ${address}:${port}`],
+    [{ proxyType: HostRoute.jumpHost, jumpId: idOf(jump) }, `代理或跳板机 无 → ${address}:${port}`],
   ] as const) {
     change(other);
     const refusal = `此连接在任务开始后已更改，未执行任何操作；请发起新的任务（${told}）`;
