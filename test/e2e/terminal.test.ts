@@ -90,6 +90,23 @@ test('Ctrl+C copies what is selected, and otherwise interrupts', async () => {
   expect(await lines()).not.toContain('over');
 });
 
+test('a double click takes a Chinese path whole that goes over several lines', async () => {
+  const { page } = program;
+  const row = (text: string) => page.locator('.xterm-rows:visible > div', { hasText: text }).last();
+  // One of the two leaves a cell empty at the end of each line.
+  for (const top of ['/srv/', '/data/']) {
+    const path = `${top}${'记录'.repeat(90)}/end`;
+    writeFileSync(join(server.home, 'path'), `${path}\n`);
+    await run('clear; cat path');
+    for (const part of ['/end', top]) {
+      await page.evaluate(() => navigator.clipboard.writeText(''));
+      await row(part).dblclick({ force: true, position: { x: 5, y: 5 } });
+      await page.keyboard.press('Control+C');
+      await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(path);
+    }
+  }
+});
+
 test('the key for a menu opens the one of the terminal, and the shell gets nothing of it', async () => {
   const { page } = program;
   await run('echo wor""d');

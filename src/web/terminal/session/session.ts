@@ -19,6 +19,7 @@ import { OutputFeed } from './output_feed';
 import { type LinkScreen, SshLink } from './ssh_link';
 import { TerminalInput } from './terminal_input';
 import type { TerminalTransport } from './transport';
+import { joinWrappedWords } from './wrapped_words';
 
 /** A dragged border asks for many sizes; the one that stays counts. */
 const FIT_DELAY = 100;
@@ -53,6 +54,7 @@ export class SshTerminalSession {
     drawOnlyInSight(this.emulator);
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
+    joinWrappedWords(this.emulator);
     if ('transport' in data) this.transport = data.transport;
     else {
       this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
